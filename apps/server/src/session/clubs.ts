@@ -5,7 +5,7 @@ import { isMeant } from '../sign-up/accounts';
 import { mayEditSite } from '../website/rights';
 import type { StoredClub } from '../world';
 
-/** Whether everybody may know it of a club, such as visitors of its website, or only its members. */
+/** Who may read each field of a club: everybody, such as visitors of its website, or only its members. */
 const readers: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'> = {
   dravoVoucherId: 'anybody',
   club: 'anybody',
@@ -52,8 +52,8 @@ const readers: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'
 };
 
 /**
- * A club as who asks may know it: its members all, who looks at a page of it, or hasn't shown to be whom it invited, what
- * everybody may.
+ * The fields of a club that the person may see. People who haven’t confirmed the address to which the club invited them
+ * only get the public ones, and so do public pages.
  */
 export function clubFor({ world, userId, pass }: Session, record: StoredClub): ClubRecord {
   const member = world.membership(record.club, userId);
@@ -62,12 +62,12 @@ export function clubFor({ world, userId, pass }: Session, record: StoredClub): C
     const isEditor = pass?.purpose !== 'registration' && mayEditSite(world, record.club, userId);
     return isEditor ? wholeRecord(record) : withoutReaders(wholeRecord(record));
   }
-  // Who waits may pay already, for which the app asks what the club takes.
+  // People who are waiting to be accepted may already pay, so the app has to know which payments the club takes.
   const { stripeConnectedAccountId, goCardlessAccountId } = record;
   return { ...openRecord(record), stripeConnectedAccountId, goCardlessAccountId };
 }
 
-/** For its members. */
+/** All fields that the club’s members may see. */
 export function wholeRecord({ unseen, ...record }: StoredClub): ClubRecord {
   void unseen;
   return record;
@@ -78,12 +78,15 @@ export function openRecord(record: StoredClub): ClubRecord {
   const { alertTicker } = record.partnerData ?? {};
   return {
     ...withoutReaders(Object.fromEntries(open) as unknown as ClubRecord),
-    // The line that the club wants on its website, too.
+    // A notice that the club also shows on its website.
     ...(alertTicker?.onWeb && { partnerData: { alertTicker } }),
   };
 }
 
-/** People write to lists of the website, and don't learn who reads them, only that somebody does. */
+/**
+ * Replaces the email addresses that receive messages from the club’s website by "*". The app only has to know whether
+ * there are any.
+ */
 function withoutReaders(record: ClubRecord): ClubRecord {
   const { sitesData } = record;
   const hidden = (emails: string[] = []) => emails.filter((email) => email.trim()).map(() => '*');

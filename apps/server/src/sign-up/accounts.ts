@@ -4,7 +4,7 @@ import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
 import type { Paths } from '../handlers';
 import { type Account, areaState, type Member, type World } from '../world';
 
-/** Only a few accounts have a password. */
+/** The passwords of the few accounts that have one. */
 const passwordsOf = areaState(() => new Map<number, { salt: Buffer; hash: Buffer }>());
 
 export const accountPaths = (world: World): Paths => ({
@@ -30,13 +30,13 @@ export const accountPaths = (world: World): Paths => ({
   },
 });
 
-/** An account as its owner's app has it. */
+/** An account as its owner’s app gets it. */
 export function forOwner({ parentIds, ...account }: Account) {
   void parentIds;
   return account;
 }
 
-/** Of who has just shown that the account is theirs. */
+/** The answer for somebody who has proven that an account is theirs. It contains a new credential. */
 export function proofFor(world: World, { userAccountId, firstName, lastName }: Account): CodeProof {
   return { userAccountId, userHash: world.signIn(userAccountId), firstName, lastName };
 }
@@ -66,7 +66,7 @@ export function setPassword(world: World, userAccountId: number, password: strin
   passwordsOf(world).set(userAccountId, { salt, hash: scryptSync(password, salt, 32) });
 }
 
-/** A phone number as it is compared. */
+/** Removes spaces and similar characters from a phone number, so that numbers can be compared. */
 export function plain(number: string): string {
   return number.replace(/[^+\d]/g, '');
 }
@@ -82,37 +82,43 @@ export function registered(world: World, email: string): Account | undefined {
   return withAddress(world, email).find((account) => account.registered !== -1);
 }
 
-/** Also one that a club made for that address, which nobody has signed in to yet: only its owner may have it. */
+/** Finds the account with an email address. Nobody may have signed in to it yet, because a club created it. */
 export function accountOf(world: World, email: string): Account | undefined {
   return registered(world, email) ?? withAddress(world, email)[0];
 }
 
-/** Of somebody who says that this is their address. Whoever proves it later has the account for themselves. */
+/**
+ * Creates an account for an email address that isn’t confirmed yet. If its owner signs in later, nobody else can use
+ * the account any more.
+ */
 export function register(world: World, email: string): Account {
   const account = world.addAccount({ firstName: '', lastName: '', email });
   world.unverifiedAccountIds.add(account.userAccountId);
   return account;
 }
 
-/** Of who proved to read this address. Whom a club entered before gets that account, and so finds the club there. */
+/**
+ * Returns the account of somebody who has confirmed their email address. If a club had entered them before, it is that
+ * account, so they find the club there.
+ */
 export function provenAccount(world: World, email: string): Account {
   const account = accountOf(world, email) ?? world.addAccount({ firstName: '', lastName: '', email });
   proved(world, account, codeGoesTo(world, account, email));
   return account;
 }
 
-/** Notes that who asks reads what comes to this address or number of the account. */
+/** Stores that the person who is asking has confirmed this address or number of the account. */
 export function proved(world: World, account: Account, way: string, asker = 0): void {
   const { userAccountId, mobiles } = account;
   if (!isClaimed(world, account)) {
-    // Codes that are on their way went to whoever reads there.
+    // Codes that were sent to other addresses may be in the hands of somebody else.
     const others = waysInto(account).filter((one) => one !== way);
     for (const proves of world.codes.keys()) {
       if (others.some((other) => proves.endsWith(` ${other}`))) {
         world.codes.delete(proves);
       }
     }
-    // Who is in the account already only adds to it.
+    // Somebody who is already signed in only adds an address or number.
     if (asker !== userAccountId) {
       beginAnew(world, account);
     }
@@ -125,7 +131,7 @@ export function proved(world: World, account: Account, way: string, asker = 0): 
   }
 }
 
-/** Whether the account's owner has shown that they read what comes to one of its addresses and numbers. */
+/** Whether the account’s owner has confirmed this address or number. */
 export function isProven(
   { unverifiedAccountIds }: World,
   { userAccountId, registered, mobiles }: Account,
@@ -136,13 +142,13 @@ export function isProven(
   return mobile ? mobile.mobileVerified : !unverifiedAccountIds.has(userAccountId);
 }
 
-/** Whether anybody has shown that the account is theirs: else it is no more than a name that somebody typed. */
+/** Whether anybody has confirmed that the account is theirs. Otherwise, it only contains what somebody typed. */
 export const isClaimed = (world: World, account: Account): boolean =>
   waysInto(account).some((way) => isProven(world, account, way));
 
 /**
- * Whether a place in a club is for who is in this account: a club that knows somebody by an address or number means who
- * reads there, and anybody may give one as theirs.
+ * Whether a membership is meant for the owner of this account. If a club invited somebody by an address or number, they
+ * must have confirmed it, because anybody could enter it as theirs.
  */
 export function isMeant(world: World, { userAccountId, entered, invitedAt = [], readAt }: Member): boolean {
   const account = world.accounts.get(userAccountId);
@@ -153,8 +159,8 @@ export function isMeant(world: World, { userAccountId, entered, invitedAt = [], 
 }
 
 /**
- * Whether somebody brings a child into this club by the word of clubs, while no family has named its parents: this one names
- * them as its guardian, and so does one that the child trusts already. A single club may be a stranger's.
+ * Whether two clubs name somebody as the guardian of a child whose family hasn’t named its parents: this club, and
+ * another one that the child has opened. One club isn’t enough, because a stranger may have created it.
  */
 export function isNamedByTwo(world: World, member: Member, guardianId: number): boolean {
   const { userAccountId, club } = member;
@@ -173,8 +179,9 @@ export function isNamedByTwo(world: World, member: Member, guardianId: number): 
 }
 
 /**
- * Before an account changes its address or numbers: the clubs that invited its owner there still mean them. Only what was
- * proven by then counts, and only for invitations that were there: an address may be somebody else's one day.
+ * Call this before an account’s address or numbers change. It remembers which invitations were sent to addresses that
+ * the owner had confirmed, so that they stay valid. Later invitations to the old address don’t count, because it may
+ * belong to somebody else by then.
  */
 export function keepInvitations(world: World, account: Account): void {
   const proven = waysInto(account).filter((way) => isProven(world, account, way));
@@ -188,28 +195,25 @@ export function keepInvitations(world: World, account: Account): void {
 }
 
 /**
- * Where the code goes that lets somebody in by an address or number of the account: to what its owner has proven, if
- * there is anything. The rest may be mistyped, or somebody else's.
+ * Where a sign-in code is sent. If the entered address isn’t confirmed, it is another one that the owner has confirmed.
+ * An unconfirmed address may be mistyped or belong to somebody else.
  */
 export function codeGoesTo(world: World, account: Account, way: string): string {
   if (isProven(world, account, way)) return way;
   return waysInto(account).find((one) => isProven(world, account, one)) ?? way;
 }
 
-/** A child, or who has no way to sign in, whatever their age: somebody has to act for them. */
+/** Whether a guardian has to act for somebody: children, and people of any age who can’t sign in. */
 export const isInCare = (account: Account): boolean =>
   !isAdult(ageOf(account.dob)) || !waysInto(account).length;
 
-/** Whether who answers for somebody reads and acts for them: also while nobody has said how old they are. */
+/** Whether guardians read and act for somebody. This also applies while the age is unknown. */
 export const isGuarded = (account: Account): boolean => ageOf(account.dob) === 'Unknown' || isInCare(account);
 
 export const waysInto = ({ email, mobiles }: Account): string[] =>
   [email.toLowerCase(), ...mobiles.map(({ number }) => plain(number))].filter(Boolean);
 
-/**
- * Nobody had proven anything of the account. Whoever made it in somebody's name, or entered them into a club, may not be
- * in it with them.
- */
+/** Resets an account that nobody had confirmed yet. Somebody else may have created it or have access to it. */
 function beginAnew(world: World, account: Account): void {
   const { userAccountId, registered } = account;
   passwordsOf(world).delete(userAccountId);

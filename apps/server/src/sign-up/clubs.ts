@@ -5,7 +5,7 @@ import type { World } from '../world';
 
 const most = 50;
 
-/** Clubs by a part of their name, or one by its code, for people who are not signed in. */
+/** Finds clubs by a part of their name, or one club by its code, also for people who aren’t signed in. */
 export const clubPaths = (world: World): Paths => ({
   'GET /brivel/Club/Find.do': ({ query }): FoundClub[] => {
     const code = query.get('club');
@@ -21,13 +21,13 @@ export const clubPaths = (world: World): Paths => ({
   },
 });
 
-/** What anybody may know of a club. */
+/** What everybody may know about a club. */
 export function foundClub(record: FoundClub): FoundClub {
   const { club, dravoVoucherId, title, branding, groupIcon, singleTeam } = record;
   return { club, dravoVoucherId, title, branding, groupIcon, singleTeam };
 }
 
-/** "Á" is found by "a", and "St Brannoc’s" by "brannocs". */
+/** Simplifies a name for searching, so that “a” finds “Á”, and “brannocs” finds “St Brannoc’s”. */
 function plain(text: string): string {
   return text
     .normalize('NFD')

@@ -26,7 +26,7 @@ const handbookLetter: LetterTemplate<{ name: string; file: string }> = {
   }),
 };
 
-/** The guide for volunteers, and the outside service that keeps the list of its readers. */
+/** The handbook for volunteers, and a stand-in for the external mailing list of its readers. */
 export function handbookPaths(world: World): Paths {
   const links = new Set<string>();
   return {

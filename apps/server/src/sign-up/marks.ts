@@ -7,7 +7,7 @@ import { isClubs } from '../payments/accounts/club-accounts';
 import { matchesId } from '../record-access';
 import { type Account, areaState, type StoredClub, type World } from '../world';
 
-/** Other areas read here what a person did and chose. */
+/** What people have done in the app, and choices that the app stores for them. Other areas use both. */
 export const marksOf = areaState((world) => ({
   actions: new Map([...world.accounts.values()].map((account) => [account.userAccountId, doneBy(account)])),
   attributes: new Map(
@@ -22,7 +22,7 @@ export const marksOf = areaState((world) => ({
   ),
 }));
 
-/** The people of the demo know the app: they have told the club about themselves, and seen their tools and what is new. */
+/** The actions of the demo’s people. They have completed their profile, and seen the introductions of new features. */
 function doneBy({ dob, gender }: Account): Map<string, UserAction> {
   const news = ['seenPollPrompt', 'seenPublishedEventUpdate'];
   const site = ['seenSitesPageBuilder', 'seenSitesAddSponsors', 'seenSitesSettings'];
@@ -32,8 +32,8 @@ function doneBy({ dob, gender }: Account): Map<string, UserAction> {
 }
 
 /**
- * How far people came on the tour of the app: in a new club only to its first station. Also who isn't an administrator
- * has seen it, since they may become one.
+ * How far the demo’s people have come in the tour of the app. In a new club, they are at its beginning. Everybody has a
+ * value, because they may become an administrator.
  */
 function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: StoredClub): UserAttribute[] {
   return world.members(club).map(({ userAccountId }) => ({
@@ -47,7 +47,7 @@ function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: S
   }));
 }
 
-/** The club says where the money of its monthly payments goes, and its members that they agree. */
+/** In demo clubs with monthly payments: the account that receives the money, and the consent of all members. */
 function monthlyPaymentsOf(world: World, club: StoredClub): UserAttribute[] {
   const { dravoVoucherId, autoPayLimit, stripeConnectedAccountId, createdDateTimestamp: created } = club;
   if (!autoPayLimit) return [];
@@ -64,7 +64,7 @@ function monthlyPaymentsOf(world: World, club: StoredClub): UserAttribute[] {
   return [row(0, `STRIPE:${stripeConnectedAccountId}`), ...members];
 }
 
-/** They have read what the club says about their data. */
+/** All members of the demo clubs have accepted the privacy notice. */
 function privacyOf(world: World, club: StoredClub): UserAttribute[] {
   const { dravoVoucherId, editedRegistrationOptions } = club;
   if (!editedRegistrationOptions) return [];
@@ -85,13 +85,16 @@ export function noteAction(world: World, userAccountId: number, name: string): v
   actions.set(userAccountId, done);
 }
 
-/** Where a club's monthly payments go, and who agrees to them. */
+/**
+ * The name of the attribute for monthly payments. The club’s own names the receiving account, and those of members
+ * store their consent.
+ */
 const monthly = 'AUTO_PAY';
 
-/** The pack of drills that a club got when it was made. */
+/** The free pack of drills that a club got when it was created. */
 export const packOffer = 'freeFolderAccess';
 
-/** Where support staff and their assistant were with a member. */
+/** The conversation between support staff and their assistant about a member. */
 const assistantThread = 'usedBrivelAIBot';
 
 export const marks: Handlers<SignUpMethods> = {
@@ -117,7 +120,7 @@ export const marks: Handlers<SignUpMethods> = {
     };
   }),
   setAttribute: allow('waiting', ({ attribute: asked }, session) => {
-    // Whose it is, and in which club, is looked at below.
+    // The owner and the club of the attribute are checked below.
     const attribute = asked as unknown as UserAttribute;
     const { world, userId, user, administrator, clubRecord } = session;
     const { attributes } = marksOf(world);

@@ -12,7 +12,7 @@ import { accountOf, checkPassword, hasPassword, ownerOf, register, setPassword }
 
 const longestTitle = 80;
 
-/** Clubs that were made, for who asks again because the answer got lost. */
+/** The clubs that were created, in case the answer gets lost and the app sends the request again. */
 const madeOf = areaState(() => new Map<string, { answer: NewClubAnswer; wish: string }>());
 
 const refusals = {
@@ -28,7 +28,7 @@ const refusals = {
   },
 };
 
-/** A new club with its first administrator. */
+/** Creates a new club with its first administrator. */
 export const newClubPaths = (world: World): Paths => ({
   'POST /brivel/Club/Create.do': ({ query, fields, userId, language = 'en' }): NewClubAnswer => {
     const words = refusals[language];
@@ -39,7 +39,7 @@ export const newClubPaths = (world: World): Paths => ({
     );
     const made = madeOf(world).get(field('uuid'));
     const wish = JSON.stringify(['title', 'sportCodeId', 'singleTeam', 'teamName'].map(field));
-    // Whoever changed their mind before they heard of the first club gets the one that they want now.
+    // The first answer got lost, and the founder has changed the form since. So create the club that they want now.
     const isOther = made?.wish !== wish && made?.answer.newClubBean?.currentUserAccountId === userId;
     if (made && !isOther)
       return correct(world, made.answer, field('mobileNumber'), words.number) ?? made.answer;
@@ -83,7 +83,7 @@ export const newClubPaths = (world: World): Paths => ({
       addressBookId: 100 + dravoVoucherId,
       title,
       branding: { clubNameNotVisible: false, ...parseForm('branding', field('branding')) },
-      // Without one, the app asks before it matters.
+      // The currency is unknown for some countries. The app asks for it when it is needed.
       currency: currenciesByCountry.get(countryCode) ?? '',
       countryCode,
       sportCodeId: Number(field('sportCodeId')),
@@ -105,11 +105,11 @@ export const newClubPaths = (world: World): Paths => ({
       const team = world.addTeam({ club, name: onlyTeam, kind: 'team', parentId: 0 });
       world.assign(member, team.teamId, 'Manager');
       for (const label of labelsOf(world, club)) {
-        // As a section it also shows the club's payments, until there are others.
+        // The team is also a section, because the club’s payments are shown by section.
         if (label.contactLabelId === team.teamId) {
           Object.assign(label, { displayRegistration: true, displayAddressBook: true });
         }
-        // Nobody joins a club of one team to be on none.
+        // In a club with one team, everybody joins that team.
         else if (field('singleTeam') === 'true') {
           label.displayRegistration = false;
         }
@@ -117,7 +117,7 @@ export const newClubPaths = (world: World): Paths => ({
     }
     const answer = {
       newClubBean: { club, currentUserAccountId: creator.userAccountId },
-      // Whoever asked as somebody has the credential already.
+      // People who were signed in already have a credential.
       ...(!asked && { userHash: world.signIn(creator.userAccountId) }),
     };
     if (field('uuid')) {
@@ -127,13 +127,13 @@ export const newClubPaths = (world: World): Paths => ({
   },
 });
 
-/** Whether the club is still nobody's but its founder's, who may have been taken out of it since. */
+/** Whether nobody but its founder is in the club. The founder may have left it, too. */
 function isAlone(world: World, { newClubBean }: NewClubAnswer): boolean {
   const members = world.members(newClubBean?.club ?? '');
   return members.every(({ userAccountId }) => userAccountId === newClubBean?.currentUserAccountId);
 }
 
-/** Nobody has seen it. */
+/** Deletes a club that nobody has seen yet. */
 function undo(world: World, { newClubBean }: NewClubAnswer): void {
   const club = newClubBean?.club ?? '';
   for (const { userAccountId } of world.members(club)) {
@@ -145,7 +145,7 @@ function undo(world: World, { newClubBean }: NewClubAnswer): void {
   world.clubs.delete(club);
 }
 
-/** Whoever mistyped their number gets no code, and sends their club again with the right one. */
+/** Corrects the founder’s phone number. If it was mistyped, they got no code, and send the form again. */
 function correct(
   world: World,
   { newClubBean }: NewClubAnswer,
@@ -180,7 +180,7 @@ function complete(creator: Account, field: (name: string) => string, mobileNumbe
   }
 }
 
-/** Two clubs may share a name, never a code. */
+/** Returns an unused code for a club. Names may be the same, but codes must differ. */
 function freeCode(world: World, wanted: string): string {
   const plain = wanted.replace(/[^a-z0-9]/g, '') || 'club';
   let code = plain;

@@ -10,7 +10,7 @@ import { accountOf, codeGoesTo, forOwner, provenAccount, registered } from './ac
 
 const reads = 'reads ';
 
-/** Signing in, and up, with nothing but an e-mail address. */
+/** The paths for signing in and registering with a code by email. */
 export function oneTimeCodePaths(world: World): Paths {
   const send = ({ fields, language }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
     refuseUnless(
@@ -44,7 +44,7 @@ export function oneTimeCodePaths(world: World): Paths {
     'POST /brivel/Login/SendOneTimeRegister.do': (request) => send(request, 'SendOneTimeRegister', false),
     'POST /brivel/Login/CheckOneTimeLogin.do': ({ query }): OneTimeCheck => {
       const code = query.get('otc') ?? '';
-      // Who opens the link in the mail may do it in another browser, which doesn't know for whom it asked.
+      // The link in the email may be opened in another browser, which doesn’t know the email address.
       const asked = world.provenBy(code) ?? reads + addressOf(query.get('email') ?? '');
       const found = world.redeemCode(asked, code);
       if (found !== 'right') return { refused: found };
@@ -59,7 +59,7 @@ export function oneTimeCodePaths(world: World): Paths {
   };
 }
 
-/** A mail, or a text message, with the code that proves who somebody is. */
+/** The email or text message with a one-time code. */
 export function codeLetter(code: string, language: PathRequest['language'], link: string | false = false) {
   const isSpanish = language === 'es';
   const subject = isSpanish ? `${code} es tu código de Brivel` : `${code} is your Brivel code`;

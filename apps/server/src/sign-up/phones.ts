@@ -7,10 +7,13 @@ import type { Account, World } from '../world';
 import { codeGoesTo, ownerOf, plain, proofFor, proved } from './accounts';
 import { codeLetter } from './one-time-codes';
 
-/** What a code that was sent to a phone proves, for us and for the verification service, and what the service's word does. */
+/**
+ * What a code confirms: a phone number for the server, the same for the external verification service, or that this
+ * service has confirmed it.
+ */
 const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confirmed '];
 
-/** Who asks again within a minute still has the first code, unless it didn’t do. */
+/** How long a repeated request gets the same code, if no wrong one was entered meanwhile. */
 const patience = MINUTE_MS;
 
 const refusals = {
@@ -21,7 +24,7 @@ const refusals = {
   busy: { errorCode: 'BRIVEL-07', errorMessage: 'Too many wrong codes. Try again in an hour.' },
 };
 
-/** Roughly, by south, north, west and east; the first that fits. */
+/** The rough borders of some countries: south, north, west and east. The first match counts. */
 const countries: [string, number, number, number, number][] = [
   ['IE', 51.3, 54.6, -10.7, -6],
   ['GB', 49.8, 60.9, -8.2, 1.8],
@@ -30,15 +33,15 @@ const countries: [string, number, number, number, number][] = [
   ['US', 24, 49, -125, -66],
 ];
 
-/** Signing in by a phone number. */
+/** The paths for signing in with a phone number. */
 export function phonePaths(world: World): Paths {
   const asked = new Map<string, number>();
 
-  /** No text message reaches a landline. */
+  /** Landlines can’t receive text messages. */
   const isLandline = (phone: string) => /^\+44[12]/.test(phone);
   const placeFor = (account: Account, phone: string) =>
     codeGoesTo(world, account, (isLandline(phone) && account.email.toLowerCase()) || phone);
-  /** What a code proves that was sent to one more number of who is signed in. */
+  /** The purpose of a code that confirms a further number of somebody who is signed in. */
   const adds = (asker: number) => `adds to ${asker} `;
 
   const prove = (phone: string, proof: string, code: string, asker: number): CodeAnswer => {
@@ -66,7 +69,7 @@ export function phonePaths(world: World): Paths {
 
       const isAdding = account.userAccountId === userId && !isLandline(phone);
       const place = isAdding ? phone : placeFor(account, phone);
-      // Text messages to other countries are the app's own affair.
+      // For other countries, the app has text messages sent by an external service.
       if (place === phone && query.get('clientSendSMS') === 'true' && !phone.startsWith('+44')) {
         return { clientShouldSMS: true, aLen: 6 };
       }
@@ -95,7 +98,7 @@ export function phonePaths(world: World): Paths {
     'GET /brivel/VerifyFirebaseMobile.do': ({ query, userId }) =>
       prove(plain(query.get('mobileNumber') ?? ''), confirmed, query.get('idToken') ?? '', userId),
 
-    // Plays the outside service that knows places: in which country one is, and where an address lies.
+    // Stands in for the external service that finds countries and addresses on the map.
     'GET /outside/maps/api/geocode/json': ({ query }) => {
       const address = query.get('address')?.trim();
       if (address) return { results: [placeOf(address)] };
@@ -109,7 +112,7 @@ export function phonePaths(world: World): Paths {
       return { results: [{ address_components: [{ short_name: country[0], types: ['country'] }] }] };
     },
 
-    // Plays the outside service that sends and proves codes for the app.
+    // Stands in for the external service that sends and checks codes for the app.
     'POST /outside/identity/v1/accounts:sendVerificationCode': ({ fields, language }) => {
       const phone = plain(fields['phoneNumber'] ?? '');
       if (!/^\+\d{8,15}$/.test(phone)) return { error: { message: 'INVALID_PHONE_NUMBER' } };
@@ -130,7 +133,7 @@ export function phonePaths(world: World): Paths {
   };
 }
 
-/** The same for every search, somewhere around the mouth of the Thames. */
+/** Makes up a place near the mouth of the Thames. The same address always has the same place. */
 function placeOf(address: string) {
   const number = [...address].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 9973, 7);
   const part = (type: string, long_name: string) => ({ types: [type], long_name, short_name: long_name });

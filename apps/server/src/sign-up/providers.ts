@@ -6,7 +6,7 @@ import { openRecord } from '../session/clubs';
 import { areaState, type World } from '../world';
 import { codeGoesTo, forOwner, provenAccount, registered } from './accounts';
 
-/** A person as Google, Apple or Facebook knows them. */
+/** A person in the words of Google, Apple or Facebook. */
 interface Identity {
   provider: string;
   id: string;
@@ -16,15 +16,17 @@ interface Identity {
 }
 
 const identitiesOf = areaState(() => ({
-  /** By the code that the provider gave the app. */
+  /** The people who have signed in there, by the code that the app got. */
   proven: new Map<string, Identity>(),
-  /** The account of an identity, by provider and id. It ends with the account's older credentials. */
+  /**
+   * A credential of the linked account, by provider and id. If the account’s credentials are renewed, the link ends.
+   */
   linked: new Map<string, string>(),
 }));
 
 const names: Record<string, string> = { google: 'Google', apple: 'Apple', facebook: 'Facebook' };
 
-/** Signing in with an account elsewhere, and the page on which the local server plays that elsewhere. */
+/** The paths for signing in with an account of another provider, and a page that stands in for the provider. */
 export function providerPaths(world: World): Paths {
   const identities = identitiesOf(world);
 
@@ -32,7 +34,7 @@ export function providerPaths(world: World): Paths {
     (as: 'login' | 'register') =>
     (request: PathRequest): SocialAnswer => {
       const { type, authorizationCode = '' } = request.fields as unknown as SocialSignIn;
-      // What the app says of the person counts for nothing; the provider's word does.
+      // Only the provider’s data counts, and not what the app says about the person.
       const identity = identities.proven.get(authorizationCode);
       refuseUnless(identity?.provider === type, 'The provider does not know this person');
       const link = `${identity.provider} ${identity.id}`;

@@ -3,7 +3,7 @@ import { mayActAs } from '../contacts/members';
 import { allow, type Handlers, refuseUnless, Session } from '../handlers';
 import { createPass } from '../passes';
 
-/** A phone signs in the browser that shows a QR code. */
+/** Signs in a browser that shows a QR code, when a phone scans it. */
 export const qr: Handlers<SignUpMethods> = {
   qrLogin: allow('account', ({ qrId, targetUser }, session) => {
     const { world, userId, user, club } = session;
@@ -16,7 +16,7 @@ export const qr: Handlers<SignUpMethods> = {
       mayDo,
       'Only administrators can sign in as somebody else, and never with more rights than their own',
     );
-    // The browser gets a credential of its own: logging out there leaves this device alone.
+    // The browser gets its own credential, so that logging out there doesn’t affect the phone.
     const target = link
       ? {
           userAccountId: link.userAccountId,

@@ -10,7 +10,7 @@ const signs: Record<string, string> = {
   Other: '<path d="M60 34l8 18 20 2-15 13 5 20-18-11-18 11 5-20-15-13 20-2z" fill="#fff"/>',
 };
 
-/** The logos and covers of clubs that have none of their own yet, such as "greyLogoFootballActual.png". */
+/** Draws the default logos and covers of clubs, such as "greyLogoFootballActual.png". */
 export function stockImage(file: string): FileResponse {
   const [, name, kind, sport = ''] = /^([a-zA-Z]+?)(Logo|BG)([A-Z][a-z]+)?Actual\.png$/.exec(file) ?? [];
   const preset = brandPresets.find(({ logo }) => logo.endsWith(`/${name}LogoActual.png`));

@@ -29,7 +29,7 @@ const intentsOf = areaState(
     ),
 );
 
-/** What the product's assistant answers. */
+/** The answers of Brivel’s support bot. */
 export const botHandlers: Handlers<WebsiteMethods> = {
   listBotIntents: allow('account', (_, session) => {
     staffOnly(session);
@@ -47,7 +47,10 @@ export const botHandlers: Handlers<WebsiteMethods> = {
   }),
 };
 
-/** And who writes the website of a club that has the assistant: its questions stand there, too. */
+/**
+ * Only support staff may do this, and webmasters of clubs whose website has the bot, because its questions also appear
+ * there.
+ */
 function staffOnly(session: Session): void {
   const hasAssistant = Environment.websiteClubs.assistant.includes(session.club);
   const isEditor = hasAssistant && readerOf(session).canEditWebsite;

@@ -1,9 +1,11 @@
 import { execSync } from 'node:child_process';
 
-/** What a browser without windows needs is a third less work when it comes without those of a desktop. */
+/**
+ * The names of the browsers, in order of preference. The first one has no desktop window, and needs a third less time.
+ */
 const names = ['chromium-headless-shell', 'chromium', 'google-chrome'];
 
-/** The browser that draws pages and plays journeys; nothing when this machine has none. */
+/** The path of the browser that draws pages and runs journeys, or an empty text if this computer has none. */
 export function browserPath(): string {
   const search = names.map((name) => `command -v ${name}`).join(' || ');
   return process.env['CHROME'] ?? execSync(`${search} || true`, { encoding: 'utf8' }).trim();

@@ -36,7 +36,7 @@ const question = (displayName: string, messageText: string): [ContentBlock['type
   { displayName, intentId: '', messageText },
 ];
 
-/** A club that has its own website, kept by two webmasters. */
+/** Fills the website of a demo club with pages. */
 export function buildSite(world: World, site: Site): void {
   const club = world.clubs.get('saltmarsh');
   if (!club) return;
@@ -224,7 +224,7 @@ function layoutOf(parts: NonNullable<Written['parts']>): PageLayout {
   };
 }
 
-/** What always stands on the first page. */
+/** Adds the permanent features of the home page. */
 function feature(world: World, site: Site, dravoVoucherId: number): void {
   const items = [
     ['Three sessions are free', 'Boots are enough. Come and see whether you like us.', 'joining'],
@@ -286,7 +286,7 @@ function menu(teams: readonly Team[]): SiteMenu {
         '',
         teams.map(({ name, teamId }) => ({
           ...link(name, `teams/team/${teamId}`),
-          // By this it moves to the team's next season.
+          // With this id, the entry moves to the same team in the next season.
           pageData: { contactLabelId: teamId },
         })),
       ),

@@ -5,7 +5,9 @@ import type { Team, World } from '../world';
 
 const edited = at(-20, 18);
 
-/** What a team shows on the club's website: all of them where and when they play, one all there is. */
+/**
+ * What a demo team shows on the club’s website. All teams show their calendar, and one team also shows everything else.
+ */
 export function teamSite(world: World, { teamId, club, name }: Team): TeamSiteData {
   const common = {
     public: true,

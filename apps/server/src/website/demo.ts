@@ -12,7 +12,7 @@ import { newMenu } from './new-site';
 export interface Site {
   pages: Map<number, SitePage>;
   features: Map<number, WebsiteFeature>;
-  /** The files of the club's website, by name. */
+  /** The files of the club’s website, by their name. */
   files: Map<string, string>;
 }
 
@@ -28,7 +28,7 @@ interface Article {
 
 export const newSite = (countryCode = ''): Site => ({
   pages: new Map(),
-  // The app asks for these before there is a site.
+  // The app loads these files even if the club has no website yet.
   files: new Map([
     ['menu.json', JSON.stringify(newMenu(websiteLanguage({ countryCode })))],
     ['sponsors.json', '{}'],
@@ -38,7 +38,7 @@ export const newSite = (countryCode = ''): Site => ({
   features: new Map(),
 });
 
-/** The websites by the id of their club. */
+/** The websites of all clubs, by `dravoVoucherId`. */
 export const sitesOf = areaState((world) => {
   const sites = new Map<number, Site>();
   for (const { dravoVoucherId, club, countryCode } of world.clubs.values()) {
@@ -70,7 +70,7 @@ export const sitesOf = areaState((world) => {
   return sites;
 });
 
-/** By the code of its club. */
+/** Finds a website by the club’s code. */
 export function siteFor(world: World, club: string): Site | undefined {
   const sites = sitesOf(world);
   const { dravoVoucherId } = world.clubs.get(club) ?? world.clubsWithoutMembers.get(club) ?? {};

@@ -12,7 +12,7 @@ import { siteOf } from './pages';
 import { publishedSite } from './published';
 import { mayBringFiles } from './rights';
 
-/** What a page may offer; whatever else is sent is stored as bytes that no browser opens. */
+/** The types of documents that a page can offer. All others are stored in a way that no browser opens. */
 const types: Record<string, [SiteDocument['type'], string]> = {
   pdf: ['PDF', 'application/pdf'],
   doc: ['WORD', 'application/msword'],
@@ -23,7 +23,7 @@ const types: Record<string, [SiteDocument['type'], string]> = {
 };
 const LARGEST = maxUploadMegabytes('document') * 1_000_000;
 
-/** The documents of each club's website, by the number of its folder. */
+/** The documents of each club’s website, by `dravoVoucherId`. */
 const documentsOf = areaState((world) => {
   const documents = new Map<number, SiteDocument[]>();
   const folder = world.clubs.get('saltmarsh')?.dravoVoucherId ?? 0;
@@ -73,7 +73,7 @@ export const documentPaths = (world: World): Paths => ({
   }),
 });
 
-/** Pages that offered it lose it at once: online, and for who edits them. */
+/** Removes a deleted document from all pages, both published and unpublished. */
 function takeFromPages(
   world: World,
   club: Pick<ClubRecord, 'club' | 'dravoVoucherId'>,
@@ -88,7 +88,7 @@ function takeFromPages(
   publishedSite(world, club.club).changeTexts((text) => without(text, docSourceUrl));
 }
 
-/** Who writes a page may have had it open while somebody deleted a document. */
+/** Removes documents that were deleted while somebody was editing the page. */
 export function withoutDeleted(world: World, text: string): string {
   const shown = text.match(/\/storage\/websites\/\d+\/documents\/[^"]+/g) ?? [];
   return shown
@@ -98,7 +98,7 @@ export function withoutDeleted(world: World, text: string): string {
 
 function without(text: string, docSourceUrl: string): string {
   if (!text.includes(docSourceUrl)) return text;
-  // Several people write the pages, and one that is broken keeps the document in no other.
+  // Pages may contain invalid blocks. These stay as they are, so that the document is still removed everywhere else.
   const withoutIt = (block: ContentBlock | null) => {
     if (block?.type !== 'DOCUMENTS' || !Array.isArray(block.blockData)) return [block];
     const isOther = (one: SiteDocument | null) => one?.docSourceUrl !== docSourceUrl;

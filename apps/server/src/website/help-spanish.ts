@@ -1,6 +1,6 @@
 import type { HelpPart } from './help';
 
-/** What a help page says: its title, a sentence about it, the steps, questions with their answers, and further tabs. */
+/** The Spanish texts of a help page: title, description, steps, questions with their answers, and further tabs. */
 type Told = [
   title: string,
   description: string,
@@ -26,7 +26,7 @@ export const spanishParts: Record<string, string> = {
   FAQ: 'Preguntas',
 };
 
-/** By the address of the page. */
+/** The Spanish help pages, by their address. */
 export const spanishTopics: Record<string, Told> = {
   members: [
     'Que entren todos',
@@ -252,7 +252,7 @@ export const spanishTopics: Record<string, Told> = {
   ],
 };
 
-/** The page of the older kind. */
+/** The Spanish texts of the help page that has the old format. */
 export const firstWeek = {
   heading: 'Tu primera semana',
   description: 'Qué hacer cada día para que el sábado esté aquí todo el club',

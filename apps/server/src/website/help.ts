@@ -31,13 +31,13 @@ interface Topic {
   picture: Picture;
   steps: string[];
   questions: [question: string, answer: string][];
-  /** What has a tab of its own. */
+  /** Further tabs of the page. */
   parts?: HelpPart[];
-  /** One of the films that the server has. */
+  /** The video that the page shows. */
   film?: 'cup' | 'match' | 'walk-on';
 }
 
-/** The website that explains the product: an index for each subject, and a page for each feature. */
+/** Creates Brivel’s own website, which explains the app. Each subject has an index, and each feature a page. */
 export function helpSite(world: World): Site {
   const site: Site = { pages: new Map(), files: new Map(), features: new Map() };
   addProduct(world, site);
@@ -83,7 +83,7 @@ export function helpSite(world: World): Site {
   site.files.set('features.json', JSON.stringify([...topics.map(featureOf), basics]));
   site.files.set('pages.json', JSON.stringify([...site.pages.values()]));
 
-  // The same in Spanish, for who uses the app in that language.
+  // The same pages for people who use the app in Spanish.
   const spanish = new Map(topics.map((topic) => [topic.key, inSpanish(topic)]));
   const pages = [...site.pages.values()].map((page) => {
     const { title = spanishSubjects[page.url] ?? page.title, description = page.description } =
@@ -125,7 +125,7 @@ function markupOf(icon: string): string {
     );
 }
 
-/** Its site is drawn like that of a club, in the name of the support. */
+/** Adds Brivel itself as a club, so that its website is drawn like all others. The support is its administrator. */
 function addProduct(world: World, site: Site): void {
   const club = 'brivel';
   world.clubsWithoutMembers.set(club, {
@@ -179,7 +179,7 @@ function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
       { id: 'overview', menuText: named('Overview'), blocks: overview.map(block) },
       { id: 'videos', menuText: named('Videos'), blocks: [film].map(block) },
       { id: 'faq', menuText: named('FAQ'), blocks: answers.map(block) },
-      // Cards name the first three by their place.
+      // Links refer to the first three tabs by their position, so these come last.
       ...(topic.parts ?? []).map(([id, menuText, text]) => ({
         id,
         menuText,
@@ -191,7 +191,7 @@ function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
 
 const filmIds = { cup: 101, match: 102, 'walk-on': 103 };
 
-/** Plays the films of the help pages, as their outside host would. */
+/** Stands in for the external website that plays the videos of the help pages. */
 export function filmPage(id: string): string | undefined {
   const film = Object.entries(filmIds).find(([, own]) => String(own) === id)?.[0];
   const page = (body: string) =>
@@ -206,7 +206,7 @@ export function filmPage(id: string): string | undefined {
 
 const folder = `/brivel/websites/${Environment.brivelDravoVoucherId}`;
 
-/** One page is of the older kind, whose texts lie in files of their own. */
+/** One help page has the old format, with its texts in separate files. */
 const basics = {
   key: 'first-week',
   heading: 'Your first week',

@@ -3,7 +3,7 @@ import type { MailSponsor } from '../outbox/outbox';
 import type { StoredClub, World } from '../world';
 import { siteFor } from './demo';
 
-/** The sponsors at the foot of a club's mails, while the club shows some there. */
+/** The sponsors that the club shows at the end of its emails. */
 export function sponsorsInMail(world: World, { club, sitesData }: StoredClub): MailSponsor[] {
   if (!sitesData?.sponsorsInEmail) return [];
   const site = `${world.origin}/sites/${club}`;

@@ -2,8 +2,8 @@ import type { MenuItem, SiteMenu } from '@common/wire/website';
 import type { RenamedTeam } from '../world';
 
 /**
- * The text of a menu in which entries with the name of a team follow it. Other words are the webmaster's own, and stay.
- * What changed is newer than what an open app knows of the menu.
+ * Renames a team in the text of a website’s menu. Entries whose name the webmaster has changed stay as they are. The
+ * changed entries get a new time, so that open apps notice them.
  */
 export function renamedInMenu(menu: string, { teamId, before, name }: RenamedTeam): string {
   const lastEditedTimestamp = Date.now();
@@ -19,11 +19,11 @@ export function renamedInMenu(menu: string, { teamId, before, name }: RenamedTea
   );
 }
 
-/** The text of a menu that leads nowhere. */
+/** Removes all entries from the text of a menu. */
 export const withoutEntries = (menu: string): string =>
   JSON.stringify({ ...(JSON.parse(menu) as SiteMenu), mainMenu: [] });
 
-/** The text of a menu in which no entry leads to a page that visitors don't find: such an entry isn't drawn. */
+/** Removes the links to pages that visitors can’t see from the text of a menu. Entries without a link aren’t drawn. */
 export const withoutGone = (menu: string, isGone: (url: string) => boolean): string =>
   JSON.stringify(
     JSON.parse(menu, (_, value: Partial<MenuItem> | null) => {

@@ -44,7 +44,7 @@ const item = (anchorText: string, page: string): Partial<MenuItem> => ({
   externalDestination: false,
 });
 
-/** What every new website begins with. */
+/** The menu of a new website. */
 export function newMenu(language: Language) {
   const { home, news, contact } = words[language];
   return {

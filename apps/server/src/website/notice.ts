@@ -8,7 +8,7 @@ const texts = {
     en: ['No website yet', 'This club doesn’t have a website so far.'],
     es: ['Aún no hay web', 'De momento, este club no tiene página web.'],
   },
-  /** The site has a page of its own for that, which couldn't be drawn just now. */
+  /** Only used if the website’s own page for this couldn’t be drawn. */
   missing: {
     en: ['Page not found', 'Perhaps it has moved. The club’s first page leads on from here.'],
     es: ['Página no encontrada', 'Puede que se haya movido. Desde la portada del club se llega a todo.'],
@@ -32,7 +32,10 @@ const nowhere = {
   ],
 } as const;
 
-/** What visitors meet where the app has drawn nothing for them: in the club's language and colours, too. */
+/**
+ * A simple page that visitors see if the club has no website, or if a page is missing or not ready. It has the club’s
+ * language and colours.
+ */
 export function notice(kind: keyof typeof texts, club: StoredClub): string {
   const language = websiteLanguage(club);
   const [title, text] = texts[kind][language];
@@ -48,7 +51,7 @@ export function notice(kind: keyof typeof texts, club: StoredClub): string {
   });
 }
 
-/** At an address that belongs to no club. It speaks as the visitor does. */
+/** The page at an address that belongs to no club, in the visitor’s language. */
 export function noClubHere(language: 'en' | 'es', app: string): string {
   const [title, text, way] = nowhere[language];
   return whole({

@@ -14,7 +14,7 @@ const eventPage = /^events\/event\/(\d+)$/;
 export const eventAt = (world: World, club: string, url: string): KeptEvent | undefined =>
   calendarOf(world, club).events.get(Number(eventPage.exec(url)?.[1]));
 
-/** Whether visitors may see an event, by the address of its page; nothing for other pages. */
+/** Whether visitors may see the event with this address. Returns undefined for other pages. */
 export function showsEvent(world: World, club: string, url: string): boolean | undefined {
   if (!eventPage.test(url)) return undefined;
 
@@ -26,7 +26,7 @@ export function showsEvent(world: World, club: string, url: string): boolean | u
   return !!publishedEvents && !isForGroupsOnly(event, labelsOf(world, club));
 }
 
-/** The first page leads there, maybe as it was drawn last. */
+/** Whether the home page links to this page, either now or as it was last published. */
 function isFeatured(world: World, club: string, url: string): boolean {
   const features = [...(siteFor(world, club)?.features.values() ?? [])];
   const isShown = features.some(
@@ -38,14 +38,18 @@ function isFeatured(world: World, club: string, url: string): boolean {
 export const recordsAt = (site: Site, url: string): SitePage[] =>
   [...site.pages.values()].filter((page) => page.url === url);
 
-/** Whether visitors find more of the club than what was shared with them, such as a match. */
+/**
+ * Whether the club has a published home page. Without one, visitors can only see single pages that were shared, such as
+ * a match.
+ */
 export const hasWebsite = (world: World, club: string, site: Site): boolean =>
   publishedSite(world, club).hasPage('/') ||
   recordsAt(site, '/').some((page) => !!page.lastPublishedTimestamp && isOnline(page));
 
-/** Somebody deleted the page or what it is about, or took it back. */
+/** Whether a page, or the team or event that it is about, was deleted or is no longer public. */
 export function isGone(world: World, club: string, site: Site, url: string): boolean {
-  // Visitors would still get its text, also at an address that it had before, or where a new page isn't published yet.
+  // Check the page that was published at this address, which may have moved since. Otherwise, visitors would still see
+  // its text.
   const shown = site.pages.get(publishedSite(world, club).recordOf(url) ?? 0);
   if (shown && !isOnline(shown)) return true;
   const own = recordsAt(site, url);
@@ -53,7 +57,10 @@ export function isGone(world: World, club: string, site: Site, url: string): boo
   return teamSiteAt(world, club, url) === false || showsEvent(world, club, url) === false;
 }
 
-/** What a team shows of itself, for the address of one of its pages; false when it has no such page. */
+/**
+ * The data of the team to which an address belongs. Returns false if the team doesn’t show this page, and undefined for
+ * other addresses.
+ */
 export function teamSiteAt(world: World, club: string, url: string): TeamSiteData | false | undefined {
   const [, id, part] = /^teams\/team\/(\d+)(?:\/(calendar|news|squad))?$/.exec(url) ?? [];
   if (!id) return undefined;

@@ -20,7 +20,10 @@ import { publishedSite } from './published';
 import { page as pageDoor } from './record-access';
 import { readerOf, reports } from './rights';
 
-/** A page's record for the website while that is drawn. A headline that a webmaster is still typing isn't on any list. */
+/**
+ * Returns a page’s record for drawing the website. Other pages appear with their published titles, and not with those
+ * that a webmaster is still editing.
+ */
 function asDrawn(page: SitePage, { record, hasLatestTitles }: DrawnPage, session: Session): SitePage {
   if (page.sitesPageId === record?.sitesPageId) return record;
   const title = hasLatestTitles ? undefined : publishedSite(session.world, session.club).titleOf(page);
@@ -45,7 +48,7 @@ export const pageHandlers: Pick<
   setPagesPublished: ({ sitesPageIds }, session) => {
     const { pages } = siteOf(session.world, session.clubRecord);
     const { canEditWebsite } = readerOf(session);
-    // Who writes a report that everybody may read publishes that.
+    // People who write a public report can publish it themselves.
     const isOwn = (page: SitePage) => canEditWebsite || (isPublicPage(page) && reports(session, page.url));
     const isAsked = matchesAnyId(sitesPageIds);
     const asked = [...pages.values()].filter(isOwn).filter((page) => isAsked(page.sitesPageId));
@@ -54,7 +57,7 @@ export const pageHandlers: Pick<
       'Only the club’s administrators and webmasters can publish its website',
     );
     const published = publishedSite(session.world, session.club);
-    // One that somebody changed while it was drawn waits to be published again.
+    // If somebody has edited a page while it was being drawn, it has to be published again.
     const found = asked.filter((page) => !published.isOlderThan(page));
     for (const page of found) {
       const lastPublishedTimestamp = Math.max(Date.now(), page.editedTimestamp + 1);
@@ -67,12 +70,13 @@ export const pageHandlers: Pick<
     const site = siteOf(session.world, session.clubRecord);
     const { uuid, url } = sitesPage;
     const pages = [...site.pages.values()];
-    // The same text may come again when its first answer got lost.
+    // If the first answer got lost, the app sends a new page again. It has the same `uuid`.
     const named = isMissingId(sitesPage.sitesPageId)
       ? pages.find((page) => uuid && page.uuid === uuid)
       : pageDoor(session, sitesPage.sitesPageId, 'see');
     const there = pages.find((page) => page !== named && url.trim() && page.url === url && isLive(page));
-    // Two may begin the report of a match, or the first pages of a new site: they write the same one.
+    // Two people may begin the report of a match or the first pages of a website at the same time. Then they edit the
+    // same page.
     const known = named ?? (before || reports(session, url) ? there : undefined);
     const isEditor = readerOf(session).canEditWebsite;
     const isTheirs = isEditor || ((!known || known.url === url) && reports(session, url));
@@ -97,17 +101,18 @@ export const pageHandlers: Pick<
       ...known,
       ...(isEditor ? sent : reportOf(session, site, { url, data: {}, ...sent }, known)),
       ...((sent.deleted ?? -1) > 0 && { deletorId: session.userId }),
-      // Whoever has an older one can tell, also of two changes in a row.
+      // The time must be later than that of the previous change, so that devices notice two changes in a row.
       sitesPageId,
       dravoVoucherId,
       editedTimestamp: Math.max(Date.now(), (known?.editedTimestamp ?? 0) + 1),
     } as SitePage;
     site.pages.set(sitesPageId, saved);
-    // Menus and lists lead nowhere else.
+    // Menus and lists have to be drawn again, because they no longer link to this page or do so now.
     if (known && isOnline(known) !== isOnline(saved)) {
       publishedSite(session.world, session.club).change();
     }
-    // A text is saved with every pause of who writes it, and read when it is opened.
+    // Text is saved with every pause in typing, and loaded when somebody opens the page. So only tell other devices if
+    // the lists change.
     if (inLists(saved) !== (known ? inLists(known) : '')) {
       session.push('saveSitesPage', {});
     }
@@ -115,7 +120,7 @@ export const pageHandlers: Pick<
   },
 };
 
-/** What the app's lists of news show of a page; nothing of one that isn't in them. */
+/** What the app’s news lists show of a page, or an empty text if it isn’t in them. */
 function inLists(page: SitePage): string {
   const { template, title, description, bannerImageUrl, url, data } = page;
   const { isDraft, visible, tags, authorId, createdTimestamp } = data;
@@ -125,7 +130,7 @@ function inLists(page: SitePage): string {
 
 const isLive = ({ deleted = -1 }: { deleted?: number }) => deleted < 1;
 
-/** Its website explains the app. */
+/** Brivel’s own website, which explains the app. */
 const product = { dravoVoucherId: Environment.brivelDravoVoucherId };
 
 export function siteOf(world: World, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>): Site {
@@ -135,7 +140,7 @@ export function siteOf(world: World, { dravoVoucherId }: Pick<ClubRecord, 'dravo
   return site;
 }
 
-/** Who has written a report, by its club and address. */
+/** The people who have written each report, by club and address. */
 const writersOf = areaState(() => new Map<string, Set<number>>());
 
 export function noteWriter({ world, club, userId }: Session, url: string): Set<number> {
@@ -144,7 +149,7 @@ export function noteWriter({ world, club, userId }: Session, url: string): Set<n
   return writers;
 }
 
-/** Who writes about an event decides what its report says. Where it stands, and who else reads it, is for webmasters. */
+/** The changes that the writer of a report may make. Its address and readers are decided by webmasters. */
 function reportOf(
   session: Session,
   site: Site,
@@ -154,7 +159,8 @@ function reportOf(
   const { srcUrl, tags, isDraft, createdTimestamp } = sent.data;
   refuseUnless(!srcUrl || srcUrl.startsWith(`${sent.url}_template_`), 'The text of a report lies with it');
   const [, eventFixtureId] = /(?<!\d)(\d+)$/.exec(sent.url) ?? [];
-  // Somebody may be named so that they write it. What others read bears no name of who never did.
+  // While the report is a draft, anybody can be named as its author, to ask them to write it. A published report only
+  // names people who have written something.
   const writers = noteWriter(session, sent.url);
   const isNamed = (id: number) =>
     isDraft || writers.has(id) || (known?.authorId === id && !known.data.isDraft);
@@ -176,7 +182,7 @@ function reportOf(
   return { ...sent, authorId, data };
 }
 
-/** What the app sends as JSON. */
+/** Parses JSON that the app has sent. */
 export function readLayout<T>(text: string): T {
   try {
     return JSON.parse(text) as T;
@@ -185,7 +191,7 @@ export function readLayout<T>(text: string): T {
   }
 }
 
-/** The text of a page names the same author as its record, or nobody. */
+/** Removes the author from the text of a page if the page’s record names somebody else. */
 export function signed(text: string, authorId: SitePage['authorId'] = ''): string {
   const layout = readLayout<PageLayout>(text);
   return !layout.authorId || layout.authorId === authorId ? text : JSON.stringify({ ...layout, authorId });

@@ -2,11 +2,11 @@ import { parseUrl } from '@common/parse-url';
 import type { World } from '../world';
 import { sitesOf } from './demo';
 
-/** Whether a club's website shows a picture of another site. */
+/** Whether a club’s website shows this picture from another website. */
 export function isOnSite(world: World, address: string): boolean {
   const { protocol = '', origin } = parseUrl(address) ?? {};
   if (!/^https?:$/.test(protocol) || origin === world.origin) return false;
-  // What was encoded in it comes decoded.
+  // The address arrives decoded, but may be stored in its encoded form.
   const written = [address, encodeURI(address)];
   return [...sitesOf(world).values()].some(
     ({ pages, files }) =>

@@ -1,7 +1,7 @@
 import { photo } from '../chats/photos';
 import type { World } from '../world';
 
-/** Pictures of the clubs' sites: the ground in the club's colours, a scene, a sponsor. "ground-tern", "court", "sponsor-bakery" */
+/** Draws the pictures of the demo’s websites, such as "ground-tern", "court" or "sponsor-bakery". */
 export function newsPicture(world: World, name: string): string | undefined {
   const [, sponsor] = /^sponsor-(\w+)$/.exec(name) ?? [];
   if (sponsor) return sponsorLogo(sponsor);
@@ -20,7 +20,7 @@ const signs: Record<string, [string, string, string]> = {
   boats: ['#dcecf5', '#1c4c70', 'Creek Boatyard'],
 };
 
-/** A sponsor's sign. */
+/** Draws the logo of a demo sponsor. */
 function sponsorLogo(name: string): string | undefined {
   const [paper, ink, text] = Object.hasOwn(signs, name) ? (signs[name] ?? []) : [];
   const words = text?.split(' ') ?? [];

@@ -20,38 +20,41 @@ interface ListWish {
 
 const menuPart = 'partials/menu.ejs';
 
-/** Cards on one page of a list. */
+/** The number of entries on one page of a list. */
 const onePage = 12;
 
-/** What a club has published: templates, with the data of their lists and their pictures. */
+/** The published website of a club: the templates of its pages, the data of their lists, and preview pictures. */
 export class PublishedSite {
   private readonly files = new Map<string, string>();
-  /** When each of them was begun, and whom it may name. */
+  /** When each file was drawn, and whom it may name. */
   private readonly drawn = new Map<string, Pick<DrawnPage, 'since' | 'people'>>();
-  /** When something changed in the club that its pages may show. */
+  /** When something last changed in the club that its pages may show. */
   private changed = 0;
-  /** Who has left, or refused to be seen as before, and when. Nobody gets what was drawn until then and names them. */
+  /**
+   * People who have left or no longer want to be shown, and since when. Older pages that name them aren’t shown any
+   * more.
+   */
   private readonly hidden = new Map<number, number>();
-  /** By their paths: the page that each shows where a link to it is shared. */
+  /** The preview pictures for shared links, by path, with the page to which they belong. */
   private readonly pictures = new Map<string, { url: string; picture: Buffer }>();
-  /** To which page the data belongs that its scripts read. */
+  /** The page to which each data file for scripts belongs. */
   private readonly dataOf = new Map<string, string>();
-  /** Old addresses with the new ones, once they were read. */
+  /** Old addresses with their new ones. Undefined until they have been read. */
   redirects?: ReadonlyMap<string, string>;
-  /** The menu as it was published. */
+  /** The menu when it was last published. */
   menu?: string;
-  /** The sponsors as they were published. */
+  /** The sponsors when they were last published. */
   sponsors?: string;
-  /** The menu was drawn when the club had no website yet. */
+  /** Whether the published menu is empty, because the club had no website when it was drawn. */
   private hasNoEntries = false;
-  /** Of what the pages were made, by their addresses. */
+  /** The data from which each page was drawn, by address. */
   private readonly origins = new Map<string, DrawnPage>();
-  /** Pages as visitors got them, until something is published. */
+  /** Finished pages, until something is published. */
   private readonly served = new Map<string, string>();
 
   constructor(private readonly dirRoute: string) {}
 
-  /** Puts a whole run in place at once, so that nobody meets half of it. */
+  /** Replaces all files of one drawing at once, so that visitors never see half of them. */
   put(files: readonly PublishFile[], origin?: DrawnPage): void {
     const paths = files.map(({ outputFilename }) => plain(outputFilename));
     const page = paths.find((path) => path.endsWith('.ejs') && !path.startsWith('partials/'));
@@ -70,7 +73,7 @@ export class PublishedSite {
       this.menu = origin?.menu;
       this.hasNoEntries = !!origin?.hasNoSite;
     }
-    // Now the menu leads somewhere, and has to be drawn again.
+    // The club now has a home page, so the empty menu has to be drawn again.
     if (page === 'index.ejs' && this.hasNoEntries) {
       this.drawn.delete(menuPart);
     }
@@ -80,18 +83,18 @@ export class PublishedSite {
     this.served.clear();
   }
 
-  /** Which record a page was made of, so that it is found at another address later. */
+  /** The id of the page that was published at this address. It may have moved since. */
   recordOf(url: string): number | undefined {
     return this.origins.get(url)?.record?.sitesPageId;
   }
 
-  /** What a page was called when it was published. */
+  /** The title of a page when it was published. */
   titleOf({ url, sitesPageId }: SitePage): string | undefined {
     const record = this.originOf(url)?.record;
     return record?.sitesPageId === sitesPageId ? record.title : undefined;
   }
 
-  /** Whether somebody has changed a page since it was drawn. */
+  /** Whether somebody has edited a page since it was drawn. */
   isOlderThan({ url, sitesPageId, editedTimestamp }: SitePage): boolean {
     const record = this.origins.get(url)?.record;
     return record?.sitesPageId === sitesPageId && record.editedTimestamp < editedTimestamp;
@@ -101,7 +104,7 @@ export class PublishedSite {
     this.changed = Date.now();
   }
 
-  /** Somebody has left, or doesn't want to be seen as before. */
+  /** Stops showing pages that name this person, until they are drawn again. */
   hide(userAccountId: number): void {
     this.hidden.set(userAccountId, Date.now());
     for (const [path, { url }] of this.pictures) {
@@ -112,7 +115,7 @@ export class PublishedSite {
     this.served.clear();
   }
 
-  /** Of what a page is to be made that is drawn again, but not published anew. */
+  /** The published data of a page, so that it can be drawn again without publishing later changes. */
   originOf(url: string): DrawnPage | undefined {
     return this.hasPage(url) ? this.origins.get(url) : undefined;
   }
@@ -121,7 +124,7 @@ export class PublishedSite {
     return this.files.has(plain(path));
   }
 
-  /** What goes with a page, and is there as long as that is: its picture, and what its scripts read, such as events. */
+  /** Finds a file that belongs to a page: its preview picture, or data for its scripts. */
   attached(path: string): { url?: string; file: FileResponse } | undefined {
     const shot = this.pictures.get(path);
     if (shot) return { url: shot.url, file: new FileResponse('image/png', shot.picture) };
@@ -144,18 +147,18 @@ export class PublishedSite {
     return [...people].some((id) => (this.hidden.get(id) ?? -1) >= since);
   }
 
-  /** Whether visitors may have the page as it is, with all its parts. */
+  /** Whether the page and all its parts can be shown to visitors as they are. */
   isShown(url: string): boolean {
     const paths = [templateOf(url), ...this.partsOf(url)];
     return paths.every((path) => this.files.has(path) && !this.isHidden(path));
   }
 
-  /** Whether the page was drawn before something changed, or before this time. */
+  /** Whether the page has to be drawn again, because something has changed since. */
   isDue(url: string, since = 0): boolean {
     return this.isOld(templateOf(url), since) || this.refreshOf(url) < Date.now();
   }
 
-  /** The parts that the page puts in of which that is so, and those that nobody has published yet. */
+  /** The parts of a page that have to be drawn again, or were never drawn. */
   dueParts(url: string, since = 0): string[] {
     return this.partsOf(url).filter((path) => this.isOld(path, since));
   }
@@ -164,13 +167,16 @@ export class PublishedSite {
     return (this.drawn.get(path)?.since ?? 0) <= Math.max(this.changed, since) || this.isHidden(path);
   }
 
-  /** The games of the day say until when they hold. */
+  /** A list of today’s matches says in the page until when it is valid. */
   private refreshOf(url: string): number {
     const page = this.files.get(templateOf(url)) ?? '';
     return Number(/class="refreshDue"[^>]* refresh="(\d+)"/.exec(page)?.[1] ?? Infinity);
   }
 
-  /** What was published stays as it was, but for whom visitors write to. */
+  /**
+   * Removes somebody from the published pages as a person to whom visitors can write. Everything else stays as it was
+   * published.
+   */
   private dropContact(userAccountId: number, teamId?: number): void {
     for (const origin of this.origins.values()) {
       if (!origin.teams) continue;
@@ -196,7 +202,7 @@ export class PublishedSite {
     this.change();
   }
 
-  /** What was deleted for good is no longer on published pages either. */
+  /** Changes the texts of published pages, for example to remove a deleted document. */
   changeTexts(change: (text: string) => string): void {
     for (const [url, origin] of this.origins) {
       const text = origin.text && change(origin.text);
@@ -212,7 +218,7 @@ export class PublishedSite {
     this.served.clear();
   }
 
-  /** Whether a page offers to write to whom this stands for. */
+  /** Whether a page offers to write to a member. `contact` is their encrypted id. */
   offers(contact: string, isGone: (url: string) => boolean): boolean {
     return [...this.files].some(([path, text]) => {
       const isThere = path.startsWith('partials/') || !isGone(urlOf(path));
@@ -220,12 +226,12 @@ export class PublishedSite {
     });
   }
 
-  /** Whether what the first page features leads there. */
+  /** Whether the published home page features this page. */
   features(url: string): boolean {
     return !!this.files.get('partials/promoFeed.ejs')?.includes(`/${url}"`);
   }
 
-  /** The addresses of all pages. */
+  /** The addresses of all published pages. */
   get pages(): string[] {
     const templates = [...this.files.keys()].filter(
       (path) => path.endsWith('.ejs') && !path.startsWith('partials/'),
@@ -239,7 +245,10 @@ export class PublishedSite {
     return [...new Set(paths)];
   }
 
-  /** A page as visitors see it; with lists, that page of those with the tag, less what `isGone`. */
+  /**
+   * Creates a page for a visitor. If it has a list, it shows one page of the entries with this tag, without those that
+   * `isGone`.
+   */
   serve(
     url: string,
     { listPage = 1, tag = '', isGone = () => false }: Partial<ListWish> = {},
@@ -249,7 +258,7 @@ export class PublishedSite {
 
     const all = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as ListItem[];
     const listed = all.filter((item) => !isGone(item.url));
-    // What all of them have would tell nothing apart.
+    // A tag that all entries have is useless as a filter.
     const newsTags = [...new Set(listed.flatMap(tagsOf))]
       .filter((one) => one && !listed.every((item) => tagsOf(item).includes(one)))
       .sort((one, other) => one.localeCompare(other));
@@ -273,7 +282,7 @@ export class PublishedSite {
   }
 }
 
-/** By the code of the club. */
+/** The published websites, by the code of the club. */
 const sites = areaState((world) => {
   const known = new Map<string, PublishedSite>();
   world.memberLeftListeners.push((club, userAccountId) => known.get(club)?.leaveClub(userAccountId));
@@ -294,7 +303,7 @@ export function publishedSite(world: Parameters<typeof sites>[0], club: string):
 
 const tagsOf = ({ tags = '', tagTitles = tags.split(',') }: ListItem) => tagTitles;
 const plain = (path: string) => path.replace(/^\/+/, '');
-/** Addresses have no leading "/", but for the first page and the one for what isn't found. */
+/** Addresses have no leading "/", except for the home page and the page for missing ones. */
 const urlOf = (path: string) => {
   const address = path.replace(/\.ejs$/, '');
   return address === 'index' ? '/' : address === '404' ? '/404' : address;

@@ -3,7 +3,7 @@ import { defineRecordAccess } from '../record-access';
 import { siteOf } from './pages';
 import { readerOf, reports } from './rights';
 
-/** Whoever writes a report finds it also when somebody has deleted it. */
+/** Opens a page of the website. The writers of a report can also open it if it was deleted. */
 export const page = defineRecordAccess(
   'page',
   ({ world, clubRecord }, id) => siteOf(world, clubRecord).pages.get(id),

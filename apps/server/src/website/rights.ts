@@ -8,8 +8,8 @@ import type { Pass, World } from '../world';
 import { sitesOf } from './demo';
 
 /**
- * Whether a member may change the club's website, whoever asks: the sites server draws in their name. Who asks for
- * themselves may do what their `rights` say.
+ * Whether a member may edit the club’s website. Use this for members who didn’t send the request, because pages are
+ * drawn in their name. For the person who did, use `rights`.
  */
 export function mayEditSite(world: World, club: string, userId: number): boolean {
   const member = world.membership(club, userId);
@@ -18,7 +18,7 @@ export function mayEditSite(world: World, club: string, userId: number): boolean
   return canEditWebsite({ voucherAdministrator: member.administrator, address });
 }
 
-/** Whether a member may bring pictures and documents: who writes about a match needs them, too. */
+/** Whether a member may upload pictures and documents. People who write about matches need them, too. */
 export function mayBringFiles(session: Session): boolean {
   const { isMember, canEditWebsite } = readerOf(session);
   if (canEditWebsite || (isMember && session.isAdminOrTeamManager)) return true;
@@ -26,7 +26,7 @@ export function mayBringFiles(session: Session): boolean {
   return isMember && [...(site?.pages.values() ?? [])].some(({ url }) => reports(session, url));
 }
 
-/** Without an accepted member it is any visitor. */
+/** What the person may read on the club’s website. Without an accepted membership, they are an ordinary visitor. */
 export function readerOf(session: Session): SiteReader {
   const { world, club, userId } = session;
   const member = world.membership(club, userId);
@@ -47,7 +47,7 @@ export function readerOf(session: Session): SiteReader {
   };
 }
 
-/** Who manages an event, or was asked to by who does, writes its report. The id of the event, for what belongs to one. */
+/** Whether the person writes the report with this address: managers of the event, and people whom they have asked. */
 export function reports(session: Session, name: string): boolean {
   const [, id] = /^events\/reports\/(\d+)(_template_[\w+-]+\.json)?$/.exec(name) ?? [];
   const view = id ? new EventView(session) : undefined;
@@ -55,12 +55,15 @@ export function reports(session: Session, name: string): boolean {
   return !!event && !!view?.sees(event) && view.reports(event);
 }
 
-/** What shows events, teams and news. Anybody who saves an event or a report has it built anew. */
+/** Pages that show events, teams and news. Everybody who saves an event or a report can have these drawn again. */
 const listings = /^(events\/event\/\d+|teams\/team\/\d+(\/(calendar|news|squad))?)$/;
 const listingParts = ['partials/latestNews.ejs', 'partials/latestHomeNews.ejs'];
 const listingTemplates = ['News', 'News index', 'Competition'];
 
-/** Whether who has this pass may have the sites server do it: draw this, or without it anything else. */
+/**
+ * Whether a pass allows somebody to have these pages drawn. Without `drawings`, it is about all other changes of the
+ * website.
+ */
 export function mayPublish(
   world: World,
   pass: Pass | undefined,

@@ -12,17 +12,17 @@ import { noteWriter, readLayout, signed, siteOf } from './pages';
 import { mayBringFiles, readerOf, reports } from './rights';
 
 const PICTURES = 'site-images.json';
-/** What each page of a site shows, beside its text. */
+/** Files that are used on every page of the website. */
 const SHOWN: (keyof SharedSiteFiles)[] = ['menu.json', 'site-settings.json', 'sponsors.json'];
-/** Whoever reads one of these relies on what is in it. */
+/** Files whose type is checked, because other code relies on it. */
 const TYPED: (keyof SharedSiteFiles)[] = [...SHOWN, PICTURES, 'redirects.json', 'routes.json'];
-/** Records within records of a file. */
+/** How deeply records in a file may be nested. */
 const DEEPEST = 50;
 const scorecardOf = (file: string) => Number(/^events\/(\d+)\/scorecard\.json$/.exec(file)?.[1] ?? 0);
 
-/** The files of the clubs' websites: texts, settings, sponsors. */
+/** The paths for the files of the clubs’ websites, such as texts, settings and sponsors. */
 export const siteFilePaths = (world: World): Paths => ({
-  /** "1/sponsors.json". Everybody may read what the site shows. */
+  /** Returns a file such as "1/sponsors.json". Everybody may read what the website shows. */
   'GET /brivel/websites/': ({ rest, session, language }: PathRequest) => {
     const [folder = '', ...path] = rest.split('/');
     const name = path.join('/');
@@ -37,7 +37,7 @@ export const siteFilePaths = (world: World): Paths => ({
     if (drawnMenu !== undefined && name === 'menu.json') return drawnMenu;
 
     const files = (club ? siteOf(world, club) : sitesOf(world).get(Number(folder)))?.files;
-    // The pages that explain the app come in the person's language.
+    // The pages that explain the app are also available in Spanish.
     const translated = language === 'es' ? files?.get(`es/${name}`) : undefined;
     const text =
       translated ??
@@ -49,7 +49,7 @@ export const siteFilePaths = (world: World): Paths => ({
     return club && name.includes('_template_') ? unlessHeld(reader, name, text) : text;
   },
 
-  /** The header proves who writes; the form's `userAccountId` proves nothing. */
+  /** Saves a file. The header proves who sends it, and the `userAccountId` in the form doesn’t. */
   'POST /brivel/WriteWebsiteJSON.do': upload(({ fields, ...request }: PathRequest) => {
     const { addressBookId, contents = '', fileName = '', before } = fields;
     const club = [...world.clubs.values()].find((one) => one.addressBookId === Number(addressBookId));
@@ -75,7 +75,7 @@ export const siteFilePaths = (world: World): Paths => ({
 
 const isTyped = (name: string): name is keyof SharedSiteFiles => TYPED.some((one) => one === name);
 
-/** One that is broken would stop all that reads it later. */
+/** Whether the text is valid JSON. An invalid file would cause errors wherever it is read. */
 function isRead(contents: string): boolean {
   try {
     const value: unknown = JSON.parse(contents);
@@ -85,23 +85,23 @@ function isRead(contents: string): boolean {
   }
 }
 
-/** Each record in another is compared with what others have saved, and so is all that lies in it. */
+/** Whether a value isn’t nested too deeply to be compared with other people’s changes. */
 function isWithin(value: unknown, levels: number): boolean {
   if (!value || typeof value !== 'object') return true;
   return levels > 0 && Object.values(value).every((inner) => isWithin(inner, levels - 1));
 }
 
-/** Somebody else may have written it since the app has read it. */
+/** Merges a file with what others have saved since the app loaded it. */
 function withOthersChanges(name: string, contents: string, before?: string, known?: string): string {
   if (!before || !known || !name.endsWith('.json')) return contents;
   return JSON.stringify(mergeChanges(readLayout(before), readLayout(contents), readLayout(known)));
 }
 
-/** Whether somebody may read a file, or an earlier copy of it. */
+/** Whether the person may read a file or an earlier copy of it. */
 function isOpen(session: Session, site: Site, file: string): boolean {
   const [, name = ''] = /^(.*?)(-saved[^/]*)?\.json$/.exec(file) ?? [];
   if (`${name}.json` === PICTURES) return mayBringFiles(session);
-  // It lists who has bought something, for the club's own pages.
+  // The leaderboard names people who have bought something, so only members may read it.
   if (name === 'leaderboard') return readerOf(session).isMember;
 
   const pages = [...site.pages.values()].filter(({ data }) => name && data.srcUrl === name);
@@ -119,7 +119,7 @@ function isOpen(session: Session, site: Site, file: string): boolean {
   return !!event && !!view?.sees(event);
 }
 
-/** Nobody keeps a page from others who couldn't save it any more. */
+/** Unlocks a page if the person who is editing it could no longer save it. */
 function unlessHeld({ world, club, userId }: Session, name: string, text: string): string {
   const layout = readLayout<PageLayout>(text);
   const { lockUserId: holder = userId } = layout;
@@ -127,13 +127,13 @@ function unlessHeld({ world, club, userId }: Session, name: string, text: string
   return JSON.stringify({ ...layout, lockUserId: undefined, lockTimeStamp: undefined });
 }
 
-/** A page's text is there before its record is. */
+/** This checks the file’s name, because the text of a new page is saved before its record. */
 const isWriter = (session: Session, file: string) => {
   const { isMember, canEditWebsite } = readerOf(session);
   return canEditWebsite || (isMember && reports(session, file));
 };
 
-/** What somebody who isn't a webmaster makes of a file; nothing where that isn't theirs. */
+/** Returns what somebody who isn’t a webmaster may save in a file, or undefined if they may not change it. */
 function written(session: Session, site: Site, name: string, contents: string): string | undefined {
   if (name === PICTURES && mayBringFiles(session)) {
     return withOwnPictures(session, site.files.get(name), contents);
@@ -151,7 +151,7 @@ function written(session: Session, site: Site, name: string, contents: string): 
   return page && !page.data.isDraft ? signed(contents, page.authorId) : contents;
 }
 
-/** They add pictures, and take away only their own. */
+/** Adds new pictures to the list. People can only remove their own. */
 function withOwnPictures({ userId }: Session, known = '[]', contents: string): string {
   const before = JSON.parse(known) as SiteImage[];
   const sent = readLayout<SiteImage[]>(contents);

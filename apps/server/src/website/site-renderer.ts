@@ -13,15 +13,15 @@ import { withoutEntries, withoutGone } from './menu-text';
 import { hasWebsite, isGone } from './online';
 import { publishedSite } from './published';
 
-/** How many routes are drawn at once. */
+/** How many pages are drawn at the same time. */
 const atOnce = 3;
 const waitingAhead = 2;
-/** A page that takes longer will not come. */
+/** How long a page may take to be drawn, in milliseconds. */
 const patience = MINUTE_MS;
-/** The browser is kept for a moment: one run often follows another. */
+/** How long the browser stays open after the last page, because more pages often follow. */
 const idle = 10_000;
 
-/** Tells whoever runs the server what went wrong. What breaks off because the server ends is no fault. */
+/** Logs a problem, unless it only happened because the server is ending. */
 export function complain({ origin }: World, text: string): void {
   if (origin) {
     console.warn(text);
@@ -29,9 +29,12 @@ export function complain({ origin }: World, text: string): void {
 }
 
 export interface Order {
-  /** Somebody waits for it, and not a visitor. */
+  /** Whether somebody is publishing the page. Otherwise, it is drawn for a visitor. */
   isPublishing: boolean;
-  /** Of what was saved since: nothing, the record and text of the page alone, or also the site's menu, sponsors and settings. */
+  /**
+   * Which unpublished changes are included: none, only those of this page, or also those of the menu, sponsors and
+   * settings.
+   */
   changes: 'none' | 'page' | 'site';
 }
 
@@ -40,26 +43,28 @@ interface Run {
   files: PublishFile[];
 }
 
-/** An order that waits for its turn. */
+/** An order that waits until another page is finished. */
 interface Waiting {
   club: string;
   go: () => void;
 }
 
-/** Has the app draw pages of the clubs' websites in a browser that nobody sees, and keeps what it sends. */
+/** Draws the pages of the clubs’ websites by opening the app in an invisible browser, and stores the result. */
 export class SiteRenderer {
-  /** By the pass that the app gets for each order, and sends back with its files. */
+  /** The current orders, by their pass. The app sends the pass back with the files. */
   private readonly runs = new Map<Pass, Run>();
-  /** One for all orders, so that the app's files are fetched once. Its pages keep nothing of who is signed in. */
+  /**
+   * All orders share one browser, so that it loads the app’s files only once. Its pages don’t store who is signed in.
+   */
   private browser?: Promise<BrowserContext>;
-  /** The app, started already for the next orders: pages are published in rows. */
+  /** Browser pages in which the app has already started, because several orders often follow each other. */
   private ahead: { page: Promise<Page>; address: string }[] = [];
   private active = 0;
-  /** Pages that are drawn, and only wait for their picture. */
+  /** The number of finished pages that only need a preview picture. */
   private finishing = 0;
   private readonly publishing: Waiting[] = [];
   private readonly visiting: Waiting[] = [];
-  /** When each club had its last turn, counted in turns. */
+  /** The number of the last turn that each club had. */
   private readonly served = new Map<string, number>();
   private turns = 0;
   private closing?: NodeJS.Timeout;
@@ -68,7 +73,7 @@ export class SiteRenderer {
     world.shutdownListeners.push(() => runInBackground(() => this.close()));
   }
 
-  /** Takes the files of an order. They wait until all of them are there. */
+  /** Receives files that the app has drawn. They are published when the order is complete. */
   take(club: string, pass: Pass | undefined, files: PublishFile[]): string {
     const run = pass && this.runs.get(pass);
     refuseUnless(run?.club === club, 'Nobody has asked for these files');
@@ -79,9 +84,9 @@ export class SiteRenderer {
   }
 
   /**
-   * Draws a page, "page=about&np=true", or parts that pages share, "partial=…&partial=…", in the name of a webmaster, and
-   * puts it online. What isn't among the `changes` stays as it was when somebody published it, with what is new on its lists.
-   * Fails with the reason; then all stays as it was.
+   * Draws a page, such as "page=about&np=true", or shared parts, such as "partial=…&partial=…", and publishes the
+   * result. It does so in the name of a webmaster. Changes that aren’t among `changes` stay unpublished, but lists are
+   * updated. If it fails, it throws the reason, and nothing changes.
    */
   async render(
     club: string,
@@ -104,9 +109,10 @@ export class SiteRenderer {
       page = await this.open(address);
       const order = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
       const done = outcome(page);
-      // The page is there already, so this only hands it the order. Of what is named twice the first counts.
+      // The app is already open at this address, so only the part after "#" changes, which passes the order to it. If a
+      // name appears twice, the first value counts.
       const [reason] = await Promise.all([done, page.goto(`${address}#${order}&${route}`)]);
-      // The app only sends what is whole: with several parts those that could be drawn.
+      // The app only sends complete files. If one of several parts fails, the others are still published.
       publishedSite(this.world, club).put(run.files, drawn);
       if (reason || !run.files.length) throw new Refusal(reason || 'website.reason.empty');
     } catch (error) {
@@ -123,7 +129,9 @@ export class SiteRenderer {
     }
   }
 
-  /** Of what a page is made: of all that was changed, or else of what it was when it was published. */
+  /**
+   * Collects the data from which a page is drawn: the published data, and the unpublished changes that are included.
+   */
   private originOf(club: string, route: string, changes: Order['changes']): DrawnPage {
     const { page: url, partials } = parseRenderTarget(new URLSearchParams(route));
     const published = publishedSite(this.world, club);
@@ -132,7 +140,7 @@ export class SiteRenderer {
     const current = pages.find((page) => page.url === url && (page.deleted ?? -1) < 1);
     const hasChanges = changes !== 'none';
     const before = published.originOf(url);
-    // Another page may have come to the address since then.
+    // Another page may have moved to this address since it was published.
     const known = before?.record?.sitesPageId === current?.sitesPageId ? before : undefined;
     const last = hasChanges ? undefined : known;
     const record = last?.record ?? current;
@@ -152,7 +160,7 @@ export class SiteRenderer {
         return [id, known?.has(id) ? known.get(id) : now];
       }),
     );
-    // A match can be shared before the club has a website, to which the menu would lead.
+    // Events can be shared before the club has a website. Then the menu has nowhere to lead.
     const hasNoSite = !isWhole && !!site && !hasWebsite(this.world, club, site);
     const drawnMenu =
       site && menu && hasNoSite
@@ -174,8 +182,8 @@ export class SiteRenderer {
   }
 
   /**
-   * Takes the picture that goes with a link to the page, while others are drawn already: the page may include a part that
-   * nobody has asked for yet, which needs a turn of its own.
+   * Takes the preview picture for links to the page. The next order can already start, because the page may contain a
+   * new part that has to be drawn first.
    */
   private async finish(page: Page | undefined, club: string, files: PublishFile[]) {
     this.active--;
@@ -186,7 +194,7 @@ export class SiteRenderer {
         const site = publishedSite(this.world, club);
         if (!shotPath || !site.has(outputFilename)) continue;
         const url = outputFilename.replace(/^index\.ejs$|\.ejs$/, '');
-        // Events have a card for it; of other pages their top is shown.
+        // Events show a special card for the picture. Of other pages, it shows the top.
         await page?.goto(`${this.world.origin}/sites/${club}/${encodeURI(url)}#card`);
         const picture = await page?.screenshot({ type: 'png' });
         if (picture) {
@@ -204,7 +212,7 @@ export class SiteRenderer {
     }
   }
 
-  /** Visitors leave one place to who publishes. */
+  /** Waits until a page can be drawn. Visitors’ pages leave one place free for people who are publishing. */
   private async turn(club: string, isPublishing: boolean): Promise<void> {
     const [queue, most] = isPublishing ? [this.publishing, atOnce] : [this.visiting, atOnce - 1];
     while (this.active >= most) {
@@ -215,14 +223,17 @@ export class SiteRenderer {
     clearTimeout(this.closing);
   }
 
-  /** The first of the club that has waited longest for a turn: none with many pages keeps the others waiting. */
+  /**
+   * Chooses the next order from the club whose last turn was the longest ago, so that a club with many pages doesn’t
+   * block the others.
+   */
   private next(queue: Waiting[]): Waiting | undefined {
     const last = ({ club }: Waiting) => this.served.get(club) ?? 0;
     const first = queue.reduce((one, other) => (last(other) < last(one) ? other : one), queue[0]!);
     return queue.splice(queue.indexOf(first), 1)[0];
   }
 
-  /** A page with the app, which waits for its order. */
+  /** Returns a browser page with the app, which is ready for an order. */
   private async open(address: string): Promise<Page> {
     const ready = this.ahead.findIndex((one) => one.address === address);
     const [first = { page: this.start(address) }] = ready < 0 ? [] : this.ahead.splice(ready, 1);
@@ -245,7 +256,7 @@ export class SiteRenderer {
       return page;
     } catch (error) {
       await page?.close().catch(() => undefined);
-      // A browser that is only slow goes on: another one beside it would make both slower.
+      // If the browser is only slow, keep it. A second one would make both slower.
       const browser = (await launched.catch(() => undefined))?.browser();
       if (!browser?.isConnected() && this.browser === launched) {
         this.browser = undefined;
@@ -263,7 +274,10 @@ export class SiteRenderer {
   }
 }
 
-/** Why a page could not be drawn; empty when it was. It is told at once: asking again and again takes longer. */
+/**
+ * Returns why a page couldn’t be drawn, or an empty text if it succeeded. It observes the page, which is faster than
+ * asking repeatedly.
+ */
 async function outcome(page: Page): Promise<string> {
   const told = page.evaluate(
     () =>
@@ -283,8 +297,8 @@ async function outcome(page: Page): Promise<string> {
 }
 
 /**
- * Pages name pictures anywhere. The browser reaches the app, the sites and the media storage; for whatever else it asks
- * a proxy that isn't there, so that nobody looks around in the server's own network.
+ * Pages can contain pictures from any address. The browser only reaches the app, the websites and the media storage.
+ * All other requests go to a proxy that doesn’t exist, so that nobody can reach the server’s own network.
  */
 function reach(origin: string): LaunchOptions['proxy'] {
   const { mediaHost, mediaStorage, clubSitesHost, webHost } = Environment;
@@ -302,7 +316,7 @@ async function launch(origin: string): Promise<BrowserContext> {
 
   const { chromium } = await import('playwright-core');
   const browser = await chromium.launch({ executablePath, proxy: reach(origin) });
-  // As large as the picture that goes with a link, and as wide as a computer's screen.
+  // The size of a preview picture, which is also as wide as a computer’s screen.
   const context = await browser.newContext({ viewport: { width: 1200, height: 630 }, locale: 'en-GB' });
   context.setDefaultTimeout(patience);
   return context;

@@ -25,21 +25,21 @@ import { mayEditSite, mayPublish, reports } from './rights';
 import { complain, type Order, rendererOf } from './site-renderer';
 import { sitePolicy, staticPaths } from './static';
 
-/** In bytes. */
+/** The largest request for publishing, in bytes. */
 const LONGEST_ORDER = 1_000_000;
-/** Milliseconds that a visitor waits for what has changed; then the page has to do as it was. */
+/** How long a visitor waits for the latest version of a page, in milliseconds. Then they get the previous one. */
 const PATIENCE = 5000;
 
 const eventRoute = /^page=(events\/event\/\d+)(&|$)/;
 
-/** Plays the server that shows the clubs' websites to the world. */
+/** Stands in for the server of the clubs’ websites. */
 export const sitesServerPaths = (world: World): Paths => ({
   ...staticPaths,
   'POST /sites/': upload(async ({ rest, body, pass }) => {
     const [club = '', action = ''] = rest.split('/');
     const site = siteFor(world, club);
     refuseUnless(site, 'There is no such site');
-    // These come from the app that draws for this server. What anybody else sends as long isn't even read.
+    // Only the app sends files, when it draws pages for this server. Large requests of anybody else aren’t even parsed.
     if (action === 'files') {
       refuseUnless(pass?.purpose === 'render', 'Nobody has asked for these files');
       return rendererOf(world).take(club, pass, parseForm('siteFiles', body));
@@ -70,17 +70,18 @@ export const sitesServerPaths = (world: World): Paths => ({
         return {};
       case 'publish': {
         const events = routes.flatMap((route) => eventRoute.exec(route)?.[1] ?? []);
-        // A coach who makes a season of trainings doesn't wait for their pages: they are drawn for their first visitors.
+        // A coach who plans a whole season doesn’t have to wait for the events’ pages. These are drawn when somebody
+        // visits them.
         if (events.length) {
           publishedSite(world, club).change();
         }
-        // Whoever deletes an event names its page as well.
+        // The app also sends the address of an event that was deleted.
         const isNone = ({ page, partials }: RenderTarget) =>
           !partials.length && (showsEvent(world, club, page) ?? teamSiteAt(world, club, page)) === false;
         const isEditor = mayEditSite(world, club, pass?.userAccountId ?? 0);
         const wanted = isEditor ? routes : drawings.filter((one) => !isNone(one)).map(formatRenderTarget);
         const orders = together(wanted.filter((route) => publishNow || !eventRoute.test(route)));
-        // Who writes a report publishes that, and not what a webmaster is still changing.
+        // The writer of a report publishes only that page, and not what webmasters are still changing.
         const session = new Session(world, pass?.userAccountId ?? 0, club);
         const isWhole = !onlyLists && isEditor;
         const changesOf = (route: string) => {
@@ -124,7 +125,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (!record) return sitePage(noClubHere(language, `${world.origin}/`), 404);
 
     const site = siteFor(world, club);
-    // Nobody has opened its website in the app so far.
+    // Nobody has opened the club’s website in the app yet.
     if (!site) return sitePage(notice('notYet', record), 404);
 
     const published = publishedSite(world, club);
@@ -141,7 +142,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (url === 'sitemap.xml') return sitemap(world, club, site, `${world.origin}/sites/${club}`);
     if (url === 'robots.txt') return `Sitemap: ${world.origin}/sites/${club}/sitemap.xml\n`;
 
-    // An old site may have had another page behind each "?", also at an address that has a page now.
+    // On the club’s old website, different pages may have had the same address with different texts after the "?".
     const old = query.size
       ? behindMark(published.redirects, asAsked(`/${url === '/' ? '' : url}`), query)
       : undefined;
@@ -164,11 +165,11 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (found) return sitePage(found);
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
 
-    // It couldn't be drawn just now: neither visitors nor search engines may take it for gone.
+    // The page exists, but couldn’t be drawn just now. With this status, search engines try again later.
     const isLate = isHere && (published.hasPage(url) || wasPublished(world, club, site, url));
     if (isLate) return sitePage(notice('soon', record), 503);
 
-    // Without a first page there is no way on from the page that says that something is missing.
+    // The page for missing ones links to the home page, so it only makes sense if there is one.
     const hasStart = hasWebsite(world, club, site);
     if (hasStart) {
       await bringSoon(world, club, site, '/404');
@@ -188,8 +189,8 @@ async function render(
 }
 
 /**
- * Pages are drawn in the name of somebody who may write them: an administrator, if there is one, since who doesn't see
- * members' addresses couldn't hide them from visitors.
+ * The webmaster in whose name pages are drawn. An administrator is best: only people who see the members’ addresses can
+ * have them removed from pages.
  */
 function writerOf(world: World, club: string): number {
   const writers = world.members(club).filter(({ userAccountId }) => mayEditSite(world, club, userAccountId));
@@ -200,28 +201,31 @@ function writerOf(world: World, club: string): number {
 
 const coming = new WeakMap<World, Map<string, Promise<void>>>();
 
-/** Draws a page anew once something has changed in its club, or the day is over; and what was published before this server started. */
+/**
+ * Draws a page again if something in the club has changed or a new day has begun, or if it was published before this
+ * server started.
+ */
 async function bring(world: World, club: string, site: Site, url: string): Promise<void> {
   const published = publishedSite(world, club);
   const { lastEditedTimestamp = 0, timezone } = world.clubs.get(club) ?? {};
-  // Picking another team changes an event without anybody publishing it.
+  // Selecting another team changes an event, although nobody publishes it.
   const eventEdited = eventAt(world, club, url)?.editedDate ?? 0;
   const today = +DateTime.now().setZone(timezone).startOf('day');
   const since = Math.max(lastEditedTimestamp, eventEdited, today);
   const noPartials = published.has('partials/menu.ejs');
-  // One that moved isn't at its new address before somebody publishes it there.
+  // If a page has moved, it isn’t shown at its new address before somebody publishes it there.
   const isKept = published.hasPage(url) && !isGone(world, club, site, url);
   if (published.isDue(url, since) && (isKept || wasPublished(world, club, site, url))) {
     await drawOnce(world, club, formatRenderTarget({ page: url, partials: [], noPartials }));
   }
-  // Only a page that is there says which parts it needs.
+  // Only a finished page says which parts it needs.
   const [parts] = together(published.dueParts(url, since).map((path) => `partial=${path}`));
   if (parts) {
     await drawOnce(world, club, parts);
   }
 }
 
-/** For a visitor, who waits long only for what can't be shown as it is. */
+/** Updates a page for a visitor. They only wait long if there is no version that can be shown. */
 async function bringSoon(world: World, club: string, site: Site, url: string): Promise<void> {
   await new Promise<void>((done) => {
     runInBackground(() => bring(world, club, site, url).finally(done));
@@ -231,7 +235,7 @@ async function bringSoon(world: World, club: string, site: Site, url: string): P
   });
 }
 
-/** Several visitors may wait for the same. */
+/** Draws a page only once if several visitors are waiting for it. */
 async function drawOnce(world: World, club: string, route: string): Promise<void> {
   const known = coming.get(world) ?? new Map<string, Promise<void>>();
   coming.set(world, known);
@@ -242,7 +246,7 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
       .then(() => void known.delete(key))
       .catch((error: unknown) => {
         complain(world, `${key} could not be drawn: ${reasonOf(error)}`);
-        // Visitors don't wait for it again and again.
+        // Wait a minute before trying again, so that not every visitor has to wait.
         runLater(MINUTE_MS, () => known.delete(key));
       });
   known.set(key, drawn);
@@ -251,7 +255,7 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
 
 const drawing = new WeakMap<PublishedSite, NodeJS.Timeout>();
 
-/** The last of many events is ready before somebody follows the link to it that is shared just now. */
+/** Draws the last of several new events soon, because somebody may just be sharing a link to it. */
 function drawSoon(world: World, club: string, site: Site, event: string): void {
   const published = publishedSite(world, club);
   clearTimeout(drawing.get(published));
@@ -265,7 +269,7 @@ function wasPublished(world: World, club: string, site: Site, url: string): bool
   const own = recordsAt(site, url);
   if (own.length) return own.some((page) => !!page.lastPublishedTimestamp && isOnline(page));
 
-  // The matches and the news of a competition belong to its page.
+  // The matches and news of a competition belong to its page.
   const [, first] = /^(.+)\/comp(?:Calendar|News)$/.exec(url) ?? [];
   if (first) return wasPublished(world, club, site, first);
 
@@ -274,13 +278,13 @@ function wasPublished(world: World, club: string, site: Site, url: string): bool
   return showsEvent(world, club, url) ?? false;
 }
 
-/** Whether visitors find a member on a page, and may write to them there. `contact` is what stands for the member. */
+/** Whether visitors can write to a member from a published page. `contact` is the member’s encrypted id. */
 export function isOffered(world: World, club: string, contact: string): boolean {
   const site = siteFor(world, club);
   return !!site && publishedSite(world, club).offers(contact, (url) => isGone(world, club, site, url));
 }
 
-/** Where the page is now that was published at this address, once it is published there. */
+/** The new address of a page that was published here before. Undefined until it is published there. */
 function movedTo(world: World, club: string, site: Site, url: string): string | undefined {
   if (recordsAt(site, url).length) return undefined;
 
@@ -288,7 +292,7 @@ function movedTo(world: World, club: string, site: Site, url: string): string | 
   const shown = site.pages.get(published.recordOf(url) ?? 0);
   if (shown) return isOnline(shown) && published.hasPage(shown.url) ? `/${shown.url}` : undefined;
 
-  // Nobody came there since the server was started.
+  // The page was last published before this server started.
   const moved = [...site.pages.values()].find(({ data }) => data.formerUrls?.includes(url));
   return moved && wasPublished(world, club, site, moved.url) ? `/${moved.url}` : undefined;
 }
@@ -299,7 +303,8 @@ function readRedirects(world: World, club: string, site: Site): void {
     { from: string; to: string }[]
   >;
   const redirects = new Map(rules[club]?.map(({ from, to }) => [asAsked(from), to]));
-  // Visitors may come with another mark behind the "?", such as a campaign's. Then the path says enough if one page had it.
+  // Visitors may come with other texts after the "?", such as the name of a campaign. If only one old page had this
+  // path, the path alone is enough.
   const targets = new Map<string, Set<string>>();
   for (const [from, to] of redirects) {
     const [path = ''] = from.split('?');
@@ -313,7 +318,10 @@ function readRedirects(world: World, club: string, site: Site): void {
   publishedSite(world, club).redirects = redirects;
 }
 
-/** The page that an old one with these marks became. Who shares an address, or counts its visitors, adds others to them. */
+/**
+ * Finds the new address of an old page by its path and the values after the "?". Further values don’t matter, because
+ * links for campaigns and statistics add some.
+ */
 function behindMark(
   redirects: ReadonlyMap<string, string> | undefined,
   path: string,
@@ -330,21 +338,24 @@ function behindMark(
   return closest?.to;
 }
 
-/** As the address of a visitor arrives: without the last "/" that many old sites have, and with its letters as they are. */
+/** Writes an old address in the way in which visitors’ requests arrive: decoded, and without a "/" at the end. */
 function asAsked(address: string): string {
   const [path = '', ...query] = address.split('?');
   const asked = decodeUriSafely(path.replace(/(.)\/$/, '$1'));
   return query.length ? `${asked}?${new URLSearchParams(query.join('?'))}` : asked;
 }
 
-/** Pages at addresses that the site no longer has. Those of events are in no list. */
+/**
+ * Deletes published pages whose address the website no longer has. The pages of events stay, because they are in no
+ * list.
+ */
 function forgetPages(world: World, club: string, site: Site): void {
   const { routes } = JSON.parse(site.files.get('routes.json') ?? '{}') as { routes?: string[] };
   if (!routes) return;
   const published = publishedSite(world, club);
   const kept = new Set([...routes, '/', '/404']);
   for (const url of published.pages) {
-    // It moved: who comes there is led on.
+    // The page has moved, and visitors are redirected to it.
     if (site.pages.has(published.recordOf(url) ?? 0) && !recordsAt(site, url).length) continue;
     const isBelow = routes.some((route) => url.startsWith(`${route}/comp`));
     if (!kept.has(url) && !url.startsWith('events/') && !isBelow) {
@@ -353,7 +364,7 @@ function forgetPages(world: World, club: string, site: Site): void {
   }
 }
 
-/** With those of the demo clubs that nobody has asked for yet. */
+/** The addresses of all published pages, also those of demo clubs that haven’t been drawn yet. */
 function allPages(world: World, club: string, site: Site): string[] {
   const teams = labelsOf(world, club).flatMap(({ contactLabelId }) =>
     ['', '/calendar', '/news', '/squad'].map((part) => `teams/team/${contactLabelId}${part}`),
@@ -374,7 +385,7 @@ function sitemap(world: World, club: string, site: Site, address: string): FileR
   return new FileResponse('application/xml', text);
 }
 
-/** Parts of pages are quick to draw, so they share one order. */
+/** Combines the orders for parts of pages into one, because they are quick to draw. */
 function together(routes: string[]): string[] {
   const isPart = (route: string) => route.startsWith('partial=');
   const parts = routes.filter(isPart).join('&');
@@ -389,13 +400,13 @@ const nameOf = (route = '') => {
 const reasonOf = (error: unknown) =>
   error instanceof Refusal ? error.message.replaceAll('SyntaxError', 'a mistake') : 'It failed';
 
-/** A page for visitors. */
+/** The response with a page of a club’s website. */
 function sitePage(html: string, status = 200): FileResponse {
   const counting = /<script>(window\.dataLayer[^<]*)<\/script>/.exec(html)?.[1];
   return new FileResponse('text/html', html, { 'content-security-policy': sitePolicy(counting) }, status);
 }
 
-/** A month of visits, more of them at weekends. */
+/** Makes up a month of visits, with more of them at weekends. */
 function traffic(club: string) {
   const isVisited = club === 'saltmarsh';
   const count = (days: number) =>
@@ -411,7 +422,7 @@ function traffic(club: string) {
 
 const icons = new Map<string, Buffer>();
 
-/** The file of a form that holds nothing else. */
+/** Extracts the file from a form that contains nothing else. */
 function pictureIn(body: Buffer): Buffer {
   const start = body.indexOf('\r\n\r\n') + 4;
   return body.subarray(start, body.lastIndexOf('\r\n--'));

@@ -7,7 +7,7 @@ const here = join(import.meta.dirname, 'static');
 const fonts = join(import.meta.dirname, '../../../libs/common/src/look/fonts');
 export const folder = '/bweb/21/qSitesDev';
 
-/** What all pages of all clubs put in at their end. */
+/** The script that all pages of all clubs include at their end. It always has the latest version. */
 export const latestScripts = `<script src="${folder}/site.js" defer></script>`;
 
 const preview = `<!doctype html>
@@ -20,10 +20,10 @@ const preview = `<!doctype html>
 <script type="module" src="${folder}/preview.js"></script>
 </html>`;
 
-/** Where the posts of an account come from. */
+/** The addresses from which a club’s posts on Twitter are loaded. */
 const twitter = ['https://platform.twitter.com', 'https://syndication.twitter.com'];
 
-/** What a page of the site may load. `counting` is the script that counts its visitors, where the club wants that. */
+/** The content policy of the websites’ pages. `counting` is the script for Google Analytics, if the club uses it. */
 export function sitePolicy(counting = ''): string {
   const hash = createHash('sha256').update(counting).digest('base64');
   const analytics = counting && ` 'sha256-${hash}' https://www.googletagmanager.com`;
@@ -47,9 +47,9 @@ const types: Record<string, string> = {
   woff2: 'font/woff2',
 };
 
-/** The files that the published pages share, whatever the club. */
+/** The files that all published pages share. */
 export const staticPaths: Paths = {
-  /** In a frame of the app; it gets the page from there. */
+  /** The page that the app shows in a frame as a preview. The app sends the content to it. */
   [`GET ${folder}/preview` as const]: () =>
     new FileResponse('text/html', preview, { 'content-security-policy': sitePolicy() }),
   [`GET ${folder}/` as const]: ({ rest }) => {
@@ -62,6 +62,6 @@ export const staticPaths: Paths = {
       throw new StatusRefusal(404, 'There is no such file');
     }
   },
-  /** Public keys, by the list that a club's site belongs to. */
+  /** Stands in for the list of public reCAPTCHA keys. */
   'GET /brivel/data/recpatchKeys.json': () => ({ default: '' }),
 };

@@ -26,7 +26,7 @@ const visitorLetter: LetterTemplate<{ written: VisitorForm; whom?: string }> = {
   }),
 };
 
-/** The message, and below it who wrote it and how to answer. */
+/** The text of a message from the website, followed by the sender’s contact details. */
 function told(written: VisitorForm, words: Record<'from' | 'email' | 'phone', string>): string {
   const { firstName = '', lastName = '', email = '', phone = '', message = '' } = written;
   const about = { from: `${firstName} ${lastName}`, email, phone };
@@ -36,7 +36,7 @@ function told(written: VisitorForm, words: Record<'from' | 'email' | 'phone', st
   return [message.trim(), '', ...lines].join('\n');
 }
 
-/** Where it is written, and from which address on the net. */
+/** The website on which somebody writes, and their network address. */
 export interface Visit {
   world: World;
   club: string;
@@ -50,8 +50,8 @@ const administratorsOf = (world: World, club: string): number[] =>
     .map(({ userAccountId }) => userAccountId);
 
 /**
- * To whom the club has named for it in the settings of its website, or else to who runs the club. False when they had enough
- * mail.
+ * Sends a message to the people whom the club has named for this in its website’s settings, or otherwise to its
+ * administrators. Returns false if they have received too many letters today.
  */
 export function writeToClub(visit: Visit, list: string, written: LetterText): boolean {
   const { world, club } = visit;
@@ -59,7 +59,7 @@ export function writeToClub(visit: Visit, list: string, written: LetterText): bo
   refuseUnless(record, 'There is no such club');
   const lists = record.sitesData?.clubEmail ?? {};
   const named = (addresses: readonly string[] = []) => addresses.filter((address) => address.trim());
-  // A page that was published before the club renamed its lists still names the old one.
+  // If the club has renamed its lists, pages that were published before still contain the old names.
   const isRenamed = !Object.hasOwn(lists, list);
   const addresses = named(isRenamed ? Object.values(lists).find((one) => named(one).length) : lists[list]);
   const sender: Sender = { ...visit, userId: 0 };
@@ -72,8 +72,8 @@ export function writeToClub(visit: Visit, list: string, written: LetterText): bo
 }
 
 /**
- * To a member whom the site offers for that, or else to who runs the club: some coaches have yet to open the app, and others
- * have left the team since the visitor opened its page.
+ * Sends a message to a member who can be contacted on the website. If that isn’t possible, the club’s administrators
+ * get it, for example because the member has never opened the app or has left the team.
  */
 export function writeToMember(
   visit: Visit,
@@ -83,19 +83,19 @@ export function writeToMember(
 ): boolean {
   const { world, club } = visit;
   const sender: Sender = { ...visit, userId: 0 };
-  // Some gave the club only a number.
+  // Some members have only given the club a phone number.
   const choice = { texts: true };
   if (isOffered && sendLetter(sender, [userAccountId], visitorLetter, { written }, choice).length)
     return true;
 
-  // Of who has left, the club knows no more than it did.
+  // If the member has left, use the name that the club stored then.
   const whom = safeName(fullName(new Contacts(world, club).find(userAccountId) ?? {}));
   return (
     sendLetter(sender, administratorsOf(world, club), visitorLetter, { written, whom }, choice).length > 0
   );
 }
 
-/** Who has left a team, or the club, stays on no page of theirs as somebody to write to. */
+/** Removes people who have left a team or the club from the team’s contacts on the website. */
 export const followPages = areaState((world) => {
   world.memberLeftListeners.push((club, userAccountId) => takeFromPages(world, club, userAccountId));
   world.teamLeftListeners.push((club, userAccountId, teamId) =>
@@ -112,14 +112,14 @@ function takeFromPages(world: World, club: string, userAccountId: number, teamId
     if (sitesData === label.sitesData) continue;
     labels.set(label.contactLabelId, { ...label, sitesData });
     const record = world.clubs.get(club);
-    // Other devices ask for the labels again then.
+    // This makes other devices load the teams again.
     if (record) {
       record.lastEditedTimestamp = Date.now();
     }
   }
 }
 
-/** What a team shows of itself, without somebody to write to. */
+/** Removes somebody from the contacts on a team’s page. */
 export function withoutContact(
   site: TeamSiteData | undefined,
   userAccountId: number,
