@@ -4,15 +4,18 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { AdminSource } from './data/member-view.service';
 
-// What other areas may open here.
+// The pages of this area that other areas can open.
 
-/** The teams of one member and their children, of the given members, or of all who are on none yet. */
+/** Puts members on teams: a member with their children, the given `users`, or everybody who isn't on a team yet. */
 export const allocateUser: ModalLoader<
   { userAccountId?: number; users?: Contact[]; adminView?: boolean },
   void
 > = () => import('./pages/allocate-user.page').then((m) => m.AllocateUserComponent);
 
-/** A member: who they are, and what the reader may do about them. Beside a table of members it stands on a stack. */
+/**
+ * Shows a member, and everything that the reader can do for them. Beside a table of members, it is part of a stack of
+ * pages.
+ */
 export const contactDetail: ModalLoader<
   {
     contactId?: number;
@@ -26,12 +29,14 @@ export const contactDetail: ModalLoader<
   void
 > = () => import('./pages/contact-detail.page').then((m) => m.ContactDetailPage);
 
-/** Somebody who asked to join the club, with all that an administrator needs to decide. Closes with the member. */
+/**
+ * Shows somebody who has asked to join the club, so that an administrator can decide about it. Closes with the member.
+ */
 export const memberProfile: ModalLoader<
   { contact: Contact; inModal?: boolean; isMC?: boolean; updateContact?: (contact: Contact) => unknown },
   Contact
 > = () => import('./pages/member-profile.page').then((m) => m.MemberProfileComponent);
 
-/** The profile of a member, to be changed. */
+/** Edits the profile of a member. */
 export const editContact: ModalLoader<{ contactId: number }, void> = () =>
   import('./pages/edit-contact.page').then((m) => m.EditContactComponent);

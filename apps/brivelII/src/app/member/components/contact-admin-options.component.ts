@@ -16,7 +16,7 @@ const icons: Record<AdminOption, string> = {
   regForm: 'document-text-outline',
 };
 
-/** What an administrator may do about a member. The page around it does what was chosen. */
+/** The menu for administrators on a member's page. The page itself carries out the chosen option. */
 @Component({
   selector: 'app-contact-admin-options',
   imports: [ionic, TranslatePipe],
@@ -34,15 +34,18 @@ const icons: Record<AdminOption, string> = {
 export class ContactAdminOptionsComponent {
   /** The member is an administrator of the club. */
   readonly isAdmin = input(false);
-  /** Who asks may make others administrators. */
+  /** The reader can make other members administrators. */
   readonly givesRights = input(true);
-  /** The registration form may be sent to the member. */
+  /** Offers to send the registration form to the member. */
   readonly showRegForm = input(false);
-  /** The member is inactive. */
+  /** Offers to make an inactive member active again. */
   readonly showMakeActive = input(false);
   readonly go = output<AdminOption>();
 
-  /** Not for who sees the app as somebody else already. */
+  /**
+   * Whether the reader can open the app as this member. This isn't possible if they have already opened it as somebody
+   * else.
+   */
   private readonly showAssume = !location.href.includes('dedORUD');
   protected readonly icons = icons;
   protected readonly options = computed<AdminOption[]>(() => [

@@ -11,7 +11,7 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { availabilityByTeam, availabilityWindow } from '../data/member-page';
 
-/** How a member answered to the events of these weeks, and for which they were picked. */
+/** Shows how a member has replied to the events of the last and next weeks, and for which they were selected. */
 @Component({
   selector: 'app-member-availability',
   imports: [ionic, DateTimePipe, NotLoadedComponent, TranslatePipe],
@@ -52,7 +52,7 @@ export class MemberAvailabilityComponent {
     return at === 0 || month(at) !== month(at - 1);
   }
 
-  /** The answer, or whether the event was at least seen. */
+  /** The icon for the member's reply. Without a reply, it tells whether they have seen the event. */
   protected signOf({ eventUserStatus }: EventFixture): { name: string; icon: string; style: string } {
     const signs = {
       Yes: { name: 'yes', icon: 'checkmark', style: 'yes' },
@@ -65,7 +65,7 @@ export class MemberAvailabilityComponent {
     return { name: viewed ? 'viewed' : 'unseen', icon: viewed ? 'eye-outline' : '', style: 'open' };
   }
 
-  /** Picked for the match, or there at the training. */
+  /** Whether the member was selected for the match, or took part in the training. */
   protected partIn({
     eventUserStatus: own,
     eventType,

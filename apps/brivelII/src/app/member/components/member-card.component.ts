@@ -30,10 +30,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { TeamRoleItemComponent } from './team-role-item.component';
 
-/** So long the screen waits for an answer. A later one still counts. */
+/** How long the page waits for an answer, in milliseconds. A later answer is still applied. */
 const PATIENCE = 3000;
 
-/** A member and their place on each team and group. */
+/** A member with their roles on all teams and groups, which can be changed here. */
 @Component({
   selector: 'app-member-card',
   imports: [ionic, TeamRoleItemComponent, TranslatePipe, UserImageComponent],
@@ -56,18 +56,18 @@ export class MemberCardComponent {
   readonly theContactLabels = input.required<ContactLabel[]>();
   readonly clubRoles = input.required<ClubRole[]>();
   readonly currentUser = input.required<CurrentUser>();
-  /** Whether the member hears of a new team. */
+  /** Notifies the member when they are added to a team. */
   readonly sendNotifications = input(true);
-  /** A table of members beside it wants to know what changed. */
+  /** The page is open beside a table of members, which has to be told about changes. */
   readonly adminView = input(false);
-  /** Only the card in view acts. */
+  /** False for cards that are out of view, which can't be changed. */
   readonly active = input(true);
-  /** Stands on the member's own page, below who it is. */
+  /** Hides the member's name and picture, because the page already shows them. */
   readonly headless = input(false);
   readonly openMember = output<Contact>();
 
   private readonly contacts = toSignal(this.addressBook.viewAddressBook);
-  /** As the address book knows the member now. */
+  /** The latest version of the member from the address book. */
   protected readonly member = computed(() => {
     const given = this.contact();
     return (this.contacts() && this.addressBook.getContactSync(given.userAccountId, true)) ?? given;
@@ -82,7 +82,7 @@ export class MemberCardComponent {
     }
     return roles;
   });
-  /** A modal is drawn before it comes into sight, and can't be scrolled until then. */
+  /** True once the modal is visible. Before that, it can't be scrolled. */
   private readonly isShown = signal(false);
   private readonly settled = linkedSignal({ source: this.active, computation: () => false });
 
@@ -123,7 +123,7 @@ export class MemberCardComponent {
     });
   }
 
-  /** Shows the member's first team. */
+  /** Scrolls to the member's first team. */
   nowActive(): void {
     const first = this.host.nativeElement.querySelector('app-teams-role-item.on');
     first?.scrollIntoView({ block: 'center', behavior: 'smooth' });

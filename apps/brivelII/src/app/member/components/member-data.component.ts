@@ -21,10 +21,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 const editable = ['BOOLEAN', 'MULTInSINGLEANSWER', 'MULTInMULTIANSWER', 'TEXT', 'LONG_TEXT'];
 
-/** An answer that takes longer waits for a connection. */
+/** If an answer isn't saved after this time, it is shown as not sent yet. */
 const PATIENCE = 2000;
 
-/** A member's answers to the club's questions: the medical ones, or all others under their headings. */
+/** A member's answers to the club's questions. It shows either the medical ones, or all others under their headings. */
 @Component({
   selector: 'app-member-data',
   imports: [ionic, RegQuestionComponent, TranslatePipe],
@@ -39,17 +39,16 @@ export class MemberDataComponent {
   private readonly writes = inject(WaitingWritesService);
 
   readonly section = input.required<string>();
-  /** With the answers as its `registrationOptions`. */
+  /** The member, with their answers in `registrationOptions`. */
   readonly contact = input.required<Contact>();
-  /** The reader is the member, or answers for them. */
+  /** The reader is the member, or their guardian. */
   readonly isOwner = input(false);
-  /** The reader is an administrator. */
   readonly adminView = input(false);
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
-  /** A number to call. */
+  /** The phone number that the reader wants to call. */
   readonly telephone = output<string>();
-  /** The answers have changed, or the reader wants to know whether they have. */
+  /** An answer was changed, or the reader has asked to load the answers again. */
   readonly refreshAnswers = output();
 
   protected readonly isMedical = computed(() => this.section() === 'isMedical');
@@ -71,7 +70,7 @@ export class MemberDataComponent {
     return age === 'Unknown' || age >= 18;
   });
 
-  /** The question with an answer that has yet to reach the server. */
+  /** An answer to this question that hasn't reached the server yet. */
   protected waiting({ registrationOptionId }: RegistrationOption): RegistrationOption | undefined {
     return this.writes
       .of('answerRegistrationOption')
@@ -91,7 +90,8 @@ export class MemberDataComponent {
   protected canEdit({ type, value, clubOption }: RegistrationOption): boolean {
     if (this.editing() || !(this.isOwner() || this.adminView())) return false;
     if (clubOption?.requiresGuardian && !this.over18()) return false;
-    // The form is also sent with declarations that were left open; what was signed stays.
+    // Members can still agree to a declaration that they left open in the form, but they can't withdraw their agreement
+    // here.
     return editable.includes(type) || (type === 'DECLARATION' && !value?.booleanValue && this.isOwner());
   }
 
@@ -102,7 +102,7 @@ export class MemberDataComponent {
 
   protected readonly hasOutdatedAnswer = hasOutdatedAnswer;
 
-  /** Plain text: people wrote it. */
+  /** The answer as plain text, because people may have typed anything. */
   protected printedAnswer(question: RegistrationOption): string {
     const { type, value } = question;
     const text = (key: string, names = {}) => this.language.text(key, names);
@@ -126,14 +126,14 @@ export class MemberDataComponent {
   protected readonly save = new Task(async (question: RegistrationOption, answered: RegistrationOption) => {
     if (answered !== question) {
       const saving = this.registration.saveRegAnswer(answered);
-      // Without a connection it waits on the device, and shows as not sent.
+      // Without a connection, the answer waits on the device and is shown as not sent yet.
       if ((await withTimeout(saving, PATIENCE)) === undefined) {
         this.editing.set(0);
         void saving.then((saved) => (saved ? this.saved(saved) : undefined));
         return;
       }
       const saved = await saving;
-      // What was typed stays, to be tried again.
+      // If saving failed, the field stays open for another attempt.
       if (!saved) return;
       await this.saved(saved);
     }

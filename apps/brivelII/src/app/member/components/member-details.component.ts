@@ -24,7 +24,7 @@ import { MemberViewService } from '../data/member-view.service';
 
 type Consent = 'isFirstAider' | 'photoPermission' | 'publicationConsent';
 
-/** What the club knows of a member, as far as the reader may see it. */
+/** Shows what the club knows about a member, as far as the reader may see it. */
 @Component({
   selector: 'app-member-details',
   imports: [ionic, FormsModule, PhonePipe, TranslatePipe],
@@ -42,7 +42,7 @@ export class MemberDetailsComponent {
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
 
-  /** The person wants to write to the member. */
+  /** The reader wants to write an email to the member. */
   readonly mail = output();
 
   protected readonly inCentre = computed(() => this.view.adminSource() === 'membersCenter');
@@ -51,7 +51,7 @@ export class MemberDetailsComponent {
     () => (this.view.isVoucherAdministrator() || this.inCentre()) && !this.view.isDeleted(),
   );
 
-  /** The teams through which the reader looks after the member. */
+  /** The names of the member's teams that the reader manages. */
   protected readonly managedTeams = computed(() => {
     const user = this.view.currentUser();
     return this.view
@@ -60,7 +60,8 @@ export class MemberDetailsComponent {
         this.labels.isContactLabelManager(
           user.addressLabels,
           [contactLabel.contactLabelId],
-          // Administrators look after everybody; here only the teams count.
+          // Administrators can manage all teams. This removes that right, so that only the teams with a manager's role
+          // remain.
           { ...user, voucherAdministrator: false },
         ),
       )
@@ -70,7 +71,7 @@ export class MemberDetailsComponent {
   protected readonly showEhParticipation = computed(
     () => this.administers() && asksHockeyConsent(this.view.currentClub(), this.view.currentUser()),
   );
-  /** Once the club has registered anybody with its governing body. */
+  /** Only shown if the club uses the registration with the sport's governing body. */
   protected readonly showNGBReg = computed(
     () => this.administers() && this.view.contact()?.brivelSettings?.ngbRegistration !== undefined,
   );
@@ -90,7 +91,6 @@ export class MemberDetailsComponent {
     return (Object.keys(open) as Consent[]).filter((field) => open[field]);
   });
 
-  /** The word that the sport uses. */
   protected readonly genderOf = parseGender;
   protected readonly genderOrSex = computed(
     () => this.view.currentClub().registrationSettings?.genderOrSex ?? 'gender',
@@ -107,7 +107,7 @@ export class MemberDetailsComponent {
     const rows = this.ecbRows() || [];
     return rows.find((known) => known.dravoVoucherId === dravoVoucherId);
   });
-  /** Members who have once agreed can take that back, wherever they live. */
+  /** Members who have agreed to share their data can always change this, even if they would no longer be asked. */
   protected readonly showECB = computed(
     () =>
       !!this.ecbAnswer() ||
@@ -117,9 +117,9 @@ export class MemberDetailsComponent {
 
   protected readonly editingNotes = signal(false);
   protected readonly notes = signal('');
-  /** The record in the club to which the notes belong. */
+  /** The id of the member's address in this club, to which the notes belong. */
   private notesOf = 0;
-  /** As they were saved last. */
+  /** The notes as they were last saved. */
   private known = '';
 
   protected readonly saveEh = new Task((contact: Contact, box: CheckboxCustomEvent) =>
@@ -163,7 +163,7 @@ export class MemberDetailsComponent {
     });
   }
 
-  /** What the server refuses springs back. */
+  /** Saves a member's consent. If the server refuses, the switch returns to its old position. */
   protected async update(
     contact: Contact,
     field: Consent,
@@ -178,7 +178,7 @@ export class MemberDetailsComponent {
     if (this.editingNotes() || this.view.isDeleted()) return;
     const { notes = '' } = address;
     this.write(address, notes);
-    // Another administrator may have added to them.
+    // Another administrator may have changed the notes since this page was opened.
     const [fresh] = await this.addressBook.getMissingContact(userAccountId, true);
     if (fresh && this.editingNotes() && this.notes() === notes) {
       this.write(fresh.address, fresh.address.notes ?? '');
@@ -193,7 +193,7 @@ export class MemberDetailsComponent {
   }
 }
 
-/** What could not be saved doesn't stay ticked. */
+/** Resets a checkbox or switch if its value couldn't be saved. */
 async function springsBack(
   { target, detail }: Pick<CheckboxCustomEvent | ToggleCustomEvent, 'target' | 'detail'>,
   saving: Promise<unknown>,

@@ -12,7 +12,7 @@ import { SeasonChoiceComponent } from './season-choice.component';
 
 export type Way = 'chat' | 'email' | 'emailTracked' | 'tel';
 
-/** Who it is, how they are, and the ways to reach them. */
+/** The top of a member's page: their name, picture, most important facts, and buttons to contact them. */
 @Component({
   selector: 'app-member-head',
   imports: [ionic, DateTimePipe, SafePipe, SeasonChoiceComponent, TranslatePipe, UserImageComponent],
@@ -22,7 +22,7 @@ export type Way = 'chat' | 'email' | 'emailTracked' | 'tel';
 export class MemberHeadComponent {
   protected readonly view = inject(MemberViewService);
 
-  /** The portrait is being drawn afresh. */
+  /** A new picture is being loaded. */
   readonly newImage = input(false);
   readonly allocating = input(false);
   readonly startNew = output<Way>();
@@ -49,7 +49,7 @@ export class MemberHeadComponent {
       tel: reaches && !!contact.mobiles[0]?.number,
     };
     const ways: Way[] = ['chat', 'email', 'emailTracked', 'tel'];
-    // A child who has nobody in the club gets the mail.
+    // If a child has no guardian in the club, the email goes to the child. So the button doesn't mention a guardian.
     const isAlone = lacksGuardian(contact, contact.addressBookId);
     const labelOf = (way: Way) => (way === 'emailTracked' && isAlone ? 'email' : way);
     return ways
@@ -68,7 +68,7 @@ export class MemberHeadComponent {
     () =>
       this.view.seasonId() > 0 && this.view.seesAnswers() && !this.view.isPicking() && !this.view.isDeleted(),
   );
-  /** What is to be known of the member at a glance. */
+  /** The most important facts about the member, such as medical conditions. */
   protected readonly badges = computed(() => {
     const contact = this.view.contact();
     const concerned = this.view.isManager() || this.view.isOwner();

@@ -35,7 +35,10 @@ const updates: Record<ChangeList, Pick<SelectionUpdate, 'actionCategory' | 'acti
   makeAvailable: { actionCategory: 'eventFixture', action: 'makeAvailable' },
 };
 
-/** The matches of a member beside the table in which teams are picked. Changes wait until they are confirmed together. */
+/**
+ * The matches of a member, beside the table in which teams are selected. Changes are collected here and confirmed
+ * together.
+ */
 @Component({
   selector: 'app-member-selection',
   imports: [ionic, ContactLabelIconComponent, NgTemplateOutlet, TranslatePipe],
@@ -66,7 +69,7 @@ export class MemberSelectionComponent {
     inject(DestroyRef).onDestroy(() => this.paneMessages.hasNotedMoves.set(false));
     this.paneMessages.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (message.action === 'selectionEnd') {
-        // All of it has been taken in; what stayed here would be done twice.
+        // The changes have been saved. If they stayed in this list, they would be saved again.
         this.changes.set(nothing);
         this.savingSelectionChanges.set(false);
       } else if ('event' in message) {
@@ -114,7 +117,7 @@ export class MemberSelectionComponent {
     return this.labels().get(first);
   }
 
-  /** The answer of the member to the event that a change is about. */
+  /** The member's reply to the event that this change is about. */
   protected answerOf({ event, inviteUser }: SelectionChange): string {
     const { invited, selections } = this.selection();
     const entry = [...invited, ...selections].find(

@@ -7,7 +7,7 @@ import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** For support staff: the clubs of a member, and what they have done in the app. */
+/** For support staff: shows a member's clubs, and what they have done in the app. */
 @Component({
   selector: 'app-member-support',
   imports: [ionic, ClubCrestComponent, DateTimePipe, TranslatePipe],
@@ -72,7 +72,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class MemberSupportComponent {
   private readonly actions = inject(UserActionService);
-  /** Shows the club in the support's administration. */
+  /** Opens a club in the support's administration. */
   protected readonly admin = inject(AdminService);
 
   readonly contact = input.required<Contact>();

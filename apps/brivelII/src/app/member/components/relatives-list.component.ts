@@ -10,7 +10,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A member's guardians or dependants. */
+/** Lists a member's guardians or dependants. */
 @Component({
   selector: 'app-relatives-list',
   imports: [ionic, TranslatePipe, UserImageComponent],
@@ -64,11 +64,11 @@ export class RelativesListComponent {
   readonly kind = input.required<'guardians' | 'dependants'>();
   readonly addressBookId = input.required<number>();
   readonly currentClub = input.required<ClubRecord>();
-  /** Somebody can be added to the family here. */
+  /** Offers to add members to the family. */
   readonly addsRelatives = input(false);
-  /** By id. */
+  /** The `userAccountId` of the relative that was tapped. */
   readonly relativeClick = output<number>();
-  /** For a child who has nobody to answer for them. */
+  /** The reader wants to add a guardian for a child without one. */
   readonly addGuardian = output<Contact>();
 
   private readonly everybody = toSignal(this.addressBook.viewAddressBook);
@@ -76,7 +76,7 @@ export class RelativesListComponent {
     if (!this.everybody()) return [];
     const links = this.contact()[this.kind()];
     const waits = !!this.currentClub().registrationSettings?.waitingRoom;
-    // It says what the guardian is to the child: a son would read "Mother".
+    // The relationship describes the guardian, such as "Mother". It would be wrong beside a child's name.
     const isGuardian = this.kind() === 'guardians';
     return relativeIds(links, this.addressBookId()).flatMap((id) => {
       const contact = this.addressBook.getContactSync(id);
@@ -85,7 +85,7 @@ export class RelativesListComponent {
       return {
         contact,
         relationship: (isGuardian && links[this.addressBookId()]?.[id]?.relationshipType) || '',
-        // A coach has to know to whom a child may be given.
+        // Coaches have to know which parents have no rights for the child.
         hasNoRights: isGuardian && links[this.addressBookId()]?.[id]?.guardian === false,
         isGone: isDeletedMember(contact),
         isWaiting: plays && waits && isWaiting(contact),

@@ -10,7 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { type OptInStatus, seasonOptInStatus } from '../data/member-page';
 import { MemberProfileService } from '../data/member-profile.service';
 
-/** Whether a member takes part in the season that the club asks about. */
+/** Asks whether a member will take part in the current or next season. */
 @Component({
   selector: 'app-season-choice',
   imports: [ionic, TranslatePipe],
@@ -55,7 +55,7 @@ export class SeasonChoiceComponent {
     try {
       await this.profiles.changeSeasonOptInStatus(this.contact(), detail.value, this.seasonId());
     } finally {
-      // What could not be saved springs back.
+      // If the answer couldn't be saved, this shows the old one again.
       target.value = this.status();
     }
   });

@@ -6,7 +6,7 @@ import type { ClubRole, ContactLabel } from '@common/wire/contacts';
 import type { SelectCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Clubs have these from the start; one that was dropped comes back when somebody is given it. */
+/** The roles that every club has. If a club has deleted one, it is created again when a member gets it. */
 const usual: Omit<ClubRole, 'clubRoleId'>[] = [
   { name: 'Player', isManager: false, isPlayer: true },
   { name: 'Manager', isManager: true, isPlayer: false },
@@ -14,7 +14,7 @@ const usual: Omit<ClubRole, 'clubRoleId'>[] = [
   { name: 'Guardian', isManager: false, isPlayer: false },
 ];
 
-/** One team or group, and what a member is there. */
+/** A team or group, with the member's role in it. */
 @Component({
   selector: 'app-teams-role-item',
   imports: [ionic, TranslatePipe],
@@ -27,7 +27,7 @@ export class TeamRoleItemComponent {
 
   readonly contactLabel = input.required<ContactLabel>();
   readonly clubRoles = input.required<ClubRole[]>();
-  /** In the order in which the member got them. */
+  /** The member's roles on this team, in the order in which they got them. */
   readonly usersAddressLabelRoles = input.required<ClubRole[]>();
   readonly disabled = input(false);
 
@@ -53,7 +53,7 @@ export class TeamRoleItemComponent {
     const current = this.role()?.name;
     if (wanted === current) return;
 
-    // It shows what holds; the new role comes back once it is saved.
+    // Shows the current role until the new one is saved.
     event.target.value = current;
     const contactLabel = this.contactLabel();
     const role = this.roles().find(({ name }) => name === wanted);

@@ -15,10 +15,10 @@ import type { MailState, SentMail } from '@common/wire/manage-club';
 import { TranslatePipe } from '@ngx-translate/core';
 import { timelineFilter, type TimelineKind } from '../data/timeline-filter';
 
-/** With more than so many items the reader may leave some out. */
+/** If there are more items than this, the reader can filter them. */
 const MANY = 30;
 
-/** What happened to a member in the club: teams, family, and the e-mails that they got. */
+/** Shows the member's history in the club: changes of teams and family, and the emails that they got. */
 @Component({
   selector: 'app-user-timeline',
   imports: [ionic, DateTimePipe, DependantInEventComponent, NotLoadedComponent, SafePipe, TranslatePipe],
@@ -53,7 +53,7 @@ export class UserTimelineComponent {
   protected readonly contentUrl = signal<string | false>('');
   protected readonly isModalOpen = signal(false);
 
-  /** After something was sent. */
+  /** Loads the history again, for example after an email was sent. */
   reLoadTimeline(): void {
     this.timeline.reload();
   }

@@ -12,7 +12,7 @@ import { dependantIdsOf, fullName, guardianIdsOf, isDeletedMember, relativeIds }
 import type { Contact } from '@common/wire/contacts';
 import { leftWithoutChildren } from './member-page';
 
-/** Why somebody stayed in the club; "unknown" when the server didn't tell what has to be known first. */
+/** Why a member wasn't deleted. It is "unknown" if the server didn't send the data that is needed to decide this. */
 export type KeptFor = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';
 
 export interface Kept {
@@ -20,7 +20,7 @@ export interface Kept {
   reason: KeptFor;
 }
 
-/** Deletes many members, one after another. */
+/** Deletes several members, one after another. */
 @Injectable({ providedIn: 'root' })
 export class MassDeleteService {
   private readonly alerts = inject(AlertsService);
@@ -32,7 +32,10 @@ export class MassDeleteService {
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
 
-  /** Asks first, and says in the end who stayed and why. False when the person turned back. */
+  /**
+   * Deletes members after asking for confirmation, and then lists those who weren't deleted with the reason. Returns
+   * false if the person cancels.
+   */
   async doMassDelete(members: readonly Contact[]): Promise<boolean> {
     const count = members.length;
     const header = this.language.text('massDelete.question', { count });
@@ -61,7 +64,7 @@ export class MassDeleteService {
     return true;
   }
 
-  /** The parents who were in the club only for children who have just been deleted. */
+  /** The parents who were only in the club because of a child that has just been deleted. */
   private findParentsWithoutChildren(members: readonly Contact[], kept: readonly Kept[]): Contact[] {
     const keptIds = new Set(kept.map(({ member }) => member.userAccountId));
     const chosenIds = new Set(members.map(({ userAccountId }) => userAccountId));
@@ -78,7 +81,7 @@ export class MassDeleteService {
     return this.alerts.confirm(text('parents'), text('parentsText'), 'Delete');
   }
 
-  /** Answers with those who stayed. The others are gone for good. */
+  /** Deletes members for good. Returns those who couldn't be deleted. */
   async deleteMembers(members: readonly Contact[]): Promise<Kept[]> {
     const kept: Kept[] = [];
     const gone = new Set<number>();
@@ -109,7 +112,10 @@ export class MassDeleteService {
     return undefined;
   }
 
-  /** The row in a table may be old, so the server is asked who depends on the member now. */
+  /**
+   * Checks whether the member is the only guardian of a child. It asks the server, because the data in a table may be
+   * old.
+   */
   private async isNeeded(
     userAccountId: number,
     gone: ReadonlySet<number>,
@@ -148,7 +154,7 @@ export class MassDeleteService {
   }
 }
 
-/** So a whole family can go: nobody is kept for a child who goes with them. */
+/** Sorts children before their guardians, so that a whole family can be deleted. */
 function childrenFirst(members: readonly Contact[]): Contact[] {
   const each = [...new Map(members.map((member) => [member.userAccountId, member])).values()];
   const isGuardian = ({ dependants, addressBookId }: Contact) =>

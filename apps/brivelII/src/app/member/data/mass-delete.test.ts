@@ -43,7 +43,7 @@ async function open(access?: ClubAccesses['access']) {
   return { ...device, member, deleteAll, stays };
 }
 
-it('leaves no child without a guardian, also when both parents are ticked', async () => {
+it('never leaves a child without a guardian, even if both parents are selected', async () => {
   const { deleteAll, stays, world } = await open();
   const parents = ['Noor Haddad', 'Bo Li'];
   for (const child of ['Sami Haddad', 'Laila Haddad']) {
@@ -57,7 +57,7 @@ it('leaves no child without a guardian, also when both parents are ticked', asyn
   expect([stays('Sami Haddad'), stays('Wren Ito')]).toEqual([true, false]);
 });
 
-it('lets a whole family go, whoever was ticked first', async () => {
+it('can delete a whole family in any order', async () => {
   const { deleteAll, stays } = await open();
   vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
   const family = ['Noor Haddad', 'Sami Haddad', 'Laila Haddad'];
@@ -65,7 +65,7 @@ it('lets a whole family go, whoever was ticked first', async () => {
   expect(family.some(stays)).toBe(false);
 });
 
-it('asks before it deletes who still owes something, and keeps whom it knows too little of', async () => {
+it('asks before deleting members who owe money, and keeps those that the server refuses to delete', async () => {
   const { deleteAll, stays, trouble } = await open();
   const ask = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   vi.spyOn(TestBed.inject(ClubInvoicesService), 'getPaymentsDue').mockResolvedValueOnce([{} as Invoice]);
@@ -80,13 +80,13 @@ it('asks before it deletes who still owes something, and keeps whom it knows too
   expect(names.every(stays)).toBe(true);
 });
 
-it('has an officer who is kept from the club’s money delete members without hearing of it', async () => {
+it('doesn’t mention payments to officers who may not see them', async () => {
   const { deleteAll, stays } = await open({ noPayments: true });
   expect(await deleteAll('Wren Ito')).toEqual([]);
   expect(stays('Wren Ito')).toBe(false);
 });
 
-it('asks once about all parents who were there only for the deleted children', async () => {
+it('asks once about all parents who were only there for the deleted children', async () => {
   const { member, stays, world } = await open();
   const join = (firstName: string, dob: string, guardianIds: number[] = []) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '', dob });
@@ -106,7 +106,7 @@ it('asks once about all parents who were there only for the deleted children', a
   expect(['Ana Ruiz', 'Ben Ruiz'].filter(stays)).toEqual([]);
 });
 
-it('deletes nobody before the person agreed, and names who stayed', async () => {
+it('deletes nobody without confirmation, and names the members who weren’t deleted', async () => {
   const { member, stays } = await open();
   const alerts = TestBed.inject(AlertsService);
   const mass = TestBed.inject(MassDeleteService);

@@ -19,7 +19,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { firstValueFrom } from 'rxjs';
 import { leftAlone, leftWithoutChildren } from './member-page';
 
-/** What administrators do about a member. */
+/** What administrators can do for a member, such as deleting them or making them an administrator. */
 @Injectable({ providedIn: 'root' })
 export class MemberAdminService {
   private readonly alerts = inject(AlertsService);
@@ -35,9 +35,9 @@ export class MemberAdminService {
   private readonly roles = inject(SpecialRolesService);
   private readonly toasts = inject(ToastService);
 
-  /** Asks all that has to be asked first. True once the member is gone. */
+  /** Deletes a member after all necessary questions. Returns true if they were deleted. */
   async deleteMember(contact: Contact, labels: ContactLabel[]): Promise<boolean> {
-    // On a new device their family may still be on its way.
+    // On a new device, the member's family may not be loaded yet.
     const isWhole = await firstValueFrom(this.addressBook.full2022AddressBookReady);
     if (!isWhole) {
       await this.working(() => this.addressBook.whole());
@@ -60,7 +60,7 @@ export class MemberAdminService {
     const paid = membership?.hasMembership;
     if (paid && !(await this.ask('hasMembership', 'hasMembershipQuestion'))) return false;
 
-    // Without an answer nobody knows what they owe, so the member stays.
+    // If the unpaid invoices can't be loaded, the member isn't deleted.
     const due = await this.invoices.getLeftUnpaid(contact.userAccountId);
     if (!due || (due.length && !(await this.ask('unpaid', 'unpaidQuestion')))) return false;
     if (!(await this.working(() => this.addressBook.markAsDeleted(contact.userAccountId)))) return false;
@@ -82,7 +82,10 @@ export class MemberAdminService {
     return isSure && !!(await this.roles.endAdmin(contact.userAccountId));
   }
 
-  /** Its page shows a code: an administrator's phone that scans it signs the browser in as the member. */
+  /**
+   * Creates a link to a page with a QR code. If an administrator scans it with a phone, that browser is signed in as
+   * the member.
+   */
   async loginLink(userAccountId: number): Promise<string | undefined> {
     const userHash = await this.addressBook.credentialFor(userAccountId, 'link');
     return userHash && `${Environment.webHost}/doQR/${userAccountId}/${userHash}`;
@@ -95,7 +98,7 @@ export class MemberAdminService {
     await this.toasts.presentToastWithOptions('appMK login Copied');
   }
 
-  /** Opens the app as the member in a second window. */
+  /** Opens the app as this member in a second window. */
   async assume({ userAccountId }: Contact): Promise<void> {
     const userHash = await this.addressBook.credentialFor(userAccountId, 'assume');
     if (!userHash) return this.toasts.presentToast('contactDetail.assume.noToken');
@@ -124,7 +127,7 @@ export class MemberAdminService {
     const sure = await this.alerts.confirm(text('guardian'), text('guardianQuestion'), 'Yes');
     if (!sure) return;
 
-    // They may be the one who pays for the family.
+    // The guardian may have unpaid invoices for the family.
     const due = await this.invoices.getLeftUnpaid(guardian.userAccountId);
     if (due && (!due.length || (await this.ask('unpaid', 'unpaidQuestion')))) {
       await this.deleteGuardian(guardian, due);
@@ -147,7 +150,10 @@ export class MemberAdminService {
     return this.alerts.confirm(text('header'), meaning, text('yes'), 'Cancel', { subHeader: text('who') });
   }
 
-  /** What becomes of their post: an administrator has none beside it, and gets none back. */
+  /**
+   * A sentence about what happens to the member's special role in the club, such as secretary, when they become an
+   * administrator or stop being one.
+   */
   private aboutPost({ address }: Contact, texts: 'makeAdmin' | 'revokeAdmin'): string {
     const { roleRef, title } = address.clubAccesses ?? {};
     const role = specialRoles.find(({ ref }) => ref === roleRef);

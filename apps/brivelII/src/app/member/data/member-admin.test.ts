@@ -13,7 +13,7 @@ import { leftWithoutChildren } from './member-page';
 
 beforeEach(() => vi.useFakeTimers());
 
-it('asks before a guardian who still owes something is deleted along with their child', async () => {
+it('asks before deleting a guardian who owes money together with their child', async () => {
   const { enter, world } = await signIn('Gwenllian Prys-Abercrombie');
   const book = TestBed.inject(AddressBookService);
   enter('saltmarsh');
@@ -36,7 +36,7 @@ it('asks before a guardian who still owes something is deleted along with their 
   expect(isThere).toEqual([false, true]);
 });
 
-it('offers to end what somebody who is deleted would go on paying, and leaves what is due', async () => {
+it('offers to end the payment plan of a deleted member, but keeps what is already due', async () => {
   const { enter, world } = await signIn('Gwenllian Prys-Abercrombie');
   const book = TestBed.inject(AddressBookService);
   enter('saltmarsh');

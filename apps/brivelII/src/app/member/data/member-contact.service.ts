@@ -18,13 +18,16 @@ import { mailRecipients } from './member-page';
 
 const isReadByMail = ({ email, address }: Contact): boolean => !!email && !address.contactAccount;
 
-/** Why a mail of the club can't reach somebody. Who sees no phone number of theirs may just not see their address either. */
+/**
+ * Why a member can't get the club's emails. If the reader sees neither an email address nor a phone number, they may
+ * just not be allowed to see them, so this isn't an obstacle.
+ */
 function mailObstacleOf({ email, mobiles, address }: Contact): 'neverOpened' | 'noAddress' | undefined {
   if (address.contactAccount) return 'neverOpened';
   return !email && mobiles.length ? 'noAddress' : undefined;
 }
 
-/** The ways to reach a member. */
+/** The ways to contact a member. */
 @Injectable({ providedIn: 'root' })
 export class MemberContactService {
   private readonly account = inject(UserAccountService);
@@ -39,7 +42,7 @@ export class MemberContactService {
   private readonly browser = inject(SafariViewControllerService);
   private readonly toasts = inject(ToastService);
 
-  /** A phone's browser calls as the app does; elsewhere a number is copied. */
+  /** Phones can call a number, both in the app and in the browser. On computers, the number is copied. */
   get canCall(): boolean {
     return this.isNative || matchMedia('(pointer: coarse)').matches;
   }
@@ -48,10 +51,10 @@ export class MemberContactService {
     return this.chatOpener.findAndOpenStandardChat(userAccountId, outside);
   }
 
-  /** Answers whether a mail of the club was sent to the member. */
+  /** Asks how to write to a member. Returns true if an email was sent through the club. */
   async email(contact: Contact): Promise<boolean> {
     const { email, address } = contact;
-    // A club can only invite somebody who never opened it.
+    // People who have never opened the club can only be invited, so an email through the club isn't possible.
     const tracked = { text: 'contactDetail.mail.tracked', role: 'tracked', cssClass: 'first-choice' };
     const alert = await this.alerts.create({
       header: 'contactDetail.mail.header',
@@ -71,11 +74,12 @@ export class MemberContactService {
     return (await alert.onDidDismiss()).role === 'tracked' && this.doEmailTracked(contact);
   }
 
-  /** Writes a mail of the club to the member, or to who answers for them. Answers whether the member was written to. */
+  /** Writes an email through the club to the member, or to a child's guardian. Returns true if it was sent. */
   async doEmailTracked(contact: Contact): Promise<boolean> {
     const recipients = mailRecipients(contact, (id) => this.addressBook.getContactSync(id));
     const [usual = contact, ...others] = recipients;
-    // One parent may have given only a phone number, or never opened the club. A child isn't written to in their place.
+    // Chooses a parent who can read emails, because another one may have no address or may never have opened the club.
+    // The child never gets the email instead.
     const isForParents = usual !== contact;
     const parents = isForParents ? [usual, ...others.filter((one) => one !== contact)] : [];
     const first = parents.find(isReadByMail) ?? usual;

@@ -35,18 +35,18 @@ it.each([
   ],
   ['both were the first', '', 'Owes a shirt', 'Left-footed', 'Left-footed\nOwes a shirt'],
   ['one rewrote all', 'Tall', 'Short', 'Tall\nLeft-footed', 'Tall\nLeft-footed\nShort'],
-])('keeps the notes of two who write: %s', (_, read, written, latest, both) => {
+])('merges notes that two people have written at the same time: %s', (_, read, written, latest, both) => {
   expect(joinNotes(read, written, latest)).toBe(both);
 });
 
-it('looks at the weeks around Wednesday, 15 May', () => {
+it('shows the right weeks around Wednesday, 15 May', () => {
   const zone = 'Europe/London';
   const { from, to } = availabilityWindow(DateTime.fromISO('2024-05-15T18:30', { zone }));
   const day = (time: number) => DateTime.fromMillis(time, { zone }).toFormat('ccc d MMM HH:mm');
   expect([day(from), day(to)]).toEqual(['Fri 19 Apr 00:00', 'Sat 8 Jun 00:00']);
 });
 
-it('lists matches by their team, trainings by that of the member, and keeps strangers apart', () => {
+it('groups matches by their team and trainings by the member’s team, and lists unknown teams separately', () => {
   const labels = [1, 2].map((contactLabelId) => ({ contactLabelId, deletedDate: -1 }) as ContactLabel);
   const event = (eventType: string, startDate: number, ...contactLabelIds: number[]) =>
     ({ eventType, startDate, contactLabelIds, deletedDate: -1 }) as unknown as EventFixture;
@@ -73,11 +73,11 @@ it('lists matches by their team, trainings by that of the member, and keeps stra
   expect(short(trainingByTeam)).toEqual([[2, 5]]);
 });
 
-it('writes to who answers for a child, and leaves no child alone', () => {
+it('sends a child’s email to the guardians, and finds children who would be left without one', () => {
   const parent = person(1, '01/01/1980', { dependants: { 5: { ...link(2), ...link(3), ...link(6) } } });
   const gone = person(5, '01/01/1980', { deleted: 1, address: { deleted: 1 } });
   const left = person(6, '01/01/2020', { guardians: { 5: { ...link(1), ...link(5) } } });
-  // A father without rights gets none of the child's mail.
+  // This father has no rights for the child, so he doesn't get their emails.
   const father = person(7, '01/01/1980');
   const child = person(2, '01/01/2020', {
     guardians: { 5: { ...link(1), 7: { userAccountId: 7, guardian: false } } },
@@ -87,13 +87,13 @@ it('writes to who answers for a child, and leaves no child alone', () => {
     [parent, gone, left, father, child, other].find(({ userAccountId }) => userAccountId === id);
   expect(ids(mailRecipients(child, find))).toEqual([1, 2]);
   expect(ids(mailRecipients(parent, find))).toEqual([1]);
-  // Of unknown age: a child if there is a guardian.
+  // Somebody of unknown age is treated as a child if they have a guardian.
   expect(ids(mailRecipients({ ...child, dob: null }, find))[0]).toBe(1);
   expect(ids(mailRecipients(person(9, null), find))).toEqual([9]);
   expect(ids(leftAlone(parent, find))).toEqual([2, 6]);
 });
 
-it('asks about those guardians only who were there for the child that leaves', () => {
+it('finds only those guardians who were in the club because of the deleted child', () => {
   const on = (...names: string[]) => ({
     addressLabels: names.map((name) => ({ deletedTimestamp: -1, clubRole: { name } })),
   });

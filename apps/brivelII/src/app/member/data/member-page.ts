@@ -13,7 +13,7 @@ import type { Age, Contact, ContactAddress, ContactLabel } from '@common/wire/co
 import type { EventFixture } from '@common/wire/events';
 import type { DateTime } from 'luxon';
 
-/** Whether a member takes part in the season that the club asks about; "-1" without an answer. */
+/** Whether a member will take part in the season. It is "-1" if they haven't answered. */
 export type OptInStatus = 'true' | 'false' | '-1';
 type Seasons = Partial<Pick<ContactAddress, 'requireOptInSeasonId' | 'optedOutSeasonId'>>;
 
@@ -23,7 +23,7 @@ export function seasonOptInStatus(address: Seasons | undefined, season: number):
   return address?.optedOutSeasonId === season ? 'false' : '-1';
 }
 
-/** What to save for that answer. */
+/** The fields of the member's address that store this answer. */
 export function seasonFields(status: OptInStatus, season: number): Required<Seasons> {
   return {
     requireOptInSeasonId: status === 'true' ? season : 0,
@@ -31,7 +31,9 @@ export function seasonFields(status: OptInStatus, season: number): Required<Seas
   };
 }
 
-/** From a Friday three weeks ago to the end of the week after the next two. */
+/**
+ * The period for which replies are shown: about three and a half weeks before and after now, from a Friday to a Friday.
+ */
 export function availabilityWindow(now: DateTime): { from: number; to: number } {
   const monday = now.startOf('week');
   return {
@@ -41,7 +43,7 @@ export function availabilityWindow(now: DateTime): { from: number; to: number } 
 }
 
 export interface TeamEvents {
-  /** Missing where the member's team can't be told. */
+  /** Undefined if the member's team is unknown. */
   team?: ContactLabel;
   events: EventFixture[];
 }
@@ -51,7 +53,7 @@ export interface Availability {
   trainingByTeam: TeamEvents[];
 }
 
-/** A member's matches and trainings, each under its team and in the order of time. */
+/** A member's matches and trainings, grouped by team and sorted by time. */
 export function availabilityByTeam(
   events: readonly EventFixture[],
   { addressLabels }: Pick<Contact, 'addressLabels'>,
@@ -60,7 +62,7 @@ export function availabilityByTeam(
   const byId = labelsById(labels);
   const places = addressLabels.filter(isLive);
   const mine = places.map(({ contactLabelId }) => contactLabelId);
-  /** Nobody asks for an answer of who only brings a child. */
+  /** Whether the member is only a guardian on the event's teams. Then they aren't asked for a reply. */
   const isGuardian = ({ contactLabelIds }: EventFixture) => {
     const here = places.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
     return (
@@ -93,7 +95,7 @@ export function availabilityByTeam(
   };
 }
 
-/** Who gets the club's mail to a member: the first of them, and the others when that one can't be had. */
+/** The people who can get an email for this member, in order of preference. For a child, the guardians come first. */
 export function mailRecipients(
   contact: Contact,
   find: (userAccountId: number) => Contact | undefined,
@@ -102,7 +104,7 @@ export function mailRecipients(
   return isAdultMember(contact) ? [contact, ...guardians] : [...guardians, contact];
 }
 
-/** The children who would be left without anybody to answer for them. */
+/** The children who would have no guardian left if this member was deleted. */
 export function leftAlone(contact: Contact, find: (userAccountId: number) => Contact | undefined): Contact[] {
   return dependantIdsOf(contact, contact.addressBookId)
     .flatMap((id) => find(id) ?? [])
@@ -116,7 +118,7 @@ export function leftAlone(contact: Contact, find: (userAccountId: number) => Con
 
 const isGone = (member: Contact | undefined) => !!member && isDeletedMember(member);
 
-/** The guardians who were in the club only for this child. */
+/** The guardians who were only in the club because of this child. */
 export function leftWithoutChildren(
   { userAccountId, guardians, addressBookId }: Contact,
   find: (userAccountId: number) => Contact | undefined,
@@ -135,7 +137,7 @@ export function leftWithoutChildren(
     });
 }
 
-/** Those who look after a member write into the same notes: what somebody else has added since they were read stays. */
+/** Combines the notes of two people who have edited them at the same time, so that nothing is lost. */
 export function joinNotes(read: string, written: string, latest: string): string {
   if (latest === read || latest === written) return written;
   const added = written.startsWith(read) ? written.slice(read.length) : written;

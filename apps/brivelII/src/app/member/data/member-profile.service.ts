@@ -13,7 +13,7 @@ import type {
 } from '@common/wire/contacts';
 import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page';
 
-/** Saves single facts about a member. Each answers false when it could not, which the person was told. */
+/** Saves single facts about a member. If this fails, the methods show the error and return false. */
 @Injectable({ providedIn: 'root' })
 export class MemberProfileService {
   private readonly addressBook = inject(AddressBookService);
@@ -22,10 +22,10 @@ export class MemberProfileService {
   private readonly loader = inject(LoaderService);
   private readonly settings = inject(BrivelSettingsService);
 
-  /** By the member's record in the club: notes that somebody was writing when they turned to another member. */
+  /** Notes that weren't saved when the reader opened another member, by `addressId`. */
   readonly unsavedNotes = new Map<number, string>();
 
-  /** A fact of the member's record in the club. */
+  /** Changes fields of the member's address, which belongs to this club. */
   update(contact: Contact, address: Partial<ContactAddress>): Promise<boolean> {
     return this.loader.withLoader(() => this.save(contact, { address }), undefined, { spinner: 'bubbles' });
   }
@@ -35,14 +35,14 @@ export class MemberProfileService {
     return this.update(contact, seasonFields(status, season));
   }
 
-  /** Whether the sport's governing body knows the member. */
+  /** Switches whether the member is registered with the sport's governing body. */
   async updateNGBReg(contact: Contact): Promise<boolean> {
     const ngbRegistration = !contact.brivelSettings?.ngbRegistration;
     const { brivelSettings } = await this.latest(contact);
     return this.save(contact, { brivelSettings: { ...brivelSettings, ngbRegistration } });
   }
 
-  /** Whether the member agreed to what the national hockey body asks. */
+  /** Switches whether the member has agreed to the terms of the national hockey association. */
   async updateDateEHConsent(contact: Contact): Promise<boolean> {
     const ehParticipation = !contact.brivelSettings?.ehParticipation;
     const latest = await this.latest(contact);
@@ -57,8 +57,8 @@ export class MemberProfileService {
   }
 
   /**
-   * All settings are sent each time, and the member may have changed theirs since the page was opened. Fails when nobody
-   * can say, so that no older ones come back.
+   * Loads the member's current settings. They are always saved as a whole, so older values would overwrite changes by
+   * the member. If loading fails, this throws an error and nothing is saved.
    */
   private async latest(contact: Contact): Promise<Contact> {
     return (await this.addressBook.readContact(contact.userAccountId)) ?? contact;
@@ -68,7 +68,7 @@ export class MemberProfileService {
     return this.save(contact, { address: { notes } });
   }
 
-  /** Puts a member back among those who wait to be let in, as if they asked now, or with what they asked for. */
+  /** Moves a member back to the waiting room. Without `waitingData`, it looks as if they had asked to join just now. */
   async makeWaiting(
     contact: Contact,
     waitingData: WaitingData = { registered: Date.now() },

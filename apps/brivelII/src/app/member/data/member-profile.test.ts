@@ -6,7 +6,7 @@ import { MemberProfileService } from './member-profile.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-it('brings no older settings of a member back when nobody could read the latest', async () => {
+it('doesn’t overwrite a member’s settings if the latest ones couldn’t be loaded', async () => {
   const { enter, world, trouble } = await signIn('Gwenllian Prys-Abercrombie');
   const book = TestBed.inject(AddressBookService);
   enter('saltmarsh');

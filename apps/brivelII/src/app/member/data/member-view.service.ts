@@ -26,11 +26,14 @@ import type { RegistrationAgeGroup } from '@common/wire/registration';
 import { of, switchMap } from 'rxjs';
 import { isMinor, seasonOptInStatus } from './member-page';
 
-/** From where a member's page was opened, as far as it changes what the page offers. */
+/** Where a member's page was opened, if this changes what the page offers. */
 export type AdminSource =
   '' | 'membersCenter' | 'paymentsCenter' | 'selectionManager' | 'teamPayments' | 'allocate' | 'eventDetail';
 
-/** One member as the signed-in person may see them. A member's page provides it for all its parts. */
+/**
+ * A member, and what the signed-in person may see and do. Each member's page has its own instance, which all of its
+ * parts use.
+ */
 @Injectable()
 export class MemberViewService {
   private readonly addressBook = inject(AddressBookService);
@@ -40,9 +43,9 @@ export class MemberViewService {
   private readonly registration = inject(ClubRegistrationOptionsService);
   private readonly contactUtils = inject(ContactUtilsService);
 
-  // The page fills these in.
+  // These signals are set by the page.
   readonly contactId = signal(0);
-  /** The record that the page was opened with; the address book's holds once it is known. */
+  /** The member as they were passed to the page. It is used until the address book has loaded them. */
   readonly given = signal<Contact | undefined>(undefined);
   readonly adminView = signal(false);
   readonly adminSource = signal<AdminSource>('');
@@ -67,19 +70,19 @@ export class MemberViewService {
   readonly dependants = computed(() => this.relatives('dependants'));
 
   readonly myAccount = computed(() => this.contactId() === this.currentUser().userAccountId);
-  /** The member themselves, and who answers for them. */
+  /** True for the member and their guardians. */
   readonly isOwner = computed(
     () =>
       this.myAccount() ||
       relativeIds(this.currentUser().dependants, this.currentClub().addressBookId).includes(this.contactId()),
   );
-  /** An administrator of the club, whoever the member is. Some look after other things than members. */
+  /** True if the reader can manage all members of the club. Some administrators have other tasks. */
   readonly isVoucherAdministrator = computed(() => this.rights().canManageMembers);
-  /** An administrator who also reads the answers that are kept from team managers. */
+  /** True if the reader can also see the answers that are hidden from team managers. */
   readonly seesAllDetails = computed(() => this.rights().canSeeAllDetails);
-  /** Makes others administrators. */
+  /** True if the reader can make others administrators. */
   readonly givesRights = computed(() => this.rights().canSetUpClub);
-  /** Of the member's payments; some officers are kept from the club's money. */
+  /** True if the reader can manage payments. Some officers of the club can't. */
   readonly canManagePayments = computed(() => this.rights().canManagePayments);
   readonly isSupport = computed(() => this.currentClub().club === 'support');
 
@@ -94,9 +97,11 @@ export class MemberViewService {
       ),
     ),
   );
-  /** Looks after a team of the member. Parents who aren't on it themselves show their details to no coach. */
+  /** True if the reader manages one of the member's teams. Parents who aren't on the team themselves don't count. */
   readonly isManager = computed(() => !!this.manages());
-  /** Until then nobody is told that something isn't for them. */
+  /**
+   * True once the reader's rights for this member are known. Before that, nothing is hidden because of missing rights.
+   */
   readonly isReaderKnown = computed(() => this.manages() !== undefined);
 
   readonly age = computed(() => ageOf(this.contact()?.dob));
@@ -105,7 +110,10 @@ export class MemberViewService {
     const contact = this.contact();
     return !!contact && isAdultMember(contact);
   });
-  /** Whoever manages a child reaches the guardians, not the child. */
+  /**
+   * Whether the reader sees the email address and phone number. Managers don't see those of children, and write to the
+   * guardians instead.
+   */
   readonly showsReach = computed(() => this.isOwner() || (this.isManager() && this.isOfAge()));
   readonly isDeleted = computed(() => {
     const contact = this.contact();
@@ -119,13 +127,13 @@ export class MemberViewService {
     const contact = this.contact();
     return !!contact && isDeclined(contact);
   });
-  /** The club entered them, and they never signed up. */
+  /** True if the club has added this member, but they have never opened the club. */
   readonly isContactAccount = computed(() => !!this.contact()?.address.contactAccount);
   readonly isVerifiedElsewhere = computed(
     () => this.isContactAccount() && (this.contact()?.verifiedClubCount ?? 0) > 0,
   );
 
-  /** How those see the member who look after them. */
+  /** True if the page is shown as managers see it. */
   readonly isManagerView = computed(
     () =>
       this.adminView() ||
@@ -153,9 +161,9 @@ export class MemberViewService {
   readonly seasonId = computed(() => Math.max(0, this.currentClub().requireOptInSeasonId ?? 0));
   readonly seasonOptInStatus = computed(() => seasonOptInStatus(this.contact()?.address, this.seasonId()));
 
-  /** Who may see what the member answered to the club; the server holds it so, too. */
+  /** True if the reader may see the member's answers to the club's questions. The server checks the same. */
   readonly seesAnswers = computed(() => this.isOwner() || this.isManager() || this.seesAllDetails());
-  /** Fresh at every opening, and in memory only: they may say what somebody is allergic to. */
+  /** The answers are loaded each time the page opens, and never stored on the device. They can contain medical data. */
   private readonly asking = resource({
     params: shallowEqualComputed(() => {
       const ready = this.contact() && !this.isDeleted() && this.seesAnswers() && this.currentLabels()?.length;
@@ -165,12 +173,12 @@ export class MemberViewService {
     loader: ({ params: { id } }) =>
       this.registration.getClubRegistrationOptions(untracked(this.currentClub), true, id),
   });
-  /** The newest, and until they come, or without a network, what was last heard. */
+  /** The latest answers. Until they are loaded, or without a connection, those from the last time are used. */
   private readonly questions = computed(() => {
     const fresh = this.asking.hasValue() && this.asking.value();
     return fresh || (this.seesAnswers() ? this.registration.heldAnswers(this.contactId()) : undefined);
   });
-  /** For the first time: what is only refreshed stays in sight. */
+  /** True while the answers are loaded for the first time. When they are loaded again, the old ones stay visible. */
   readonly awaitsAnswers = computed(
     () =>
       (this.currentClub().editedRegistrationOptions ?? 0) > 0 &&
@@ -179,7 +187,10 @@ export class MemberViewService {
       !this.answers() &&
       (!this.currentLabels() || this.asking.status() === 'loading'),
   );
-  /** An allergy that couldn't be read is not "none". */
+  /**
+   * True if the answers couldn't be loaded. The page then has to say so, instead of suggesting that there is no
+   * allergy.
+   */
   readonly lacksAnswers = computed(
     () =>
       !this.asking.isLoading() &&
@@ -187,7 +198,7 @@ export class MemberViewService {
       this.asking.value() === false &&
       !this.questions(),
   );
-  /** The club's questions that concern the member, with the answers; undefined while they load. */
+  /** The club's questions for this member, with their answers. Undefined while they are loaded. */
   readonly answers = computed(() => {
     const contact = this.contact();
     const questions = this.questions();
@@ -201,7 +212,7 @@ export class MemberViewService {
     if (isMinor(ageOf(contact.dob, club.registrationSettings?.juniorCutOffDate))) return of('JUNIORS');
     if (!roles.some(({ name }) => name === 'Guardian')) return of('ADULTS');
 
-    // Clubs have names of their own for those who play.
+    // Clubs can rename their roles, so this checks `isPlayer` and not the name.
     const both = [...of('GUARDIANS'), ...(roles.some(({ isPlayer }) => isPlayer) ? of('ADULTS') : [])];
     return [...new Map(both.map((question) => [question.registrationOptionId, question])).values()];
   });
@@ -222,14 +233,17 @@ export class MemberViewService {
   }
 
   private relatives(kind: 'guardians' | 'dependants'): Contact[] {
-    // Who isn't known yet is fetched, and comes with the list.
+    // Reading this signal updates the list when missing relatives are loaded.
     if (!this.everybody()) return [];
     const ids = relativeIds(this.contact()?.[kind], this.currentClub().addressBookId);
     return ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
   }
 }
 
-/** Who waits to join is looked after by the managers of the team that they hope for. */
+/**
+ * The member's teams. For people who wait to join, the team that they have asked for is added, so that its managers can
+ * see them.
+ */
 function placesOf({ addressLabels, address }: Contact): AddressLabel[] {
   const contactLabelId = Number(address.waitingData?.groupToJoin) || 0;
   const [any] = addressLabels;

@@ -13,7 +13,7 @@ const passes = async (time: number) => {
   TestBed.tick();
 };
 
-it('asks for a member’s answers again once the club changed its questions, not with all else', async () => {
+it('loads a member’s answers again when the club’s questions change, but not after other changes', async () => {
   vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const questions = questionsOf(device.world).questions.get('saltmarsh')!;
@@ -26,7 +26,7 @@ it('asks for a member’s answers again once the club changed its questions, not
   await passes(100);
   await passes(100);
   expect(view.answers()?.length).toBeGreaterThan(0);
-  // Nobody could answer it.
+  // This is only a statement, without an answer.
   expect(view.answers()?.map(({ title }) => title)).not.toContain('Shin pads!');
   const asked = device.asked('clubRegistrationOptions').length;
 
@@ -42,7 +42,7 @@ it('asks for a member’s answers again once the club changed its questions, not
   expect(device.asked('clubRegistrationOptions').length).toBeGreaterThan(asked);
 });
 
-it('has the answers of who was fetched ahead where there is no network', async () => {
+it('shows answers without a connection if they were loaded before', async () => {
   vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const [sami, noor] = ['Sami Haddad', 'Noor Haddad'].map((name) => device.world.personNamed(name));
@@ -60,7 +60,7 @@ it('has the answers of who was fetched ahead where there is no network', async (
   expect([view.hasEmergency(), view.awaitsAnswers()]).toEqual([false, true]);
 });
 
-it('shows what a parent answered as a player, whatever the club calls those', async () => {
+it('shows a parent’s answers as a player, whatever the role is called', async () => {
   vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const { userAccountId } = device.world.personNamed('Noor Haddad');

@@ -7,14 +7,14 @@ import { isLive, labelsById } from '@common/members';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import { allocateUser } from '../member.screens';
 
-/** Whoever lets somebody into the club is asked to find them a team, too. */
+/** Asks administrators to put a newly accepted member on a team. */
 @Injectable({ providedIn: 'root' })
 export class TeamQuestionService {
   private readonly alerts = inject(AlertsService);
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
 
-  /** Only for those who are on no team yet. Ends when the teams are closed again. */
+  /** Asks only if the member isn't on a team yet. If the person agrees, this waits until they have chosen the teams. */
   async ask(member: Contact): Promise<void> {
     if (!(await this.isWithoutTeam(member))) return;
     const isSure = await this.alerts.confirm(
@@ -36,12 +36,12 @@ export class TeamQuestionService {
     );
   }
 
-  /** They play somewhere in the club, but on no team yet. */
+  /** Whether the member is a player of the club, but not on a team yet. */
   private async isWithoutTeam({ addressLabels: [first, ...others] }: Contact): Promise<boolean> {
     if (!first || !isLive(first) || first.clubRole.name !== 'Player') return false;
     const labels = labelsById(await firstDefinedValue(this.labels.currentContactLabels));
     const isTeam = ({ contactLabelId }: AddressLabel) => !!labels.get(contactLabelId)?.displayTeam;
-    // Some clubs have no teams at all.
+    // Some clubs have no teams.
     const hasTeams = [...labels.values()].some((label) => label.displayTeam && isLive(label));
     return hasTeams && labels.has(first.contactLabelId) && ![first, ...others.filter(isLive)].some(isTeam);
   }

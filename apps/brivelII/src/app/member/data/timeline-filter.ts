@@ -1,9 +1,9 @@
 import type { TimelineItem } from '@common/wire/manage-club';
 
-/** What a reader wants to leave out: e-mails, or all that isn't one. */
+/** What the reader can hide: emails, or everything else. */
 export type TimelineKind = 'info' | 'email';
 
-/** What concerns the whole club stays, unless it is an e-mail. */
+/** Removes the hidden kinds of items. Events that concern the whole club are always shown, unless they are emails. */
 export function timelineFilter(
   items: readonly TimelineItem[],
   hidden: ReadonlySet<TimelineKind>,

@@ -26,7 +26,7 @@ import { MemberCardComponent } from '../components/member-card.component';
 import { MemberContactService } from '../data/member-contact.service';
 import { contactDetail } from '../member.screens';
 
-/** Puts members on teams: one with their children, those who were given, or all who joined and are on none yet. */
+/** Puts members on teams: a member with their children, the given `users`, or everybody who isn't on a team yet. */
 @Component({
   selector: 'app-allocate-user',
   imports: [ionic, ModalHeadComponent, MemberCardComponent, TranslatePipe],
@@ -43,7 +43,7 @@ export class AllocateUserComponent extends ModalScreen<void> {
 
   readonly userAccountId = input<number>();
   readonly users = input<Contact[]>();
-  /** Opened from a table of members, which wants to know what changed. */
+  /** The page is open beside a table of members, which has to be told about changes. */
   readonly adminView = input<boolean>();
 
   private readonly slides = viewChild<ElementRef<HTMLElement>>('slides');
@@ -63,7 +63,10 @@ export class AllocateUserComponent extends ModalScreen<void> {
       ),
     ),
   );
-  /** Who was shown once stays, so that nobody slips away while being put on a team. */
+  /**
+   * Members stay in this list when they are put on a team. Otherwise they would disappear while somebody is still
+   * choosing their teams.
+   */
   private readonly everUnplaced = linkedSignal<Contact[] | undefined, Contact[] | undefined>({
     source: this.unplaced,
     computation: (now, before) => {
@@ -73,7 +76,7 @@ export class AllocateUserComponent extends ModalScreen<void> {
     },
   });
   private readonly known = toSignal(this.addressBook.viewAddressBook);
-  /** Undefined while they load. */
+  /** The members on the cards. Undefined while they are loaded. */
   protected readonly viewRelatedContacts = computed(() => {
     const id = this.userAccountId();
     if (!id) return this.users() ?? this.everUnplaced();
@@ -88,7 +91,9 @@ export class AllocateUserComponent extends ModalScreen<void> {
   protected readonly activeSlideIndex = signal(0);
   protected readonly sendNotifications = signal(true);
 
-  /** With the member in view, who may be oneself, or have no account to write to. */
+  /**
+   * The visible member, if it is possible to write to them. This excludes the reader and members without an account.
+   */
   protected readonly writable = computed(() => {
     const member = this.viewRelatedContacts()?.[this.activeSlideIndex()];
     const isOther = member?.userAccountId !== this.currentUser().userAccountId;
@@ -102,7 +107,7 @@ export class AllocateUserComponent extends ModalScreen<void> {
     }
   }
 
-  /** Who the member in view is, with a way back to their teams. */
+  /** Opens the member's page, from which the reader can return to the teams. */
   protected async openMember({ userAccountId }: Contact): Promise<void> {
     await this.modals.open(contactDetail, { contactId: userAccountId, adminSource: 'allocate' });
   }

@@ -64,20 +64,23 @@ import { allocateUser, contactDetail, editContact } from '../member.screens';
 type Section = 'profile' | 'payments' | 'stats' | 'isMedical' | 'memberInfo' | 'selection';
 type PageSegment = 'profile' | 'allocate' | 'timeline';
 
-/** From this width on, a member stands beside a list with room to spare. */
+/** If the window is wider than this, the member's page doesn't show their fitness data. */
 const WIDE = 991;
 
-/** So long the tabs wait for each other. */
+/** After this time, the tabs are shown even if some data is still missing. */
 const PATIENCE = 4000;
 
-/** What a table's people are opened for. */
+/** The section that opens first, depending on where the page was opened. */
 const openedFor: Partial<Record<AdminSource, Section>> = {
   selectionManager: 'selection',
   paymentsCenter: 'payments',
   teamPayments: 'payments',
 };
 
-/** A member, and all that the reader may do about them: a page of its own, beside a list, in a modal or on a stack. */
+/**
+ * A member's page, with everything that the reader can do for them. It can be a page of its own, or open beside a list,
+ * in a modal or in a stack of pages.
+ */
 @Component({
   selector: 'app-contact-detail',
   imports: [
@@ -123,29 +126,29 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected readonly stack = inject(IonNav, { optional: true });
   protected readonly inModal = !!inject(IonModalToken, { optional: true });
 
-  /** From the address. */
+  /** The member's id from the path. */
   readonly userAccountId = input<string>();
   readonly contactId = input<number>();
-  /** For who holds the member already. */
+  /** The member, if the opening page has already loaded them. */
   readonly contact = input<Contact>();
-  /** In the pane beside a table of members. */
+  /** The page is open beside a table of members. */
   readonly adminView = input<boolean>();
   readonly adminSource = input<AdminSource>();
-  /** The registration form may be sent to the member. */
+  /** Offers to send the registration form to the member. */
   readonly showRegForm = input<boolean>();
   readonly invoices = input<Invoice[]>();
-  /** For what the member is picked, from the table in which teams are made. */
+  /** The matches for which the member can be selected. They come from the table in which teams are selected. */
   readonly selection = input<MemberSelections>();
 
-  /** The address may change under a page that lies in a modal. */
+  /** The address when the page was opened. It may change while this page is open in a modal. */
   private readonly address = this.router.url;
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly fromSearch = !this.inModal && this.address.includes('s/contacts/open');
   protected readonly isPage = !this.inModal && !this.stack;
-  /** An address can name any of a page's inputs. */
+  /** Where the page was opened. For a page of its own this is ignored, because a link could set any input. */
   private readonly openedFrom = computed(() => (this.isPage ? undefined : this.adminSource()));
 
-  /** False when nobody could say who it is. */
+  /** False if the member couldn't be loaded, and undefined until this is known. */
   protected readonly loaded = signal<boolean | undefined>(undefined);
   protected readonly newImage = signal(false);
   private readonly chosenSegment = linkedSignal<PageSegment>(() =>
@@ -160,7 +163,9 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected readonly currentSection = computed(() =>
     this.isGone(this.chosenSection()) ? 'profile' : this.chosenSection(),
   );
-  /** Beside the teams there is room for the member's matches, and a phone has hardly that. */
+  /**
+   * While a team is being selected, only the member's matches are shown, because there is little room beside the table.
+   */
   protected readonly picksOnly = computed(
     () => this.view.isPicking() && this.currentSection() === 'selection',
   );
@@ -171,7 +176,7 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected readonly stats = this.panel('stats');
   protected readonly fitness = this.panel('fitness');
   private readonly canAddFamily = this.slots.some(({ addRelative }) => addRelative);
-  /** Whom a child brings that has a guardian in the club would answer for nobody. */
+  /** Whether the reader can add relatives. Children with a guardian in the club can't do this themselves. */
   protected readonly addsFamily = computed(() => {
     const { view } = this;
     const guardians = guardianIdsOf(view.contact() ?? {}, view.currentClub().addressBookId);
@@ -179,7 +184,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     return this.canAddFamily && view.isOwner() && !isCared;
   });
 
-  /** Whom it concerns, or who may change it. */
+  /** Whether the reader can edit the profile. */
   protected readonly canEdit = computed(() => {
     const { view } = this;
     if (view.isOwner()) return true;
@@ -212,13 +217,13 @@ export class ContactDetailPage extends ModalScreen<void> {
       ...(isLive && asked ? (['memberInfo'] as const) : []),
     ];
   });
-  /** One row of them: the parts of the profile, then what stands in its place. */
+  /** All tabs in a single row: first the sections of the profile, and then the other pages. */
   protected readonly tabs = computed<(Section | PageSegment)[]>(() => {
     const sections = this.sections().length ? this.sections() : (['profile'] as const);
     return [...sections, ...this.pageSegments().filter((segment) => segment !== 'profile')];
   });
   private readonly isPatient = toSignal(timer(PATIENCE).pipe(map(() => false)), { initialValue: true });
-  /** They come together, and their row has its place before. */
+  /** True while the tabs are loading. They all appear together, in a space that is already reserved for them. */
   protected readonly awaitsTabs = computed(
     () => this.isPatient() && (!this.view.isReaderKnown() || this.view.awaitsAnswers()),
   );
@@ -227,7 +232,7 @@ export class ContactDetailPage extends ModalScreen<void> {
   );
   private readonly seesPayments = computed(() => {
     const source = this.view.adminSource();
-    // Only who keeps the club's books gets into these two, treasurers among them.
+    // Only people who can manage payments can open these two pages, so no further check is necessary.
     if (source === 'teamPayments' || source === 'paymentsCenter') return true;
     const byRight = this.view.inAdminCentre() || source === 'eventDetail';
     const { view } = this;
@@ -253,18 +258,21 @@ export class ContactDetailPage extends ModalScreen<void> {
       !this.view.isWaiting() &&
       (this.view.isManager() || this.view.isOwner()),
   );
-  /** Managers need what is on file; the family and administrators also see what nobody has answered yet. */
+  /**
+   * Whether to show the medical answers. Managers see this section only if there are any, but the family and
+   * administrators can also answer open questions.
+   */
   protected readonly showsMedical = computed(() => {
     const { view } = this;
     const isKept = !!view.contact()?.address.hasMedicalData && view.seesAnswers();
     const isOpen = view.isOwner() || (view.isVoucherAdministrator() && view.seesAnswers());
     return (isKept || isOpen) && (view.awaitsAnswers() || view.hasEmergency());
   });
-  /** Steps are counted by phones: a wide page leaves them out. */
+  /** Steps are counted by phones, so a wide page doesn't show them. */
   protected readonly showsFitness = computed(
     () => (!this.isPage || innerWidth <= WIDE) && !this.view.isPicking() && !this.view.isDeleted(),
   );
-  /** Who picks a team wants to know how old somebody is, too. */
+  /** The member's shirt number and position. While a team is being selected, it also includes their age. */
   protected readonly position = computed(() => {
     const { address, dob } = this.view.contact() ?? {};
     const { shirtNo = '', position = '' } = address?.position ?? {};
@@ -283,7 +291,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     const isShown = !this.view.isPicking() && !this.view.isDeleted();
     return isShown ? kinds.filter(({ kind }) => this.view[kind]().length) : [];
   });
-  /** What the member wants to hear of the club. */
+  /** The notifications and emails that the member wants to get from the club. */
   protected readonly preferences = computed(() => {
     const { address, notificationSettings } = this.view.contact() ?? {};
     const stopped = (time = -1) => time > 0;
@@ -341,7 +349,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     });
     if (this.view.contactId() !== id) return;
 
-    // The address book takes them in a moment later.
+    // The address book will only have the new data a moment later.
     if (member) {
       this.view.given.set(member);
     }
@@ -357,9 +365,9 @@ export class ContactDetailPage extends ModalScreen<void> {
     }
   }
 
-  /** A coach may lose the role while they read what it showed them. */
+  /** Whether the reader can't see this tab any more, for example because they have lost their role as a coach. */
   private isGone(tab: Section | PageSegment): boolean {
-    // A mark beside the portrait leads to what has no tab of its own.
+    // The medical section can be opened with its badge, even if it has no tab.
     if (this.awaitsTabs() || this.view.isPicking() || (tab === 'isMedical' && this.view.hasEmergency()))
       return false;
     return !this.tabs().includes(tab);
@@ -438,7 +446,9 @@ export class ContactDetailPage extends ModalScreen<void> {
     }
   }
 
-  /** Beside the table of all members, who runs the club links any of them. */
+  /**
+   * Whether the reader can link any members as a family. Administrators can do this beside the table of all members.
+   */
   protected linksFamilies(): boolean {
     const { view } = this;
     return view.adminSource() === 'membersCenter' && view.isVoucherAdministrator() && !view.isDeleted();
@@ -462,7 +472,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       await this.stack.push(ContactDetailPage, { contactId });
     } else if (this.inModal || this.view.adminSource() === 'allocate') {
       await this.modals.open(contactDetail, { contactId });
-      // What was changed there may concern this member, too.
+      // The relative's page may have changed this member, too.
       void this.addressBook.getMissingContact(this.view.contactId(), true);
     } else {
       const [, list = '/app/contacts'] =
@@ -481,7 +491,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     return this.administration.copyLoginDetails(contact);
   }
 
-  /** All events to which the member is invited. */
+  /** Opens the calendar with all events to which the member is invited. */
   protected async openCalendar({ userAccountId }: Contact): Promise<void> {
     await this.close();
     await this.navigation.navigateForward(
@@ -514,7 +524,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     }
   }
 
-  /** To the page before, else to the list that the member is from. */
+  /** Returns to the previous page, or to the list from which the member was opened. */
   private async leave(): Promise<void> {
     const before = this.router.url;
     const list = before.replace(/\/open(-md)?\/.*$/, '');

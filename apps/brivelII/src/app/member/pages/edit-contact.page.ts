@@ -39,10 +39,13 @@ const numberOf = ({ e164Number, number }: Mobile) => e164Number ?? number;
 const numberIn = (value?: PhoneValue | string | null) =>
   (typeof value === 'string' ? value : value?.e164Number) ?? '';
 
-/** What a whole record must not bring back to the server. */
+/**
+ * Fields that only the server changes. They are removed before the profile is saved, so that old values don't overwrite
+ * new ones.
+ */
 const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSummaryEmailTimestamp'];
 
-/** The profile of the person, or of a member whom they look after. */
+/** Edits the profile of the signed-in person, or of a member whom they manage. */
 @Component({
   selector: 'app-edit-contact',
   imports: [
@@ -74,7 +77,7 @@ export class EditContactComponent extends FormScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly genderOrSex = computed(() => this.club().registrationSettings?.genderOrSex ?? 'gender');
 
-  /** Always as the server has it: what the device keeps may lack what is then overwritten. */
+  /** The member is always loaded from the server, because missing data on the device would overwrite the profile. */
   protected readonly fetched = resource({
     params: this.contactId,
     loader: async ({ params: id }) => {
@@ -86,7 +89,7 @@ export class EditContactComponent extends FormScreen<void> {
     },
   });
   private readonly known = toSignal(this.addressBook.viewAddressBook);
-  /** With a new portrait as soon as there is one. */
+  /** The member from the address book, which is updated when they get a new picture. */
   protected readonly contact = computed(() => {
     const fetched = this.fetched.hasValue() ? this.fetched.value() : undefined;
     return (
@@ -127,7 +130,7 @@ export class EditContactComponent extends FormScreen<void> {
     const keyboard = inject(KeyboardService);
     void keyboard.showAccessoryBar(true);
     inject(DestroyRef).onDestroy(() => void keyboard.showAccessoryBar(false));
-    // Beside a table: whoever turns to another member there is asked as well.
+    // Beside a table, this also asks about unsaved changes when the reader opens another member.
     if (!this.inOverlay) {
       inject(RightPaneService).asksBefore(() => this.onCancel());
     }
@@ -163,7 +166,10 @@ export class EditContactComponent extends FormScreen<void> {
     }
   }
 
-  /** The whole profile is sent: what wasn't touched here may have been changed by somebody else since it was opened. */
+  /**
+   * Loads the member again before saving. The whole profile is sent, so fields that weren't edited need their latest
+   * values.
+   */
   private async latest(opened: Contact): Promise<Contact> {
     const contact = await this.addressBook.readContact(opened.userAccountId);
     if (!contact || isDeletedMember(contact)) {
@@ -181,9 +187,10 @@ export class EditContactComponent extends FormScreen<void> {
   }
 
   private fill(contact: Contact): void {
-    // Without it they could never sign in again.
+    // Without an email address, the member couldn't sign in any more.
     const signsIn = !!contact.email && !contact.address.contactAccount;
-    // Parents often type their own for a child, but it signs only one of them in. A club may have entered both with it.
+    // Parents often enter their own email address or phone number for a child, but each can belong to only one account.
+    // It is accepted if the club has already stored the same for both.
     const parents = guardianIdsOf(contact, contact.addressBookId).flatMap(
       (id) => this.addressBook.getContactSync(id, true) ?? [],
     );
@@ -210,12 +217,13 @@ export class EditContactComponent extends FormScreen<void> {
       ...(isOnlyWayIn ? [Validators.required] : []),
       isNoParentsNumber,
     ]);
-    // Some people have one name only.
+    // Some people have only one name.
     this.theForm.controls.lastName.setValidators(contact.lastName ? required : []);
     const values = this.valuesOf(contact);
     this.theForm.reset(values);
     this.country.set(values.country);
-    // Whoever is reached there takes the member's place, with all that they may do.
+    // Somebody with access to the email address or phone number can sign in as this member. So only the family and
+    // certain administrators can change them.
     const isFamily = [contact.userAccountId, ...guardianIdsOf(contact, contact.addressBookId)].includes(
       userAccountId,
     );
@@ -245,7 +253,7 @@ export class EditContactComponent extends FormScreen<void> {
     };
   }
 
-  /** Its own request: a profile has no field for it. */
+  /** Saves the phone number separately, because the request for the profile has no field for it. */
   private async savePhone({ address, userAccountId, mobiles }: Contact): Promise<boolean> {
     const { phone } = this.theForm.controls;
     if (!phone.dirty) return true;
@@ -273,13 +281,13 @@ export class EditContactComponent extends FormScreen<void> {
     } else if (result !== 'unknownError') {
       await this.leave();
     }
-    // The page below is that of the account before.
+    // The previous page belongs to the old account.
     if (result === 'switchUser') {
       await this.navigation.navigateRoot('/app/dashboard');
     }
   }
 
-  /** The address belongs to another account, whose owner says so with the password. */
+  /** The email address belongs to another account. Its owner has to confirm the change with their password. */
   private async requirePassword(
     contact: Contact,
     email: string,

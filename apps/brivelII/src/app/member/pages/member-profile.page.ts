@@ -30,7 +30,9 @@ import { TeamQuestionService } from '../data/team-question.service';
 
 type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
 
-/** Somebody who asked to join the club, with all that an administrator needs to decide. Closes with the member. */
+/**
+ * Shows somebody who has asked to join the club, so that an administrator can decide about it. Closes with the member.
+ */
 @Component({
   selector: 'app-member-profile',
   imports: [
@@ -60,23 +62,23 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   private readonly stack = inject(IonNav, { optional: true });
 
   readonly contact = input.required<Contact>();
-  /** In a modal of its own; else it stands on a stack of pages. */
+  /** True if the page is a modal, and false if it is part of a stack of pages. */
   readonly inModal = input<boolean>();
-  /** Beside the table of all members. */
+  /** The page is open beside the table of all members. */
   readonly isMC = input<boolean>();
-  /** Hears of every change, where nobody waits for the page to close. */
+  /** Called after every change, for pages that don't wait until this one closes. */
   readonly updateContact = input<(contact: Contact) => unknown>();
 
   private readonly timeline = viewChild(UserTimelineComponent);
-  /** The address book takes a decision in a moment later. */
+  /** The member on this page. It is also set after a decision, because the address book is updated a moment later. */
   protected readonly member = linkedSignal(() => this.view.contact() ?? this.contact());
   protected readonly waitingData = computed(() => this.member().address.waitingData ?? undefined);
-  /** What the family wrote to the club, as the waiting room has it. */
+  /** The message that the family has written to the club. */
   protected readonly message = computed(() => {
     const guardians = new Map(this.view.guardians().map((one) => [one.userAccountId, one]));
     return this.waitingData() && familyOf(this.member(), (id) => guardians.get(id)).message;
   });
-  /** Where they want to go, and where they were put. */
+  /** The names of the team that the member has asked for, and of those that they are on. */
   protected readonly groupToJoin = computed(() => {
     const labels = this.view.contactLabels() ?? [];
     const wanted = Number(this.waitingData()?.groupToJoin) || 0;
@@ -101,7 +103,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     this.state() === 'declined' ? [this.member()] : [],
   );
 
-  /** Without questions the profile and the timeline stand one under the other. */
+  /** Whether the club has questions for the member. If not, the profile and the history are shown below each other. */
   protected readonly hasQuestions = computed(() => !!this.view.answers()?.length);
   protected readonly sections = computed<Section[]>(() => [
     'profile',
@@ -123,7 +125,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     }));
   });
 
-  /** Who gets the club's letters to a child. */
+  /** The guardian who gets the club's emails for a child. */
   protected readonly reader = computed(
     () => this.guardianDetails().find(({ hasNoRights }) => !hasNoRights)?.guardian,
   );
@@ -144,7 +146,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
 
   protected async doEmailTracked(): Promise<void> {
     const isSent = await this.contacting.doEmailTracked(this.member());
-    // A child's mail goes to the guardian, whose letters may be in sight.
+    // A child's email goes to the guardian, whose history may be visible instead.
     if (this.timeline()) {
       this.timeline()?.reLoadTimeline();
     } else if (isSent) {
@@ -158,7 +160,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
 
     const [member] = decided;
     this.member.set(member);
-    // Parents who wait go with their child.
+    // Parents who are waiting are accepted or declined together with their child.
     for (const one of decided) {
       this.updateContact()?.(one);
     }
