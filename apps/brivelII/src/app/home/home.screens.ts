@@ -3,13 +3,16 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Person } from './data/family.service';
 
-// What other areas may open here.
+// Modals of this area that other areas can open.
 
-/** The person's clubs. Answers with the one that they went to. With `newClub`, a club's code, it goes there at once. */
+/**
+ * Lets people switch to another of their clubs, and returns this club. With `newClub`, the code of a club, it switches
+ * immediately.
+ */
 export const changeClub: ModalLoader<{ newClub?: string }, ClubRecord> = () =>
   import('./pages/change-club.page').then((m) => m.ChangeClubComponent);
 
-/** Who of a family is a member in the season that the club asks about. Closes with true once they have said it. */
+/** Asks which members of a family take part in the new season. Closes with true when everybody has answered. */
 export const seasonOptIn: ModalLoader<
   {
     currentUser: CurrentUser;
@@ -20,14 +23,14 @@ export const seasonOptIn: ModalLoader<
   boolean
 > = () => import('./pages/season-opt-in.page').then((m) => m.SeasonOptInModalComponent);
 
-/** What an administrator has done for the club with the app, and what is left to discover. */
+/** Shows what an administrator has already done with the app, and what else they can discover. */
 export const achievements: ModalLoader<object, void> = () =>
   import('./pages/achievements.page').then((m) => m.AchievementsComponent);
 
-/** The tools of a club's administrator in one place. */
+/** A menu with the most important tools for administrators. */
 export const adminMenu: ModalLoader<object, void> = () =>
   import('./pages/admin-menu.page').then((m) => m.AdminMenuModalComponent);
 
-/** Which mails a member wants. Answers true when that was changed: read the member again then. */
+/** Lets members choose which emails they receive. Returns true if something has changed. Then load the member again. */
 export const emailPreferences: ModalLoader<{ targetContact: Person; isAdmin: boolean }, boolean> = () =>
   import('./pages/email-preferences.page').then((m) => m.EmailPreferencesComponent);

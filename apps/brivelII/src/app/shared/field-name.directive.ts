@@ -3,8 +3,8 @@ import { DestroyRef, Directive, ElementRef, inject } from '@angular/core';
 type Named = HTMLIonInputElement | HTMLIonTextareaElement | HTMLIonSegmentButtonElement;
 
 /**
- * Ionic hands a name on to the field or button within only once: a later one, such as its new number or that of another
- * language, goes the same way.
+ * Updates the name for screen readers when an element's `aria-label` changes, for example with the language. Ionic only
+ * copies the first one to the field or button inside.
  */
 @Directive({ selector: 'ion-input, ion-textarea, ion-fab-button, ion-menu-button, ion-segment-button' })
 export class FieldNameDirective {

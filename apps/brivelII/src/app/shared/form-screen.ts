@@ -4,8 +4,8 @@ import { guardUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { ModalScreen } from '@app/shared/modal.service';
 
 /**
- * A screen whose changes count once the person confirms them. It says what there is to lose; who turns back, reloads or
- * closes the page is asked first.
+ * A form whose changes are lost unless people save them. If there are any, the form asks before it is closed or the
+ * page is reloaded.
  */
 export abstract class FormScreen<Result> extends ModalScreen<Result> {
   protected readonly alerts = inject(AlertsService);
@@ -14,7 +14,7 @@ export abstract class FormScreen<Result> extends ModalScreen<Result> {
 
   constructor() {
     super();
-    // Over others the modal asks.
+    // In a modal, `ModalScreen` asks.
     if (!this.inOverlay) {
       guardUnsavedChanges(() => this.hasChanges(), this);
     }
@@ -28,12 +28,12 @@ export abstract class FormScreen<Result> extends ModalScreen<Result> {
     return !this.hasChanges() || this.confirmDiscard();
   }
 
-  /** For the route of a form that is a page of its own. */
+  /** For forms that are a page of their own. Their route needs the `CanDeactivateGuard`. */
   canDeactivate(): Promise<boolean> {
     return this.canLeave();
   }
 
-  /** Asks in the form's own words, if it has some. */
+  /** Asks whether to discard the changes. Forms can override this to use their own text. */
   protected confirmDiscard(): Promise<boolean> {
     return this.alerts.confirmDiscard();
   }

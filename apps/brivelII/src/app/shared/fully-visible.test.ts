@@ -3,7 +3,7 @@ import { watchFullyVisible } from './fully-visible';
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('tells which slides stand whole in sight, on a wide screen several, and nothing between two', () => {
+it('reports all slides that are fully visible, and nothing while scrolling between two slides', () => {
   const row = document.createElement('div');
   row.append(...[0, 1, 2].map(() => document.createElement('p')));
   let see: (ratios: Record<number, number>) => void = () => undefined;

@@ -1,9 +1,9 @@
-/** Rounding leaves a slide a little short of whole. */
+/** The visible part from which an element counts as fully visible. It is less than 1 because of rounding. */
 const WHOLE = 0.95;
 
 /**
- * Tells the first and the last child of a row that stand whole in sight, now and whenever others do. Older phones tell
- * no end of scrolling. Gives what ends it.
+ * Reports the first and last child of a row that are fully visible, at the start and after each change. It needs no
+ * `scrollend` event, which older phones don't have. Returns a function to stop it.
  */
 export function watchFullyVisible(row: Element, report: (first: number, last: number) => void): () => void {
   const whole = new Set<Element>();
@@ -16,7 +16,7 @@ export function watchFullyVisible(row: Element, report: (first: number, last: nu
       }
     }
     const places = [...row.children].flatMap((child, place) => (whole.has(child) ? place : []));
-    // Between two of them the last report holds.
+    // While people scroll between two elements, none is fully visible, so report nothing.
     if (places.length) {
       report(places[0]!, places.at(-1)!);
     }

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 const folder = 'apps/brivelII/src/app';
 const camelCase = (name: string) => name.replace(/-(\w)/g, (_, letter: string) => letter.toUpperCase());
 
-it('has the drawing of each icon that a template names', () => {
+it('contains every icon that a template uses', () => {
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
   const text = (file: string) => readFileSync(`${folder}/${file}`, 'utf8');
   const drawn = new Set(

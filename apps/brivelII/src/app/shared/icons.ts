@@ -6,7 +6,7 @@ type Icon = HTMLElement & { name?: string; icon?: unknown; src?: string; loadIco
 
 let others: Promise<void> | undefined;
 
-/** Brings the drawings that home doesn't show. */
+/** Loads all icons that aren't used on the home page. */
 export function loadAllIcons(): Promise<void> {
   others ??= import('./all-icons').then(
     (drawings) => addIcons({ ...drawings }),
@@ -25,7 +25,7 @@ void customElements.whenDefined('ion-icon').then((icon) => {
   const { loadIcon } = icon.prototype as Icon;
   icon.prototype.loadIcon = function (this: Icon) {
     const { map } = (window as unknown as { Ionicons: { map: Map<string, string> } }).Ionicons;
-    // Ionic's own elements give a name as the icon, where others have the drawing.
+    // Some of Ionic's own components set the name of an icon as `icon`, which usually contains the drawing itself.
     const { name = this.icon, src } = this;
     const isNamed = !src && typeof name === 'string' && /^[\w-]+$/.test(name);
     if (!isNamed || map.has(name)) {

@@ -3,8 +3,9 @@ import { computed, linkedSignal } from '@angular/core';
 const PART = 50;
 
 /**
- * A list of hundreds, drawn as far as the person goes: all at once would hold up the page for seconds. It begins anew with
- * another `view`, such as a search. Pass `more` to an `ion-infinite-scroll`, which is off once the list `isWhole`.
+ * A long list that is drawn in parts while people scroll, because drawing all of it would block the page for seconds.
+ * It starts again when `view` changes, for example after a new search. Use `more` for the event of an
+ * `ion-infinite-scroll`, and disable that when `isWhole` is true.
  */
 export function incrementalList<T>(all: () => readonly T[] | undefined, view: () => unknown) {
   const count = linkedSignal({ source: view, computation: () => PART });

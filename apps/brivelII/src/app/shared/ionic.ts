@@ -62,11 +62,9 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-// The compiler takes what isn't Ionic's own from here.
-
 /**
- * Ionic's components for the `imports` of a screen. The build keeps those that its template uses, as long as
- * `isolatedModules` is on.
+ * Ionic's components for the `imports` of a component. With `isolatedModules`, the build keeps only those that the
+ * template uses.
  */
 export const ionic = [
   IonAccordion,

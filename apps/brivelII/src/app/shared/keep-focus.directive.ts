@@ -2,7 +2,7 @@ import { Directive, effect, ElementRef, inject, input } from '@angular/core';
 import { trackWork } from '@app/platform/data/pending-work';
 import { hasNoFocus } from '@app/platform/data/physical-keyboard';
 
-/** A button that is off while it works loses the focus: it has it back when it is on, unless another took it. */
+/** Gives a button its focus back after it was disabled for a moment, unless another element has the focus by then. */
 @Directive({ selector: 'ion-button[disabled]' })
 export class KeepFocusDirective {
   readonly disabled = input<unknown>();
@@ -19,7 +19,7 @@ export class KeepFocusDirective {
       had = false;
       void trackWork(new Promise<void>((given) => setTimeout(giveBack, 50, given)));
     });
-    // Ionic switches the button itself on a moment later, which on a busy device is long.
+    // Wait until Ionic has enabled the inner button, too. On a busy device, this takes a while.
     const giveBack = (given: () => void) => {
       const button = host.shadowRoot?.querySelector<HTMLButtonElement>('button, a');
       const isWaiting = !this.disabled() && host.isConnected && hasNoFocus();

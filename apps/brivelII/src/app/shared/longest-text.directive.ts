@@ -1,7 +1,7 @@
 import { Directive, ElementRef, inject } from '@angular/core';
 import { MAX_ADDRESS_LENGTH, MAX_LINE_LENGTH, MAX_TEXT_LENGTH } from '@common/text-lengths';
 
-/** Ends each field where the server would refuse what is typed into it, unless it has a length of its own. */
+/** Limits the length of each field to what the server accepts, unless the field has its own `maxlength`. */
 @Directive({ selector: 'ion-input:not([maxlength]), ion-textarea:not([maxlength])' })
 export class LongestTextDirective {
   constructor() {

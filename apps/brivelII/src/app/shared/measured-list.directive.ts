@@ -2,15 +2,15 @@ import { CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { DestroyRef, Directive, inject } from '@angular/core';
 
 /**
- * A list in a dialog is measured while the dialog still grows. It would go on with so few rows, and who goes through them
- * with the keyboard would come to an end that is none.
+ * Measures a virtual list again when its size changes. In a dialog, the list is first measured during the opening
+ * animation, when it is too small. Without this, it would show too few rows.
  */
 @Directive({ selector: 'cdk-virtual-scroll-viewport' })
 export class MeasuredListDirective {
   constructor() {
     const list = inject(CdkVirtualScrollViewport);
     const sized = new ResizeObserver(([entry]) => {
-      // A page under another one has no size, and keeps its rows.
+      // Ignore a size of 0, which the list has while another page covers its own.
       if (entry?.contentRect.height) {
         list.checkViewportSize();
       }

@@ -17,7 +17,7 @@ class FormComponent extends ModalScreen<string> {
   }
 }
 
-it('asks a screen whether the person may turn back, and only then', async () => {
+it('asks a form with changes before people leave it, but not when it closes itself', async () => {
   const modal: Pick<HTMLIonModalElement, 'canDismiss'> = { canDismiss: true };
   TestBed.configureTestingModule({ providers: [{ provide: IonModalToken, useValue: modal }] });
   const screen = TestBed.createComponent(FormComponent).componentInstance;
@@ -28,7 +28,7 @@ it('asks a screen whether the person may turn back, and only then', async () => 
   expect(await closes('backdrop')).toBe(true);
 });
 
-it('asks the pages beneath one that was opened on them, too, and forgets one that was left', async () => {
+it('also asks the pages below the top one, but not those that are already closed', async () => {
   const modal: Pick<HTMLIonModalElement, 'canDismiss'> = { canDismiss: true };
   TestBed.configureTestingModule({ providers: [{ provide: IonModalToken, useValue: modal }] });
   const leaves = () => typeof modal.canDismiss === 'function' && modal.canDismiss(undefined, 'backdrop');
@@ -42,7 +42,7 @@ it('asks the pages beneath one that was opened on them, too, and forgets one tha
   expect(await leaves()).toBe(true);
 });
 
-it('opens a screen once for two quick taps, and again later', async () => {
+it('opens a modal only once for two quick taps, and again later', async () => {
   const dismiss: ((result: { data: string }) => void)[] = [];
   const create = async () =>
     Object.assign(document.createElement('div'), {
@@ -72,8 +72,8 @@ it('opens a screen once for two quick taps, and again later', async () => {
 });
 
 it.each([
-  ['opens no menu over the page to which somebody went on before it was there', {}, 0],
-  ['opens a menu also when its page has opened something beside itself meanwhile', { replaceUrl: true }, 1],
+  ['doesn’t open a menu if another page was opened in the meantime', {}, 0],
+  ['opens a menu if its page has only replaced its address in the meantime', { replaceUrl: true }, 1],
 ])('%s', async (_, extras, shown) => {
   const ends = { onWillDismiss: async () => ({}), onDidDismiss: async () => ({}) };
   const modal = Object.assign(document.createElement('div'), { ...ends, present: vi.fn(async () => {}) });
@@ -97,7 +97,7 @@ it.each([
   vi.unstubAllGlobals();
 });
 
-it('tells who opened a screen what was done there, also when the person turned back', async () => {
+it('returns the result of a screen even if people close it with a tap beside it', async () => {
   const modal = Object.assign(document.createElement('div'), {
     present: async () => {},
     onWillDismiss: async () => {},
@@ -126,7 +126,7 @@ it('tells who opened a screen what was done there, also when the person turned b
   vi.unstubAllGlobals();
 });
 
-it('takes the questions of a club away before it is left, and stays where one has to be answered', async () => {
+it('closes open alerts before a switch to another club, and stays if one of them needs an answer', async () => {
   const getTop = async () => undefined;
   const stands = (provide: unknown, useValue: object) => ({ provide, useValue });
   TestBed.configureTestingModule({

@@ -1,19 +1,22 @@
 import type { CdkDrag } from '@angular/cdk/drag-drop';
 
-/** How far a key moves an entry of a list. */
+/** The number of places by which a key moves an entry in a list. */
 export const steps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1 };
-/** Of what stands side by side, too. */
+/** The keys for entries that stand side by side. */
 const sideways: typeof steps = { ...steps, ArrowLeft: -1, ArrowRight: 1 };
 
-/** The list is drawn anew, and whoever moves an entry may want to move it on. */
+/**
+ * Keeps the focus on the handle of an entry after it was moved, so that people can move it again. It waits until the
+ * list is drawn again.
+ */
 export function stayWith(handle: () => HTMLElement | null | undefined): void {
-  // A key that is held moves it on before that.
+  // If the key is held down, only the last movement matters.
   clearTimeout(staying);
   staying = setTimeout(() => handle()?.focus(), 50);
 }
 let staying: ReturnType<typeof setTimeout> | undefined;
 
-/** What a mouse does by dragging, an arrow key does at the handle that has the focus. */
+/** Moves an entry with the arrow keys, as if it was dragged with the mouse. */
 export function moveByKey(event: KeyboardEvent, drag: CdkDrag): void {
   const list = drag.dropContainer;
   const step = (list.orientation === 'vertical' ? steps : sideways)[event.key];
@@ -44,7 +47,7 @@ export function moveByKey(event: KeyboardEvent, drag: CdkDrag): void {
   });
   stayWith(() => {
     const there = handles(list.getSortedItems()[currentIndex])[at];
-    // Not every list lets an entry go everywhere.
+    // Some lists don't allow every position. Then the entry stays where it was.
     return there?.ariaLabel === label ? there : handle;
   });
 }

@@ -2,7 +2,7 @@ import { Directive } from '@angular/core';
 import type { ViewDidEnter, ViewDidLeave } from '@ionic/angular';
 import { ModalScreen } from './modal.service';
 
-/** A page during which the app-wide alert banner stays hidden. It may open over others as well. */
+/** A page that hides the alert banner at the top of the app. It can also open in a modal. */
 @Directive()
 export abstract class NoAlertBannerPage<Result = void>
   extends ModalScreen<Result>
@@ -12,7 +12,7 @@ export abstract class NoAlertBannerPage<Result = void>
 
   ionViewDidEnter(): void {
     this.showBanner();
-    // The page that was left may take the class away after this one has come.
+    // Hide it again, because the previous page may show it when it is closed after this one has opened.
     this.again = setTimeout(() => this.showBanner(), 2000);
   }
 

@@ -1,5 +1,5 @@
 import type { CanMatchFn } from '@angular/router';
 
-/** For pages of one record. Who opens a mistyped address isn't kept waiting for what nobody has. */
+/** Rejects addresses with invalid ids. Otherwise the page would wait for a record that can't exist. */
 export const numericIdGuard: CanMatchFn = ({ path = '' }, segments) =>
   path.split('/').every((part, at) => !/^:\w+Id$/.test(part) || /^\d+$/.test(segments[at]?.path ?? ''));

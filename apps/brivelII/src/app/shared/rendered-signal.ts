@@ -1,8 +1,8 @@
 import { afterRenderEffect, type Signal, signal } from '@angular/core';
 
 /**
- * Whether the page, or what it waits for, is on the screen. A slow phone draws that first and its long list then: the tab
- * answers at once.
+ * Becomes true after the page has been drawn. Pages use it to draw a long list later, so that they open quickly on slow
+ * phones. With `isReady`, it also waits for this condition.
  */
 export function renderedSignal(isReady = () => true): Signal<boolean> {
   const isDrawn = signal(false);

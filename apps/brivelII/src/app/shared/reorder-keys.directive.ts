@@ -2,7 +2,7 @@ import { afterEveryRender, Directive, ElementRef, inject, input } from '@angular
 import { LanguageService } from '@app/platform/data/language.service';
 import { stayWith, steps } from './move-by-key';
 
-/** Ionic's handles are for a finger only: the arrow keys move their entry, too. */
+/** Lets people move an entry with the arrow keys, because Ionic's handles only support dragging. */
 @Directive({
   selector: 'ion-reorder',
   host: { role: 'button', tabindex: '0', '(keydown)': 'move($event)' },
@@ -11,7 +11,7 @@ export class ReorderKeysDirective {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly language = inject(LanguageService);
 
-  /** Of an entry whose name isn't what stands first in it. */
+  /** The name of the entry for screen readers. By default, it is the entry's text. */
   readonly named = input('');
 
   constructor() {

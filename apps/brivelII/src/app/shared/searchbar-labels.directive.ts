@@ -1,13 +1,13 @@
 import { afterRenderEffect, Directive, ElementRef, inject } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 
-/** The names that a search field has for screen readers are English in every language. */
+/** Translates the labels of a search field for screen readers, because Ionic's are always English. */
 @Directive({ selector: 'ion-searchbar' })
 export class SearchbarLabelsDirective {
   constructor() {
     const host = inject<ElementRef<HTMLIonSearchbarElement>>(ElementRef).nativeElement;
     const language = inject(LanguageService);
-    // What stands in the empty field is in the new language by then.
+    // Run after rendering, when the placeholder is already translated.
     afterRenderEffect(() => {
       const [search, clear] = ['Search', 'ClearSearch'].map((key) => language.text(key)) as [string, string];
       void host.getInputElement().then((field) => {

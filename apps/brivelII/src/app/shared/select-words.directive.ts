@@ -1,7 +1,7 @@
 import { afterRenderEffect, Directive, ElementRef, inject } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 
-/** A list of choices that opens in the middle ends with two English buttons in every language. */
+/** Translates the buttons in the dialog of an `ion-select`, because Ionic's are always English. */
 @Directive({ selector: 'ion-select' })
 export class SelectWordsDirective {
   constructor() {
@@ -9,7 +9,7 @@ export class SelectWordsDirective {
     const language = inject(LanguageService);
     afterRenderEffect(() => {
       const words = { cancelText: language.text('Cancel'), okText: language.text('Ok') };
-      // Ionic takes its name for screen readers only once, away from here: what stands here now is in another language.
+      // Ionic reads the `aria-label` only once and then removes it. If there is one now, the language has changed.
       const name = host.getAttribute('aria-label');
       Object.assign(host, words, name && { inheritedAttributes: { 'aria-label': name } });
     });

@@ -3,7 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { expect, it } from 'vitest';
 import { keepPreviousValue } from './shallow-equal-computed';
 
-it('leaves a list where it is while it is read anew', async () => {
+it('keeps the old list while a new one is loading', async () => {
   const person = signal({ name: 'Noor' });
   const answers: ((teams: string[]) => void)[] = [];
   const { teams, shown } = TestBed.runInInjectionContext(() => {

@@ -1,15 +1,15 @@
 import { computed, linkedSignal, type Signal } from '@angular/core';
 
 /**
- * For the `params` of a resource, which else loads again whenever a signal that they read changes, also when they come
- * out the same: with each newer record of the club, of which they only take the code.
+ * A `computed` for the `params` of a resource. Without it, the resource loads again whenever one of their signals
+ * changes, even if the result is the same. For example, the club's record changes often, but its code never does.
  */
 export const shallowEqualComputed = <Params>(params: () => Params): Signal<Params> =>
   computed(params, { equal: isSame });
 
 /**
- * What a resource told last, until it tells the next. While it loads for other `params` it has nothing, and a list would go
- * under the finger of who has just opened it.
+ * Keeps the previous value of a resource while it loads a new one. Otherwise a list would disappear for a moment, just
+ * when somebody wants to tap on it.
  */
 export const keepPreviousValue = <Value>(value: Signal<Value | undefined>): Signal<Value | undefined> =>
   linkedSignal<Value | undefined, Value | undefined>({

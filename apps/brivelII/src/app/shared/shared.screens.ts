@@ -6,19 +6,19 @@ import type { SharedItem } from './data/share-to.service';
 import type { SiteTutorialView } from './data/site-tutorial';
 import type { ModalLoader, ModalStyle } from './modal.service';
 
-/** One picture, as large as the window. */
+/** Shows a picture in full screen. */
 export const imagePreview: ModalLoader<{ imageSource: string; description: string }, void> = () =>
   import('./pages/image-preview.page').then((m) => m.ImagePreviewPage);
 
-/** Takes files from the person's cloud drive. */
+/** Lets people choose files from their cloud drive. */
 export const cloudDrive: ModalLoader<object, File[]> = () =>
   import('./pages/cloud-drive.page').then((m) => m.CloudDrivePage);
 
-/** A page of another site. */
+/** Shows a page of another website. */
 export const iframeModal: ModalLoader<{ title: string; url: string }, void> = () =>
   import('./components/iframe-modal.component').then((m) => m.IframeModalComponent);
 
-/** Finds one member among many. With the title "Author", or words for it, it also offers "none". */
+/** Lets people choose a member. With the title "Author" or a text in `none`, they can also choose nobody. */
 export const selectContact: ModalLoader<
   { members: Contact[]; title?: string; none?: string; offersNew?: boolean },
   Contact | 'none'
@@ -27,43 +27,43 @@ export const selectContact: ModalLoader<
 export const videoPreview: ModalLoader<{ videoId: string; type: 'vimeo' | 'youtube' }, void> = () =>
   import('./pages/video-preview.page').then((m) => m.VideoPreviewPage);
 
-/** How a page of the website editor works. Open it with `GeneralModalService`. */
+/** Explains a page of the website editor. Open it with `GeneralModalService`. */
 export const siteTutorial: ModalLoader<{ showTutorialFor: SiteTutorialView }, void> = () =>
   import('./components/site-tutorial.component').then((m) => m.SiteTutorialComponent);
 
-/** Plays a video that somebody uploaded. Of several sources, the browser takes the first that it can play. */
+/** Plays a video. If there are several sources, the browser uses the first one that it supports. */
 export const videoPlayer: ModalLoader<
   { source: string | readonly string[]; poster: string; title: string },
   void
 > = () => import('./pages/video-player.page').then((m) => m.VideoPlayerPage);
 
-/** What a club's documents are for, and the offer to begin with them. */
+/** Explains the club's documents, and offers to activate them. */
 export const explainClubDocuments: ModalLoader<{ currentClub: ClubRecord }, void> = () =>
   import('@app/club-folders/pages/explain-club-documents.page').then((m) => m.ExplainClubDocumentsComponent);
 
-/** Where a picture may go. Open it with `ShareToService`. */
+/** Offers places to share a picture. Open it with `ShareToService`. */
 export const shareTo: ModalLoader<
   { dataUrl: string; fileName: string; canPostOnNewsfeed: boolean },
   'newsfeed'
 > = () => import('./components/share-to2.component').then((m) => m.ShareTo2Component);
 
-/** Takes what another app shared into this one to a club. */
+/** Asks where to share something that came from another app. */
 export const shareReceived: ModalLoader<{ item: SharedItem }, void> = () =>
   import('./pages/share-received.page').then((m) => m.ShareReceivedPage);
 
-/** Reads a QR code, and answers with its text. */
+/** Scans a QR code and returns its text. */
 export const scanCode: ModalLoader<object, string> = () =>
   import('./pages/scan-code.page').then((m) => m.ScanCodePage);
 
-/** Offers a club its free pack of drills. */
+/** Offers a club a free folder with drills. */
 export const freeFolder: ModalLoader<{ freeFolderCode: string; currentClub: ClubRecord }, void> = () =>
   import('@app/club-folders/pages/free-folder.page').then((m) => m.FreeFolderModalComponent);
 
-/** Finds one country among all; `first` are the ids of those that stand on top. */
+/** Lets people choose a country. `first` contains the ids of the countries at the top of the list. */
 export const chooseCountry: ModalLoader<{ first: number[] }, Country> = () =>
   import('./pages/choose-country.page').then((m) => m.ChooseCountryPage);
 
-/** Cuts a picture. Open it with `CropperService.getImage`, which lets the person choose one first. */
+/** Lets people crop a picture. Open it with `CropperService.getImage`, which also lets them choose the picture. */
 export const imageCrop: ModalLoader<
   {
     whose: ImagePurpose;
@@ -79,17 +79,20 @@ export const imageCrop: ModalLoader<
   CropResult
 > = () => import('./pages/image-crop.page').then((m) => m.ImageCropPageComponent);
 
-/** The same for a picture that is at hand already, such as a club's logo. */
+/** Lets people crop an existing picture, such as a club's logo. */
 export const cropper: ModalLoader<
   { inputImage: string; width: number; height: number; whose: ImagePurpose; title: string },
   CropResult
 > = () => import('./components/cropper.component').then((m) => m.CropperComponent);
 
-/** The files on their way to a folder of the club's documents. It closes itself when they have arrived. */
+/**
+ * Shows the files that are being uploaded to a folder of the club's documents. It closes itself when the upload is
+ * complete.
+ */
 export const uploadPanel: ModalLoader<{ sessionFolderId: number }, void> = () =>
   import('./pages/upload-panel.page').then((m) => m.UploadPanelPage);
 
-/** In a corner, over a page that can be used meanwhile. */
+/** Places the panel in a corner, so that people can still use the page. */
 export const uploadPanelLook: ModalStyle = {
   cssClass: 'uploadModal1',
   backdropDismiss: false,
@@ -97,16 +100,16 @@ export const uploadPanelLook: ModalStyle = {
   focusTrap: false,
 };
 
-/** What a search for a handle found. `value` is missing when nobody was ticked. */
+/** The selected profile, or an empty object if none was selected. */
 export interface ChosenProfile {
   screenName?: { value: string };
 }
 
-/** Which of the profiles that a search found is the club's. */
+/** Lets people choose the club's profile from search results. */
 export const twitterSearch: ModalLoader<{ twitterUsers: TwitterProfile[] }, ChosenProfile> = () =>
   import('./pages/twitter-search.page').then((m) => m.TwitterSearchPage);
 
-/** Finds one entry in a long list; closes with its value. */
+/** Lets people search a long list and choose an entry. Returns its value. */
 export const searchList: ModalLoader<
   { title: string; entries: { value: string; name: string }[]; chosen?: string },
   string

@@ -1,12 +1,15 @@
 import { Directive, type OnDestroy } from '@angular/core';
 import type { Unsubscribable } from 'rxjs';
 
-/** For owners that start and stop streams by hand. Elsewhere `takeUntilDestroyed()` is shorter. */
+/**
+ * Ends all subscriptions when a component is destroyed. Use it for subscriptions that are started and stopped by hand,
+ * and `takeUntilDestroyed()` otherwise.
+ */
 @Directive()
 export abstract class SubscriptionsBase implements OnDestroy {
   private readonly subscriptions: Unsubscribable[] = [];
 
-  /** Entries that were never started may be missing. */
+  /** Adds subscriptions. Undefined entries are ignored. */
   setSubs(list: (Unsubscribable | undefined | null)[]): void {
     this.subscriptions.push(...list.filter((entry) => !!entry));
   }

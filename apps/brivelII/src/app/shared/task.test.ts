@@ -23,16 +23,16 @@ const failing = (error: Error) =>
   TestBed.runInInjectionContext(() => new Task<void>(() => Promise.reject(error)));
 
 it.each([
-  ['what the server refused', new RequestError('Not today'), 'Not today'],
-  ['that it took too long', new TimeOutError('Too long'), 'Too long'],
-  ['nothing to who has left the club', new RequestError('Wrong club', 'club'), undefined],
-])('says %s', async (_, error, said) => {
+  ["the server's refusal", new RequestError('Not today'), 'Not today'],
+  ['a timeout', new TimeOutError('Too long'), 'Too long'],
+  ['nothing after a switch to another club', new RequestError('Wrong club', 'club'), undefined],
+])('shows %s', async (_, error, said) => {
   await failing(error).run();
   await vi.advanceTimersByTimeAsync(1000);
   expect(presentToast.mock.calls).toEqual(said ? [[said]] : []);
 });
 
-it('says nothing twice that its template shows', async () => {
+it('shows no toast if the template shows the error', async () => {
   const task = failing(new RequestError('Not today'));
   await task.run();
   expect(task.error()).toBe('Not today');
@@ -40,7 +40,7 @@ it('says nothing twice that its template shows', async () => {
   expect(presentToast).not.toHaveBeenCalled();
 });
 
-it('says that something failed, and lets a fault be reported', async () => {
+it('shows a general message for an unexpected error, and throws it again', async () => {
   const task = failing(new TypeError('x is undefined'));
   await expect(task.run()).rejects.toThrow(TypeError);
   await vi.advanceTimersByTimeAsync(1000);
@@ -48,7 +48,7 @@ it('says that something failed, and lets a fault be reported', async () => {
   expect(task.running()).toBe(false);
 });
 
-it('runs anew for the latest wish, once what runs has ended', async () => {
+it('waits for the current run, and then only runs the latest request', async () => {
   const done: string[] = [];
   const task = TestBed.runInInjectionContext(
     () =>

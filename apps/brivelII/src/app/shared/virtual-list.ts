@@ -9,37 +9,43 @@ import {
   type Signal,
 } from '@angular/core';
 
-/** So much is drawn beyond both edges, in heights of the window. */
+/** The height of the area that is drawn above and below the visible part, as a multiple of the visible height. */
 const AHEAD = 1;
-/** So much of that may be missing before more is drawn: a row or two at a time hold up no frame. */
+/**
+ * The part of this area that may be missing before more rows are drawn. Drawing several rows at once keeps scrolling
+ * smooth.
+ */
 const MISSING = 0.2;
-/** After so long without a movement, the scroll has ended. */
+/** The time in milliseconds without a movement after which scrolling has ended. */
 const STILL = 150;
 const GLIDE = 300;
-/** Of a row of which no more is in sight, that is only the space below it. */
+/** The height in pixels of the space below a row. If only this space is still visible, the row counts as invisible. */
 const SPACE = 12;
 
 export interface LongListOptions<Row> {
   rows: Signal<readonly Row[]>;
   key: (row: Row) => unknown;
-  /** About how high a row is before it was drawn. */
+  /** The estimated height of a row that has never been drawn. */
   height: (row: Row) => number;
   scroller: Signal<ElementRef<HTMLElement> | undefined>;
-  /** Holds one element for each of `drawn()`, between two that keep the place of the others. */
+  /**
+   * Contains an element for each row of `drawn()`. Its first and last child are empty elements that take the place of
+   * all other rows.
+   */
   body: Signal<ElementRef<HTMLElement> | undefined>;
-  /** Whether this row can always reach the top, however little follows it. */
+  /** Returns true for a row that can always be scrolled to the top, even if there are few rows below it. */
   reaches?: (row: Row) => boolean;
-  /** How much of the upper edge is covered by what stays there. */
+  /** The height of anything that covers the top of the list, such as a fixed header. */
   covered?: () => number;
-  /** What the person chose to see, such as a filter and an order. When that changes, the list begins at its top. */
+  /** The current filter and order of the list. When it changes, the list scrolls back to the top. */
   view?: () => unknown;
-  /** A row came to the top by the person's own doing. */
+  /** Called when people scroll and another row reaches the top. */
   scrolled?: (row: Row) => void;
 }
 
 /**
- * A list of thousands of rows of different heights, of which only those near sight are drawn. What is in sight stays in
- * its place while rows above it grow, come and go. Make it while its component is made.
+ * A list for thousands of rows with different heights. It only draws those near the visible part. The visible rows
+ * don't move when others above them are added, removed or resized. Create it in the constructor of a component.
  */
 export class VirtualList<Row> {
   private readonly range = signal({ start: 0, end: 0 });
@@ -48,19 +54,22 @@ export class VirtualList<Row> {
   private list: readonly Row[] = [];
   private view?: unknown;
   private places = new Map<unknown, number>();
-  /** What stands in the page now, while `range` may be ahead of it. */
+  /** The rows that are in the page now. `range` can already contain the next ones. */
   private shown = { start: 0, end: 0 };
   private readonly heights = new Map<unknown, number>();
-  /** Of all rows, in their order. */
+  /** The heights of all rows, in their order. */
   private sizes: number[] = [];
-  /** Where each row begins, and the end. */
+  /** The position of each row, followed by the end of the list. */
   private offsets = [0];
-  /** How far the rows stand below their offsets, until the scroll ends: to change its position stops a fling. */
+  /**
+   * The distance in pixels between the rows and their positions in `offsets`. It is corrected when scrolling has ended,
+   * because a change of `scrollTop` would stop the movement.
+   */
   private shift = 0;
-  /** The row that can always reach the top. */
+  /** The index of the row that can always be scrolled to the top, or -1. */
   private reaching = -1;
   private width = 0;
-  /** Where the scroll stood when it last moved. */
+  /** The last known `scrollTop`. */
   private stood = 0;
   private still?: ReturnType<typeof setTimeout>;
   private readonly resizes = new ResizeObserver(() => this.measure());
@@ -68,7 +77,7 @@ export class VirtualList<Row> {
   private glide = 0;
   private isGliding = false;
   private told?: Row;
-  /** A movement that ends before this was not the person's. */
+  /** Until this time, movements were caused by the code and not by the person. */
   private quietUntil = 0;
 
   constructor(private readonly options: LongListOptions<Row>) {
@@ -87,7 +96,7 @@ export class VirtualList<Row> {
     });
     effect((onCleanup) => {
       const { element } = this;
-      // In a dialog that still opens it has no height yet.
+      // Draw the rows when the list gets its height. In a dialog, this happens after the opening animation.
       const sizes = new ResizeObserver(() => this.update());
       if (element) {
         sizes.observe(element);
@@ -109,7 +118,7 @@ export class VirtualList<Row> {
     });
   }
 
-  /** How far the row with this key is below the upper edge; negative above it. */
+  /** Returns the distance in pixels between a row and the top of the visible part. It is negative for rows above. */
   distanceTo(key: unknown): number | undefined {
     const index = this.places.get(key);
     return index === undefined ? undefined : this.topOf(index) - this.top;
@@ -123,14 +132,14 @@ export class VirtualList<Row> {
     this.still = setTimeout(() => this.end(), STILL);
   }
 
-  /** The person's finger or wheel takes over. */
+  /** Stops an automatic movement when the person touches the list or uses the wheel. */
   private onTouch(): void {
     this.glide++;
     this.isGliding = false;
     this.quietUntil = 0;
   }
 
-  /** Brings the row with this key to the top. True once it is there, false when the person went elsewhere meanwhile. */
+  /** Scrolls a row to the top. Returns false if the person scrolls elsewhere in the meantime. */
   async show(key: unknown, { margin = 0, glides = true } = {}): Promise<boolean> {
     const turn = ++this.glide;
     const isOver = () => turn !== this.glide || !this.element?.clientHeight;
@@ -140,7 +149,7 @@ export class VirtualList<Row> {
 
     this.isGliding = true;
     this.settle();
-    // Nobody sees what lies far between, so it isn't drawn.
+    // If the row is far away, jump near it first, so that the rows in between needn't be drawn.
     const far = this.element.clientHeight;
     const way = place() - this.element.scrollTop;
     if (Math.abs(way) > far || !glides) {
@@ -155,7 +164,7 @@ export class VirtualList<Row> {
       this.element.scrollTop = from + (place() - from) * (1 - (1 - part) ** 3);
       this.update();
     }
-    // Rows that were drawn on the way may be higher than expected.
+    // Correct the position, because new rows may be higher than estimated.
     for (let turns = 0; turns < 4 && !isOver(); turns++) {
       this.settle();
       if (Math.abs(place() - this.element.scrollTop) < 1) break;
@@ -172,7 +181,7 @@ export class VirtualList<Row> {
     return this.options.scroller()?.nativeElement;
   }
 
-  /** What stands above the list and scrolls with it. */
+  /** The height of everything above the list that scrolls with it. */
   private get before(): number {
     const { element } = this;
     const body = this.options.body()?.nativeElement;
@@ -188,7 +197,7 @@ export class VirtualList<Row> {
     return this.options.covered?.() ?? 0;
   }
 
-  /** What was drawn of a longer list is beyond the end of a filtered one. */
+  /** Returns the position of a row. After filtering, the index may be beyond the end of the list. */
   private topOf(index: number): number {
     return (this.offsets[Math.min(index, this.list.length)] ?? 0) + this.shift;
   }
@@ -206,7 +215,10 @@ export class VirtualList<Row> {
     return low;
   }
 
-  /** Other rows: what was at the top stays there, or else what followed it, unless they are another view. */
+  /**
+   * Replaces the rows. The row at the top keeps its position, or the next one if it was removed. After a change of
+   * `view`, the list starts at the top instead.
+   */
   private take(rows: readonly Row[], isOther: boolean): void {
     const { key } = this.options;
     const { lost } = this;
@@ -227,7 +239,10 @@ export class VirtualList<Row> {
     this.update();
   }
 
-  /** New rows may take less than those in whose place they stand until all are measured: then the browser has gone back. */
+  /**
+   * The distance by which the browser has scrolled back on its own. This happens if the new rows are lower than the old
+   * ones.
+   */
   private get lost(): number {
     const { scrollTop, clientHeight, scrollHeight } = this.element ?? document.body;
     const isAtEnd = clientHeight > 0 && scrollTop + clientHeight >= scrollHeight - 1;
@@ -248,7 +263,7 @@ export class VirtualList<Row> {
     return offsets;
   }
 
-  /** Draws what is near. */
+  /** Draws all rows near the visible part. */
   private update(): void {
     const { element } = this;
     const height = element?.clientHeight;
@@ -269,9 +284,9 @@ export class VirtualList<Row> {
     });
   }
 
-  /** Takes the real heights, and moves the rows so that what is in sight stays. */
+  /** Measures the drawn rows, and corrects their position so that the visible ones don't move. */
   private measure(): void {
-    // Before anything is read: rows that were taken away left less to scroll, and the browser would go back.
+    // Do this before measuring. If rows were removed, the list is shorter now, and the browser would scroll back.
     this.keepPlaces();
     const { element } = this;
     const body = this.options.body()?.nativeElement;
@@ -284,7 +299,7 @@ export class VirtualList<Row> {
     }
     const { start } = this.shown;
     const { key } = this.options;
-    // What was seen before stays; a row that has just been drawn may be higher than expected.
+    // Keep a row in place that was visible before, because new rows may be higher than estimated.
     const top = this.indexAt(this.top + SPACE);
     const end = this.indexAt(this.top + element.clientHeight);
     const seen = this.list.slice(top, end + 1).findIndex((row) => this.heights.has(key(row)));
@@ -326,10 +341,11 @@ export class VirtualList<Row> {
 
     const { start, end } = this.shown;
     const total = this.offsets.at(-1) ?? 0;
-    // There is nothing above the first row to take the place from.
+    // The space above can't be negative, so correct `scrollTop` instead.
     if (this.topOf(start) < 0) return this.settle();
 
-    // Read before anything is written: with less above and not yet more below, the browser would go back.
+    // Read the height before changing the spaces. Otherwise the list would be too short for a moment, and the browser
+    // would scroll back.
     const { reaching } = this;
     const missing =
       reaching < 0
@@ -366,7 +382,7 @@ export class VirtualList<Row> {
   }
 
   private tell(): void {
-    // Places are rounded to whole pixels.
+    // Add 2 pixels, because browsers round positions.
     const row = this.list[this.indexAt(this.top + 2)];
     if (!row || row === this.told || this.isGliding || performance.now() < this.quietUntil) return;
     this.told = row;

@@ -1,14 +1,14 @@
 import { signal } from '@angular/core';
 
-/** In pixels. */
+/** The number of pixels after which the visible area is updated. */
 const STEP = 300;
 
-/** Which columns of a wide table are worth drawing: those in sight, and some on both sides. */
+/** Finds out which columns of a wide table should be drawn: the visible ones and some on both sides. */
 export class VisibleColumns {
-  /** What is in sight from left to right, in steps. */
+  /** The left and right end of the area that is drawn. */
   private readonly sight = signal({ from: 0, to: 2 * innerWidth });
 
-  /** After the table was scrolled, or has another size. */
+  /** Updates the area after the table was scrolled or resized. */
   look(scroller: HTMLElement | undefined): void {
     if (!scroller) return;
     const from = Math.floor(scroller.scrollLeft / STEP) * STEP - STEP;

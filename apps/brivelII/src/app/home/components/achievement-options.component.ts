@@ -5,7 +5,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { optionsOf } from '../data/achievements.service';
 
-/** What to do about one achievement. Answers "takeMe", or "learnMore" with what about as its role. */
+/** The options for an achievement. Closes with "takeMe", or with "learnMore" and the topic as its role. */
 @Component({
   selector: 'app-achievement-options',
   imports: [ionic, TranslatePipe],

@@ -10,7 +10,10 @@ import { map } from 'rxjs';
 import { OtherClubsService } from '../data/other-clubs.service';
 import { changeClub } from '../home.screens';
 
-/** For who is in several clubs: leads to the others, and counts what is new there. */
+/**
+ * A button to switch to another club, with the number of new messages there. It is only visible to people with several
+ * clubs.
+ */
 @Component({
   selector: 'app-change-club-button',
   imports: [ionic, TranslatePipe],
@@ -21,7 +24,7 @@ export class ChangeClubButtonComponent {
   private readonly menu = inject(MenuController);
   private readonly modals = inject(ModalService);
 
-  /** Instead of the button a row that explains it, until it was used once. */
+  /** Shows a row that explains the switch instead of the button, until the person has used it once. */
   readonly prompt = input(false, { transform: booleanAttribute });
 
   protected readonly clubs = toSignal(inject(OtherClubsService).state, { requireSync: true });

@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ConnectionBannerService } from '../data/connection-banner.service';
 
-/** On a phone a dialog covers the whole page, and with it the bar that says why nothing new arrives. */
+/** Shows the state of the connection while a modal covers the banner with it. This only happens on phones. */
 @Component({
   selector: 'app-covered-state',
   imports: [TranslatePipe],
@@ -47,11 +47,11 @@ export class CoveredStateComponent {
 
   protected readonly text = computed(() => {
     const status = this.isCovered() ? this.status() : '';
-    // What is only announced can wait until the person is back at the page.
+    // The announcement of an outage can wait until the modal is closed.
     return status && status !== 'scheduled' ? `offLine.${status}` : '';
   });
 
-  /** There may be another under the one that goes, which is still there for a moment. */
+  /** Checks whether another modal is still open. It waits a moment, because the closed one still exists at first. */
   protected look(): void {
     setTimeout(() => this.isCovered.set(!!document.querySelector('ion-modal.show-modal')));
   }

@@ -2,7 +2,7 @@ import { booleanAttribute, Component, input } from '@angular/core';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { ionic } from '@app/shared/ionic';
 
-/** What the first page will look like, at its own height, until the person and their club are known. */
+/** A placeholder for the home page, with about the same height, until the person and their club are known. */
 @Component({
   selector: 'app-dashboard-shape',
   imports: [ionic, ShirtComponent],
@@ -42,7 +42,7 @@ import { ionic } from '@app/shared/ionic';
       grid-template-columns: minmax(0, 1fr);
       gap: var(--space-5);
     }
-    /* What stands below comes into sight once it can stay there. */
+    /* Fill the whole screen, so that the content below only appears when its position is final. */
     :host(.filling) {
       align-content: start;
       min-block-size: 100dvh;
@@ -86,7 +86,7 @@ import { ionic } from '@app/shared/ionic';
   host: { 'aria-busy': 'true', '[class.filling]': 'onlyEvents()' },
 })
 export class DashboardShapeComponent {
-  /** Begins with the club's band, as on a phone. */
+  /** Whether to start with a placeholder for the club's header, as on a phone. */
   readonly band = input(false);
   readonly onlyEvents = input(false, { transform: booleanAttribute });
 }

@@ -42,7 +42,7 @@ import { DashboardShapeComponent } from './dashboard-shape.component';
 import { NoTeamsConnectedComponent } from './no-teams-connected.component';
 import { WelcomeCardComponent } from './welcome-card.component';
 
-/** What is next for a person and their family, what asks for them, and the club's news. */
+/** The content of the home page: the family's next events, open tasks and the club's news. */
 @Component({
   selector: 'app-dashboard',
   imports: [
@@ -60,7 +60,7 @@ import { WelcomeCardComponent } from './welcome-card.component';
     WelcomeCardComponent,
   ],
   templateUrl: './dashboard.component.html',
-  // It greets, and then leaves the place to the club.
+  // The Brivel logo is visible at first, and then fades out.
   styles: `
     app-brivel-logo {
       margin-inline: var(--space-4) auto;
@@ -88,24 +88,27 @@ export class DashboardComponent {
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
-  /** Opens with the club's band: on a phone, where no strip says the club's name. */
+  /** Whether to show the club's header. Only phones need it, because wide screens have the club's name at the top. */
   readonly showHeader = input(false);
 
   private readonly isMobile = inject(TabShellService).isMobile;
-  /** On a phone the club's band has it. */
+  /** Whether to show the cover image. On phones, it is part of the club's header. */
   protected readonly hasCover = !this.isMobile;
   protected readonly search = viewChild(MobileHeaderSearchComponent);
   protected readonly isDrawn = renderedSignal();
-  /** Who is yet to be let in sees nothing of the club but that. */
+  /** Whether the person still waits to be accepted. Then they see nothing else of the club. */
   protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly registrationFormDue = toSignal(this.registration.formDue);
   protected readonly noTeams = toSignal(this.family.noTeams);
   protected readonly dependantsInWaitingRoom = toSignal(this.family.inWaitingRoom, { initialValue: [] });
   protected readonly declined = toSignal(this.family.declined, { initialValue: [] });
-  /** Until they are loaded their shape holds the place, so that nothing below it jumps. */
+  /**
+   * Whether an area provides events. Until they are loaded, a placeholder takes their place, so that nothing below
+   * moves.
+   */
   protected readonly hasEvents = this.slots.some(({ events }) => events);
   protected readonly events = this.load(this.slots.flatMap(({ events }) => events ?? []));
-  /** It stands among the rest, so that it never covers an answer. */
+  /** The administrators' button. It is part of the page, so that it never covers the buttons to reply. */
   protected readonly button = this.load(
     this.slots.flatMap(({ button }) => button ?? []),
     this.firstView.shown,
@@ -150,7 +153,8 @@ export class DashboardComponent {
   }
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
-    // Who pulled sees within a second that it was felt; the parts show by themselves when they have more.
+    // Hide the refresh indicator after a second, even if the data is still loading. Each part of the page updates
+    // itself.
     setTimeout(() => void target.complete(), 1000);
     await this.dashboard.refresh();
   }
@@ -163,7 +167,7 @@ export class DashboardComponent {
     await this.navigation.navigateRoot('/club/waiting');
   }
 
-  /** Who dismissed the offer never sees it again; who took it, not now. */
+  /** Hides the advert for Brivel Rewards. If the person has dismissed it, it never appears again. */
   protected async updateRewards(answer: 'clicked' | 'dismissed'): Promise<void> {
     this.showRewards.set(false);
     if (answer === 'clicked') {

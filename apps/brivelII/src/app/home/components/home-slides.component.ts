@@ -2,7 +2,7 @@ import { Component } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { MobileSlidesComponent } from './mobile-slides.component';
 
-/** The stack of pages that a phone's home is where it has slides. Elsewhere nobody loads it. */
+/** The stack of pages for a home page with slides. It is only loaded on phones that use them. */
 @Component({
   selector: 'app-home-slides',
   imports: [ionic],

@@ -24,12 +24,17 @@ import { debounceTime, fromEvent } from 'rxjs';
 import { ClubTabService } from '../data/club-tab.service';
 import { DashboardComponent } from './dashboard.component';
 
-/** A swipe is over after so long without movement: older phones tell no end of scrolling. */
+/**
+ * The time in milliseconds without a movement after which a swipe has ended. Older phones have no `scrollend` event.
+ */
 const STILL = 120;
-/** It has a tab of its own. */
+/** The index of the club's page, which has its own tab. */
 const CLUB = 2;
 
-/** A phone's home with the notifications a swipe beside the dashboard; with `clubPage` the club's page in their place. */
+/**
+ * The home page of a phone, on which people can swipe between the dashboard and the notifications. With `clubPage`, it
+ * shows the club's page instead.
+ */
 @Component({
   selector: 'app-mobile-slides',
   imports: [ionic, DashboardComponent, MobileHeaderComponent, NgComponentOutlet, TranslatePipe],
@@ -74,7 +79,7 @@ export class MobileSlidesComponent {
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly shown = toSignal(this.slides.getMobileSlides(), { initialValue: 0 });
   private readonly showClub = inject(ClubTabService).showClub;
-  /** A club of one team has no page to itself. */
+  /** The tabs at the top. A club with a single team has no page of its own. */
   protected readonly tabs = computed(() => [
     { index: 0, key: 'tabs.home' },
     { index: 1, key: 'tabs.notifications' },
@@ -107,7 +112,7 @@ export class MobileSlidesComponent {
     }
   }
 
-  /** The person swiped. */
+  /** Updates the selected tab after a swipe. */
   private follow(track: HTMLElement): void {
     if (track.clientWidth) {
       this.slides.setMobileSlide(Math.round(track.scrollLeft / track.clientWidth));

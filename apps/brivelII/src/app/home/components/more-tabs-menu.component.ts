@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What has no room in the strip of a narrow window. */
+/** A menu with the tabs that don't fit in a narrow window. */
 @Component({
   selector: 'app-more-tabs-menu',
   imports: [ionic, TranslatePipe],

@@ -5,7 +5,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { clubText } from '../data/club-text';
 
-/** For a member whom nobody has put into a team yet. The club may have a text of its own for them. */
+/** A card for members who aren't in any team yet. Clubs can write their own text for it. */
 @Component({
   selector: 'app-no-teams-connected',
   imports: [ionic, SafePipe, TranslatePipe],

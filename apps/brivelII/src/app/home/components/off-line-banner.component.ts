@@ -18,10 +18,10 @@ import { ConnectionBannerService, isLost } from '../data/connection-banner.servi
 import { keepPlace } from '../data/keep-place';
 import { LoginTimeOutService } from '../data/login-time-out.service';
 
-/** What is not older says of itself that it is from just now. */
+/** The age in milliseconds from which the banner says how old the page is. */
 const RECENT = HOUR_MS;
 
-/** Says above the page why nothing new arrives. */
+/** A banner above the page that explains why nothing new arrives. */
 @Component({
   selector: 'app-off-line',
   imports: [ionic, QueueBadgesComponent, TranslatePipe],
@@ -38,7 +38,10 @@ export class OffLineBannerComponent {
   private readonly logOut = inject(LogOutService);
   private readonly account = inject(UserAccountService);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
-  /** As whom an administrator sees the app in this window, or who followed somebody else's link. */
+  /**
+   * The first name of the person whose account is open in this window, if an administrator looks at it or somebody has
+   * opened their link.
+   */
   protected readonly visited = computed(() => {
     const { userAccountId, firstName } = this.user();
     const isVisit = assumedLogin?.userAccountId === userAccountId;
@@ -46,7 +49,7 @@ export class OffLineBannerComponent {
   });
 
   protected readonly timeOut = inject(LoginTimeOutService);
-  /** Nobody has to wait for a page that doesn't come. */
+  /** Whether to offer signing out, because the person's data doesn't arrive. */
   protected readonly mayLeave = computed(() => this.timeOut.waitsLong() && !(this.user().userAccountId > 0));
 
   protected readonly status = toSignal(this.banner.status, { initialValue: '' as const });
@@ -54,14 +57,14 @@ export class OffLineBannerComponent {
   protected readonly lowMemoryWarning = signal(false);
 
   protected readonly lost = computed(() => isLost(this.status()));
-  /** Those that wait in chats. Who isn't signed in has none. */
+  /** The number of messages in chats that wait for a connection. */
   protected readonly messages = toSignal(
     toObservable(computed(() => this.lost() && this.user().userAccountId > 0)).pipe(
       switchMap((counts) => (counts ? this.badges.count('unsent') : of(0))),
     ),
     { initialValue: 0 },
   );
-  /** From when the pages are, where somebody could take them for those of today. */
+  /** The age of the page's data, if it isn't recent. */
   protected readonly asOf = toSignal(
     this.banner.knownSince.pipe(
       map((since) => (since && this.dates.now() - since > RECENT ? this.dates.toRelative(since) : '')),

@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { JobSignsService } from '../data/job-signs.service';
 
-/** Above the page: a graphic is being made, or pictures are on their way. */
+/** Banners above the page that show when a graphic is being created or photos are being uploaded. */
 @Component({
   selector: 'app-progress-banners',
   imports: [ionic, TranslatePipe],
@@ -17,7 +17,7 @@ export class ProgressBannersComponent {
 
   protected readonly renders = toSignal(this.progress.renders, { initialValue: false });
   protected readonly media = toSignal(this.progress.media, { initialValue: false });
-  /** Closed by hand it stays away until the next upload. */
+  /** Whether the person has closed the banner. It appears again with the next upload. */
   protected readonly hidden = signal(false);
 
   constructor() {

@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { JobSignsService } from '../data/job-signs.service';
 
-/** In the corners of the screen: health data is being read, uploads wait in the background. */
+/** Small icons in the corners of the screen that show when health data is being read or files are being uploaded. */
 @Component({
   selector: 'app-progress-corners',
   imports: [ionic, TranslatePipe],

@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 export type SupportOption = 'support' | 'help';
 
-/** Where a person finds help: a chat with the product's support, and the help centre. */
+/** A menu with a chat with Brivel's support team and the help centre. */
 @Component({
   selector: 'support-otpions-menu',
   imports: [ionic, TranslatePipe],
@@ -26,7 +26,7 @@ export type SupportOption = 'support' | 'help';
 export class SupportOptionsMenuComponent {
   private readonly popovers = inject(PopoverController);
 
-  /** Those that are there. */
+  /** The options that are available. */
   readonly options = input.required<SupportOption[]>();
 
   protected readonly version = '2.1.75';

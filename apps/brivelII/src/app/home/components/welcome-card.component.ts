@@ -6,7 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { GotoPageService } from '../data/goto-page.service';
 
-/** The first steps for who has just made a club. */
+/** Shows the first steps to somebody who has just created a club. */
 @Component({
   selector: 'app-welcome-card',
   imports: [ionic, TranslatePipe],

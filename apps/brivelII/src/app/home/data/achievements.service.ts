@@ -5,12 +5,12 @@ import { combineLatest, map, type Observable } from 'rxjs';
 import type { PageLink } from './goto-page.service';
 
 export interface Achievement {
-  /** The name of the action by which the server remembers it. */
+  /** The name of the user action that the server records. */
   type: string;
   icon: string;
-  /** Where it is done. */
+  /** The page where people can earn the achievement. */
   link: PageLink;
-  /** The help page that tells about it. */
+  /** The name of the help page. */
   help: string;
   completed?: boolean;
 }
@@ -46,7 +46,7 @@ export class AchievementsService {
   private readonly userActions = inject(UserActionService);
 
   constructor() {
-    // An account may have come from elsewhere, or long ago.
+    // The club may have connected its payment account elsewhere or long ago, so record it now.
     inject(ClubService).currentClub.subscribe(({ stripeConnectedAccountId = 0, goCardlessAccountId = 0 }) => {
       const hasAccount = stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
       if (hasAccount) {
@@ -66,7 +66,10 @@ export class AchievementsService {
   );
 }
 
-/** Which of the four buttons under an achievement stand: take me there, what is it, and two about ways to pay. */
+/**
+ * Says which of the four buttons below an achievement are visible: one that opens the page, one that explains the
+ * achievement, and two about ways to pay.
+ */
 export function optionsOf(type: string, isNative: boolean): [boolean, boolean, boolean, boolean] {
   if (['hasUsedBrivelMail', 'selectedTeam', 'markedAttendance', 'addedMatchStats'].includes(type)) {
     return [false, true, false, false];

@@ -22,7 +22,7 @@ const event = (eventFixtureId: number, of: MiniUser, startDate: number, more = {
     ...more,
   }) as FamilyEvent;
 
-it('sorts the next events of a family by club, person and time', () => {
+it("sorts a family's next events by club, person and time", () => {
   const [me, child] = [person(7, 1, true), person(8, 1, false)];
   const [onlyParent, former] = [person(7, 2, false), person(7, 2, true, 5)];
   const events = [
@@ -44,11 +44,11 @@ it('sorts the next events of a family by club, person and time', () => {
     [7, 2, 1],
     [8, 3],
   ]);
-  // Where the person neither plays nor manages, only their dependants count.
+  // If the person neither plays nor manages in a club, only the events of their dependants appear.
   expect(ids(2)).toEqual([]);
 });
 
-it('keeps drafts for those who manage the team or the club', () => {
+it('shows drafts only to managers of the team and administrators', () => {
   const player = person(7, 1, true);
   const place = { contactLabel: { contactLabelId: 4 }, clubRole: { isPlayer: false, isManager: true } };
   const coach = { ...player, addressLabels: [{ ...place, deletedTimestamp: -1 }] } as unknown as MiniUser;

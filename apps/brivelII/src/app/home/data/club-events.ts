@@ -9,8 +9,8 @@ export interface PersonEvents {
 }
 
 /**
- * The next events of a family, by club and person. A club counts for the person themselves only where they play or
- * manage; for their dependants always.
+ * Groups a family's next events by club and person. The person's own events are only included in clubs in which they
+ * play or manage. Those of their dependants always are.
  */
 export function eventsByClub(
   clubs: ClubRecord[],
@@ -37,7 +37,7 @@ export function eventsByClub(
   );
 }
 
-/** Drafts are for those who make them. */
+/** Whether the person manages one of the event's teams, and may see its drafts. */
 function manages({ addressLabels }: MiniUser, { contactLabelIds }: FamilyEvent): boolean {
   return addressLabels.some(
     (place) =>

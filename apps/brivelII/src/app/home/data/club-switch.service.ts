@@ -11,7 +11,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 
 export type ClubTarget = 'chats' | 'alerts' | 'home' | { eventFixtureId: number } | { path: string };
 
-/** Leaves one club for another. The pages of the first are gone before the second is there. */
+/** Switches to another club. It waits until the pages of the previous club are gone before it opens the new one. */
 @Injectable({ providedIn: 'root' })
 export class ClubSwitchService {
   private readonly account = inject(UserAccountService);
@@ -23,7 +23,7 @@ export class ClubSwitchService {
   private readonly toasts = inject(ToastService);
 
   async switchTo(club: ClubRecord, target: ClubTarget): Promise<void> {
-    // A page may hold who has something unsaved there.
+    // A page with unsaved changes can prevent the switch.
     const leaves = await this.navigation.navigateRoot('/resume', { replaceUrl: true, animated: false });
     if (leaves === false) return;
 
@@ -56,10 +56,10 @@ export class ClubSwitchService {
     return target === 'alerts' && !this.isLarge.value ? '/app/notifications' : '/app/dashboard';
   }
 
-  /** The server opens this club at the next sign-in, on whatever device. */
+  /** Saves the club on the server, so that it opens at the next sign-in on any device. */
   private async remember({ addressBookId, dravoVoucherId }: ClubRecord): Promise<void> {
     const { address, userAccountId } = await firstDefinedValue(this.account.member);
-    // Another may have been chosen meanwhile.
+    // The person may have switched to another club in the meantime.
     if (address?.addressBookId !== addressBookId || !dravoVoucherId) return;
     await this.addressBook.updateProfileFields({
       addressId: address.addressId,
@@ -70,7 +70,7 @@ export class ClubSwitchService {
   }
 }
 
-/** Answers once no such element is left in the page. */
+/** Resolves when there is no element with this name in the page any more. */
 function gone(name: string): Promise<void> {
   return new Promise((resolve) => {
     const look = () => {

@@ -10,7 +10,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { expect, test, vi } from 'vitest';
 import { ClubSwitchService } from './club-switch.service';
 
-test('stays in the club while a page holds back who has something unsaved', async () => {
+test('stays in the current club if a page with unsaved changes prevents the switch', async () => {
   const withLoader = vi.fn();
   const provide = (token: unknown, useValue: object) => ({ provide: token, useValue });
   TestBed.configureTestingModule({

@@ -4,7 +4,7 @@ import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isInCurrentSeason, isLive } from '@common/members';
 
-/** Whether the club has more to show than one team, whose page else stands in the place of its own. */
+/** Decides whether there is a tab for the club. If the club has only one team, its page takes this place. */
 @Injectable({ providedIn: 'root' })
 export class ClubTabService {
   private readonly account = inject(UserAccountService);
@@ -12,14 +12,14 @@ export class ClubTabService {
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly labels = toSignal(inject(StoredLabelsService).labels);
 
-  /** False until the club's teams are known. */
+  /** Whether the club's teams are loaded. */
   readonly isKnown = computed(() => !!this.labels());
   readonly showClub = computed(() => {
     const teams = this.labels()?.filter(
       (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
     );
     const hasDocuments = !!this.club().clientSettings?.customise?.clubDocuments;
-    // Until the teams are known, the tab stands for the club, so that it doesn't jump in most clubs.
+    // Show the club's tab until the teams are known, because most clubs have several.
     return !teams?.length || teams.length > 1 || hasDocuments || !!this.user().isSupportUser;
   });
 }

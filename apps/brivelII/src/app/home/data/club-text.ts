@@ -1,6 +1,9 @@
 import { sanitise } from '@app/platform/data/markup';
 
-/** A club's own text: what stands in its outermost element, and that element's style. Nothing when it is empty. */
+/**
+ * Splits a club's own HTML text into the content of its outermost element and the style of this element. Returns
+ * undefined if the text is empty.
+ */
 export function clubText(text: string | undefined): { markup: string; style: string } | undefined {
   if (!text?.trim()) return undefined;
 
@@ -9,7 +12,7 @@ export function clubText(text: string | undefined): { markup: string; style: str
   if (!(outer instanceof HTMLElement) || body.children.length > 1)
     return { markup: body.innerHTML, style: '' };
 
-  // It may colour its card, but not lie over the app.
+  // The text may have its own colours, but must not cover other parts of the app.
   for (const name of ['position', 'inset', 'top', 'left', 'right', 'bottom', 'z-index']) {
     outer.style.removeProperty(name);
   }

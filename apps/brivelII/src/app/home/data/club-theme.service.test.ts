@@ -12,7 +12,7 @@ vi.mock('@capacitor/status-bar', () => ({
   Style: { Light: 'LIGHT', Dark: 'DARK' },
 }));
 
-it('keeps the status bar readable on the band of each club, and again after a light page', async () => {
+it('keeps the status bar readable in each club, also after a page with a light background', async () => {
   TestBed.configureTestingModule({
     providers: [provideTranslateService(), { provide: PlatformService, useValue: { isNative: true } }],
   });

@@ -5,7 +5,10 @@ import { StatusBarService } from '@app/platform/data/status-bar.service';
 import { ClubService } from '@app/session/data/club.service';
 import { distinctUntilChanged } from 'rxjs';
 
-/** Dresses the app in the current club's colours, and in its own while there is none. Dates follow its clock. */
+/**
+ * Applies the current club's colours to the app, or the standard ones if there is no club. It also sets the time zone
+ * for dates.
+ */
 @Injectable({ providedIn: 'root' })
 export class ClubThemeService {
   constructor() {
@@ -17,7 +20,7 @@ export class ClubThemeService {
       branding.setBrandingDirectly(club.branding, club.bannerImage);
       dates.setTimeZone(club.timezone);
     });
-    // Only with another colour: the page that is open may have its own style.
+    // Only update the status bar if the colour has changed, because the current page may have its own style for it.
     currentClub
       .pipe(distinctUntilChanged((one, other) => one.branding.bgColor === other.branding.bgColor))
       .subscribe((club) => void statusBar.setBrandContrast(club.branding));

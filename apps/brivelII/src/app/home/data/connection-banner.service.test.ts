@@ -9,7 +9,7 @@ import { BehaviorSubject, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { ConnectionBannerService } from './connection-banner.service';
 
-/** The banner of a person in a club, whose connection the test changes. */
+/** Starts the service for a person in a club. The test can change the connection. */
 function start(restartWarning?: { startTime: number; duration: number }) {
   vi.useFakeTimers();
   const socketConnected = new BehaviorSubject<ConnectionState>('isOpenWs');
@@ -33,7 +33,7 @@ function start(restartWarning?: { startTime: number; duration: number }) {
   return { banner: TestBed.inject(ConnectionBannerService), socket, clubIsLoaded, getClubSyncTime };
 }
 
-it('tells who has taken note of an outage when it has begun', async () => {
+it('shows the lost connection during an outage whose announcement the person has dismissed', async () => {
   const startTime = Date.now() + 10 * MINUTE_MS;
   const { banner, socket } = start({ startTime, duration: 30 });
   let status = '';
@@ -48,7 +48,7 @@ it('tells who has taken note of an outage when it has begun', async () => {
   expect(status).toBe('noWs');
 });
 
-it('knows from when the pages are, also of a club to which somebody turns without a connection', async () => {
+it('knows how old the pages are, also in a club that is opened without a connection', async () => {
   const { banner, socket, clubIsLoaded, getClubSyncTime } = start();
   const known: (number | undefined)[] = [];
   banner.knownSince.subscribe((since) => known.push(since));
@@ -57,7 +57,7 @@ it('knows from when the pages are, also of a club to which somebody turns withou
   await vi.advanceTimersByTimeAsync(3000);
   expect(known.at(-1)).toBe(lost);
 
-  // Whoever asked for the club before hears that it was left.
+  // Between two clubs, the time is unknown.
   const turnTo = async (club: string) => {
     clubIsLoaded.next(false);
     expect(known.at(-1)).toBeUndefined();

@@ -26,14 +26,16 @@ import {
 
 export type BannerStatus = 'noWsStart' | 'noNet' | 'noWs' | '501' | 'scheduled' | 'missing' | 'slow' | '';
 
-/** An outage is announced so long before. */
+/** An outage is announced this many milliseconds before it begins. */
 const ahead = HOUR_MS;
-/** What mends itself at once isn't worth a banner. */
+/** The time in milliseconds before a problem is shown. Short interruptions aren't worth a banner. */
 const patience = 2000;
-/** Between two looks at the page. When two in a row find it waiting, it takes long. */
+/**
+ * The time in milliseconds between checks whether the page is still loading. After two such checks, it counts as slow.
+ */
 const betweenLooks = 7500;
 
-/** What keeps the app from its server, or soon will. */
+/** Knows whether the app can reach its server, and whether an outage is planned. */
 @Injectable({ providedIn: 'root' })
 export class ConnectionBannerService {
   private readonly account = inject(UserAccountService);
@@ -51,14 +53,17 @@ export class ConnectionBannerService {
     this.wss.networkConnected,
     this.account.hasLoginDetails,
   ]).pipe(
-    // Before anybody signs in there is nothing to be connected to.
+    // Before somebody signs in, the app needs no connection.
     map(([state, network, signedIn]) => (signedIn ? statusOf(state, network) : '')),
     distinctUntilChanged(),
     switchMap((status) => (status ? timer(patience).pipe(map(() => status)) : of(status))),
     startWith('' as const),
   );
 
-  /** When the outage begins of which the person has taken note. From then on only its effects are told. */
+  /**
+   * The start time of an outage whose announcement the person has dismissed. From then on, only a lost connection is
+   * shown.
+   */
   readonly notedOutage = new BehaviorSubject<number | undefined>(undefined);
 
   private readonly outage: Observable<boolean> = combineLatest([
@@ -67,7 +72,10 @@ export class ConnectionBannerService {
     timer(0, MINUTE_MS),
   ]).pipe(map(([warning, noted]) => !!warning && warning.startTime !== noted && announces(warning)));
 
-  /** A page may wait for it, or leave out what belongs to it. The calendar on a club's own site is never told it. */
+  /**
+   * Whether basic data of the club couldn't be loaded, which parts of the page may need. The calendar on a club's
+   * website doesn't need this data.
+   */
   private readonly missing: Observable<boolean> = inject(ClubBasicsService).hasFailed.pipe(
     map((hasFailed) => hasFailed && !this.widget.address),
     switchMap((hasFailed) => (hasFailed ? timer(patience).pipe(map(() => true)) : of(false))),
@@ -95,10 +103,12 @@ export class ConnectionBannerService {
     shareReplay({ bufferSize: 1, refCount: true }),
   );
 
-  /** In which club the connection was last lost, and when. */
+  /** The time when the connection was last lost, by club. */
   private readonly lostIn = new Map<string, number>();
 
-  /** While the connection is lost: from when the club's pages are, again every minute. */
+  /**
+   * While the connection is lost, the time of the last update of the current club's pages. It is emitted every minute.
+   */
   readonly knownSince: Observable<number | undefined> = this.status.pipe(
     map(isLost),
     distinctUntilChanged(),
@@ -125,7 +135,7 @@ export class ConnectionBannerService {
 
 export const isLost = (status: BannerStatus): boolean => ['noNet', 'noWs', '501'].includes(status);
 
-/** Whether the page shows the shape of what it asked for. `app-loading-state` speaks for itself. */
+/** Whether placeholders are visible. Those of `app-loading-state` don't count, because it has its own message. */
 const showsShapes = () =>
   [...document.querySelectorAll('ion-skeleton-text')].some(
     (shape) => shape.getClientRects().length && !shape.closest('app-loading-state'),

@@ -2,13 +2,16 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { RequestError } from '@app/session/data/websocket.service';
 
-/** Brings the first page up to date. */
+/** Updates the home page. */
 @Injectable({ providedIn: 'root' })
 export class DashboardService {
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
 
-  /** Runs what the areas registered for the tab. Without a connection it shows what it has. */
+  /**
+   * Runs all updates that the areas have registered for the home page. Without a connection, the page keeps its old
+   * content.
+   */
   async refresh(): Promise<void> {
     const jobs = this.slots.flatMap(({ syncs, home }) =>
       [syncs?.['dashboard'] ?? [], home?.refresh ?? []].flat(),

@@ -6,7 +6,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';
 
-/** Opens the quick links by themselves on an administrator's first day, once nothing else lies on the screen. */
+/** Opens the quick links automatically on an administrator's first day, when nothing else is open. */
 @Injectable()
 export class DayOneService {
   private readonly userActions = inject(UserActionService);
@@ -26,7 +26,7 @@ export class DayOneService {
       await wait(2000);
     }
     const button = document.getElementById('quickLinksBut');
-    // Who has gone on to another page meanwhile, or has begun something, is shown them the next time.
+    // Don't open them if the person has gone to another page or is busy. They will appear the next time.
     if (!button || !isElementVisible(button) || isUserBusy()) return;
 
     this.userActions.record('openedQuickLinksDayOne');

@@ -19,10 +19,10 @@ import { BehaviorSubject, type Observable } from 'rxjs';
 
 const drive = 'brivelchatpicker://#docsJSON=';
 
-/** Pages on the product's domain that aren't part of the app, such as the clubs' websites. */
+/** Whether a path leads to a page that isn't part of the app, such as a club's website. */
 const isWebPage = (path: string) => /^\/(sites|brivel|bweb)\/(?!handbook)/.test(path);
 
-/** Opens what a link asks for that was tapped outside the app. */
+/** Opens links that people have tapped outside the app. */
 @Injectable({ providedIn: 'root' })
 export class DeepLinkService {
   private readonly browser = inject(SafariViewControllerService);
@@ -41,7 +41,7 @@ export class DeepLinkService {
   private readonly tutorials = inject(TutorialOpenerService);
 
   private readonly teamLink = new BehaviorSubject('');
-  /** The latest link to a team, for the notifications to take up. */
+  /** The latest link to a team, which the notifications handle. */
   readonly deepLink: Observable<string> = this.teamLink;
 
   bootLinks(): void {
@@ -58,14 +58,15 @@ export class DeepLinkService {
 
   private async follow(address: string): Promise<void> {
     if (address.startsWith(drive)) {
-      // Only an upload that went to a cloud drive for it may take it: anybody can make such a link.
+      // Only accept the token if the person is choosing files from a cloud drive, because anybody can create such a
+      // link.
       const { AttachmentPickerService } =
         await import('@app/shared/data/attachments/attachment-picker.service');
       if (!this.injector.get(AttachmentPickerService).googleDOpen) return;
       const token = decodeURIComponent(address.slice(drive.length));
       return window.postMessage({ token }, location.origin);
     }
-    // The partner's own: the purchase is counted on the server.
+    // The server already counts these purchases for the partner.
     if (address.startsWith('brivelrewardspurchase://')) return;
     if (address.startsWith('brivelrewards://')) {
       return (await this.modals.dismissAll()) ? this.openRewards() : undefined;
@@ -74,7 +75,7 @@ export class DeepLinkService {
 
     const isBeta = address.includes(`${Environment.webAppHost}/kestrobeta`);
     const path = isBeta ? inAppPath(`/kestro${address.split('kestrobeta').pop()}`) : linkedPath(address);
-    // What was left open would lie over the page.
+    // Close everything first, because it would cover the page.
     if (path && !(await this.modals.dismissAll())) return;
     return path?.startsWith('/t') ? this.openTeam(path.slice(1)) : this.openPage(path);
   }
@@ -93,7 +94,7 @@ export class DeepLinkService {
     }
     if (!path) return;
     if (isWebPage(path)) return this.browser.openUrl(`${Environment.webHost}${path}`);
-    // The app reads such a link only while it starts.
+    // The app reads registration links only when it starts, so reload it.
     if (parseRegistrationLink(path)) return location.assign(path);
     if (!(await this.enterClubOf(path))) return;
 
@@ -101,11 +102,11 @@ export class DeepLinkService {
     await this.router.navigateByUrl(path);
   }
 
-  /** A page that is already open would go on showing the current club. */
+  /** Switches to the club of a link before its page opens. Returns false if this isn't possible. */
   private async enterClubOf(path: string): Promise<boolean> {
     const [, query] = path.split(/[?#]/);
     const clubCode = new URLSearchParams(query).get('clubCode');
-    // While the app starts, the page itself waits for the clubs.
+    // If the app is still starting, the page itself waits until the clubs are loaded.
     const areClubsKnown = this.clubs.getClubs().length > 0;
     return !clubCode || !areClubsKnown || this.linkedClub.enter(clubCode);
   }

@@ -85,7 +85,7 @@ it.each([
   await vi.waitFor(() => expect(seen).toEqual(does));
 });
 
-it('leaves who goes on with a form where they are', async () => {
+it('doesn’t follow a link if the person wants to keep editing a form', async () => {
   const { opened, seen } = start({ isWriting: true });
   opened.links.next('https://app.club.example/app/events/open/7');
   opened.links.next('brivelrewards://start');
@@ -93,7 +93,7 @@ it('leaves who goes on with a form where they are', async () => {
   expect(seen).toEqual([]);
 });
 
-it('takes a token for a cloud drive only while somebody chooses files there', async () => {
+it('accepts a token for a cloud drive only while somebody is choosing files there', async () => {
   const { opened, picker } = start();
   const post = vi.spyOn(window, 'postMessage').mockReturnValue(undefined);
   opened.links.next('brivelchatpicker://#docsJSON=forged');
@@ -104,7 +104,7 @@ it('takes a token for a cloud drive only while somebody chooses files there', as
   expect(post.mock.calls).toEqual([[{ token: 'a/b' }, location.origin]]);
 });
 
-it('hands a link to a team to the notifications', async () => {
+it('passes a link to a team to the notifications', async () => {
   const { opened } = start();
   const told: string[] = [];
   TestBed.inject(DeepLinkService).deepLink.subscribe((link) => told.push(link));
@@ -119,7 +119,7 @@ it('hands a link to a team to the notifications', async () => {
   });
 });
 
-it('opens the page of a link that had the app installed, a moment later and once', async () => {
+it('opens the link through which the app was installed once, after a short delay', async () => {
   vi.useFakeTimers();
   const { opened, seen, team } = start();
   const universal = TestBed.inject(UniversalLinksService);

@@ -18,7 +18,10 @@ export class FamilyService {
   private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
 
-  /** Without who has no place in the club's address book. Who isn't in the device's copy yet is asked for. */
+  /**
+   * The records of the family. People who aren't members of this club are left out. Missing records are loaded from the
+   * server.
+   */
   readonly people: Observable<Person[]> = this.account.member.pipe(
     filter((user) => !!user),
     switchMap((user) => {
@@ -44,12 +47,12 @@ export class FamilyService {
     this.account.clubService.currentClub,
   ]).pipe(map(([people, club]) => people.filter((person) => waitsInRoom(person, club))));
 
-  /** To whom the club said no. */
+  /** Family members whom the club hasn't accepted. */
   readonly declined: Observable<Person[]> = this.people.pipe(map((people) => people.filter(isDeclined)));
 
   /**
-   * The card for a member who is on no team yet: nothing, or the text that the club gives it. Who runs something in the
-   * club waits for none.
+   * The club's own text for members without a team, or undefined if the person has a team. People with special rights
+   * in the club don't need one.
    */
   readonly noTeams: Observable<{ text: string } | undefined> = combineLatest([
     this.account.currentUser,
@@ -62,7 +65,7 @@ export class FamilyService {
   );
 }
 
-/** Listed as waiting for the club's yes; who was declined isn't any more. */
+/** Whether the person is in the club's waiting room. People whom the club has declined aren't there any more. */
 export function waitsInRoom(person: Person, { registrationSettings }: ClubRecord): boolean {
   const { waitingData } = person.address ?? {};
   return !!registrationSettings?.waitingRoom && isWaiting(person) && !waitingData?.declinedById;
@@ -71,7 +74,7 @@ export function waitsInRoom(person: Person, { registrationSettings }: ClubRecord
 export function withoutTeam(user: CurrentUser, labels: ContactLabel[] | undefined) {
   const live = labels?.filter(isLive) ?? [];
   const hasTeams = live.some(({ displayTeam }) => displayTeam);
-  // Who keeps the website or looks after the children needs none either.
+  // Officers, such as the webmaster, don't need a team.
   if (!hasTeams || !user.address || user.isSupportUser || isWaiting(user) || isOfficer(user)) {
     return undefined;
   }

@@ -9,7 +9,7 @@ const club = { requireOptInSeasonId: 7, registrationSettings: { waitingRoom: tru
 const person = (firstName: string, address: Partial<ContactAddress>) => ({ firstName, address }) as Person;
 const names = (people: Person[]) => people.map(({ firstName }) => firstName).join();
 
-it('asks about the season whoever has given no answer, and nobody who still waits', () => {
+it('asks members without an answer about the season, but not those who wait to be accepted', () => {
   const family = [
     person('in', { requireOptInSeasonId: 7 }),
     person('out', { requireOptInSeasonId: 0, optedOutSeasonId: 7 }),
@@ -25,7 +25,7 @@ it('asks about the season whoever has given no answer, and nobody who still wait
   expect(answerFields('out', 7)).toEqual({ requireOptInSeasonId: 0, optedOutSeasonId: 7 });
 });
 
-it('greets who is on no team, in the words of their group', () => {
+it('shows members without a team the text of their group', () => {
   const label = (contactLabelId: number, displayTeam: boolean, customHtml = '') =>
     ({ contactLabelId, displayTeam, customHtml, deletedDate: -1 }) as ContactLabel;
   const committee = { ...label(4, false), displayManagement: true };
@@ -41,7 +41,7 @@ it('greets who is on no team, in the words of their group', () => {
   expect(withoutTeam(on(3), [label(2, false)])).toBeUndefined();
 });
 
-it('lets a club colour its own text, but not lay it over the app', () => {
+it("allows colours in a club's own text, but doesn't let it cover the app", () => {
   const text = '<div style="color: red; position: fixed; inset: 0"><b onclick="x()">Soon</b></div>';
   expect(clubText(text)).toEqual({ markup: '<b>Soon</b>', style: 'color: red;' });
   expect(clubText('Soon')).toEqual({ markup: 'Soon', style: '' });

@@ -6,16 +6,18 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { DAY_MS } from '@common/time';
 import { combineLatest, map, type Observable } from 'rxjs';
 
-/** In a club with fewer members, its administrators are offered to invite more. */
+/** If a club has fewer members than this, its administrators are asked to invite more. */
 const HARDLY_ANYBODY = 5;
 const TWO_WEEKS = 14 * DAY_MS;
 
-/** What helps an administrator while a club is young or empty. */
+/** Decides which tips an administrator sees in a new or almost empty club. */
 @Injectable({ providedIn: 'root' })
 export class FirstStepsService {
   private readonly addressBook = inject(AddressBookService);
 
-  /** Who dismisses the invitation records the action "dismissedInviteMorePrompt", and never sees it again. */
+  /**
+   * `invite` is false for ever after the person has dismissed it, which records the action "dismissedInviteMorePrompt".
+   */
   readonly steps: Observable<{ isNewClub: boolean; invite: boolean }> = combineLatest([
     inject(ClubService).currentClub,
     this.addressBook.full2022AddressBookReady,

@@ -11,11 +11,11 @@ import { achievements, changeClub } from '../home.screens';
 import { MemberPageService } from './member-page.service';
 import { hasPage } from './tabs';
 
-/** Where a text, a search result or a menu leads. */
+/** The target of a link in a text, a search result or a menu. */
 export interface PageLink {
-  /** An action: "startChat", "addEvent", "switchClub". */
+  /** An action instead of a page, such as "startChat", "addEvent" or "switchClub". */
   funcName?: string;
-  /** An action on a wide window, where a phone has the page `appPath`. */
+  /** An action for wide screens. Phones open the page `appPath` instead. */
   funcNameDesktop?: string;
   funcData?: unknown;
   appPath?: string;
@@ -24,7 +24,10 @@ export interface PageLink {
 
 type Action = (data?: unknown) => Promise<unknown>;
 
-/** Opens what content names. Ask `leads` before you offer what people or the server wrote: it may lead nowhere. */
+/**
+ * Opens pages and actions by their name. For texts from people or the server, call `leads` first, because the page may
+ * not exist.
+ */
 @Injectable({ providedIn: 'root' })
 export class GotoPageService {
   private readonly account = inject(UserAccountService);
@@ -67,7 +70,7 @@ export class GotoPageService {
     for (const { actions, support } of this.slots) {
       if (name === 'support' && support) return () => support(this.injector);
       if (!actions || !Object.hasOwn(actions, name)) continue;
-      // What a text gives along is for the area to check.
+      // The area has to check the data, because it can come from any text.
       const action = actions[name as keyof AreaActions] as (app: Injector, data: unknown) => Promise<unknown>;
       return (data) => action(this.injector, data);
     }

@@ -21,7 +21,10 @@ import { PlayCricketCheckService } from './play-cricket-check.service';
 import { RegistrationDeskService } from './registration-desk.service';
 import { SeasonQuestionService } from './season-question.service';
 
-/** What home has to settle with a person who enters a club. One question at a time, and each once while home stands. */
+/**
+ * Asks important questions when somebody opens a club, such as missing details in their profile. It asks one question
+ * at a time, and each of them only once.
+ */
 @Injectable()
 export class HomeChecksService {
   private readonly account = inject(UserAccountService);
@@ -42,7 +45,7 @@ export class HomeChecksService {
   private haveCalledCheckedProfile = false;
   private running = false;
 
-  /** Called each time that the page is entered. */
+  /** Called each time the home page is opened. */
   async run(user: CurrentUser, club: ClubRecord): Promise<void> {
     if (this.running) return;
     this.running = true;
@@ -53,7 +56,7 @@ export class HomeChecksService {
       }
       await this.playCricket.run(user, club);
     } catch (error) {
-      // Without a connection they are asked another time.
+      // Without a connection, the questions have to wait until the next time.
       if (!(error instanceof RequestError)) throw error;
     } finally {
       this.running = false;
@@ -62,12 +65,12 @@ export class HomeChecksService {
 
   async checkUserProfile(user: CurrentUser, club: ClubRecord): Promise<void> {
     const { fromReinit, justRegistered, didReload } = this.account;
-    // Who waits for the club's yes is asked once they are in, and our support staff are members of none.
+    // People who wait to be accepted are asked later. Support staff aren't members of any club.
     const isNoMember = justRegistered || isWaiting(user) || user.isSupportUser;
     if (isNoMember || this.haveCalledCheckedProfile || this.onWelcome()) return;
 
     this.haveCalledCheckedProfile = true;
-    // They count for the first start of home only: the next club may have something to ask.
+    // Reset these flags, because they only apply to the first check. The next club may have its own questions.
     this.account.fromReinit = false;
     this.account.didReload = false;
     if (fromReinit && !didReload) return;
@@ -79,7 +82,7 @@ export class HomeChecksService {
     if (this.isNative) {
       this.userActions.record('phoneVerified');
     }
-    // What asks them is much to load: they see their club first.
+    // Wait until people can see their club, because the code for these questions is large.
     await this.firstView.shown;
     const desk = await this.registration.desk();
     if (desk && !(await desk.checkForPrivacy(club))) return;
@@ -99,7 +102,7 @@ export class HomeChecksService {
     await this.profileContinue(user, club, desk);
   }
 
-  /** Brings back who was inactive, after the forms that the club wants filled in. */
+  /** Reactivates an inactive member after they have filled in the forms that the club requires. */
   private async profileContinue(user: CurrentUser, club: ClubRecord, desk?: RegistrationDesk): Promise<void> {
     const isInactive = (user.address?.inactive ?? -1) > 1;
     if (!isInactive && !club.registrationSettings?.['registrationCompulsory']) return;
@@ -107,7 +110,7 @@ export class HomeChecksService {
     if (isDue) {
       await desk?.openRegistrationForm();
     }
-    // While nobody can say what they have to answer first, they stay as they are.
+    // If it is unknown whether forms are missing, the member stays inactive.
     else if (isInactive && isDue === false) {
       await this.activate(user.userAccountId);
     }
@@ -124,10 +127,11 @@ export class HomeChecksService {
     }
   }
 
-  /** They may lead away from here. Nor does it cover what the person has just opened. */
+  /** Waits until other questions are closed. They may lead to another page, and must not be covered. */
   private async afterOtherQuestions(isAlone: boolean): Promise<void> {
     let question: HTMLIonAlertElement | HTMLIonModalElement | undefined;
-    // Whether to finish a new club, and who a child's guardian is, is asked in the first seconds of a start, if at all.
+    // Questions about an unfinished club or a child's guardian may take some seconds to appear, so wait longer for
+    // them.
     let patience = isAlone || (await this.clubSetup.pendingStep()) !== undefined ? 10 : 1;
     do {
       await wait(500);
@@ -138,7 +142,7 @@ export class HomeChecksService {
     } while (patience && !this.onWelcome());
   }
 
-  /** Whether the person is joining a club, or has opened a form for a guardian. */
+  /** Whether the person is joining a club or filling in a registration form. */
   private onWelcome(): boolean {
     const next = this.router.currentNavigation()?.extractedUrl.toString() ?? '';
     return /\/welcome|\/club\/register/.test(`${this.router.url} ${next}`);

@@ -18,7 +18,7 @@ async function setUp() {
   return { fitness, media, seen };
 }
 
-it('shows that health data is read for a second at least, but not over the league', async () => {
+it('shows for at least a second that health data is being read, but not in the fitness league', async () => {
   const { fitness, seen } = await setUp();
   fitness.next(true);
   await vi.advanceTimersByTimeAsync(200);
@@ -33,7 +33,7 @@ it('shows that health data is read for a second at least, but not over the leagu
   document.body.innerHTML = '';
 });
 
-it('shows an upload only when it takes a moment', async () => {
+it('shows an upload only if it takes a moment', async () => {
   const { media, seen } = await setUp();
   media.next('show-banner');
   await vi.advanceTimersByTimeAsync(100);

@@ -13,17 +13,20 @@ import {
   timer,
 } from 'rxjs';
 
-/** A sign that comes and goes at once only startles. */
+/**
+ * The minimum time in milliseconds for which an icon is shown, and the delay before it appears. Otherwise it would only
+ * flash.
+ */
 const longEnough = 1000;
 const notAtOnce = 300;
 
-/** What the signs of long work follow: true while they show. */
+/** Tells the icons for long tasks when to appear. Each observable is true while its icon is visible. */
 @Injectable({ providedIn: 'root' })
 export class JobSignsService {
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS).flatMap(({ progress }) => progress ?? []);
 
-  /** At least a second long, and not over the fitness league, which shows it itself. */
+  /** Whether health data is being read. The fitness league shows this itself. */
   readonly health = this.follow((slots) => slots.fitnessLoading, false).pipe(
     scan(
       (shown, loading) => {

@@ -1,11 +1,17 @@
-/** To move the page while it glides would stop it. */
+/**
+ * The time in milliseconds after scrolling during which the position isn't corrected, because this would stop the
+ * movement.
+ */
 const STILL = 150;
-/** The finger is on its way when something opens: what it meant is somewhere else by then. */
+/**
+ * The time in milliseconds for which taps are ignored after the page has moved. People may have wanted to tap on
+ * something else.
+ */
 const REACTION = 400;
 
 /**
- * What loads above the last part of a page doesn't move that from where somebody reads it. Browsers keep no place by
- * themselves while what they hold on to is replaced, and some never do.
+ * Keeps the last part of a page, the news, in place when something above it is loaded or changes its height. Browsers
+ * don't always do this themselves. Returns a function to stop it.
  */
 export function keepNews(page: HTMLElement, scroller: HTMLElement): () => void {
   const news = page.lastElementChild as HTMLElement | null;
@@ -18,14 +24,17 @@ export function keepNews(page: HTMLElement, scroller: HTMLElement): () => void {
   let isUsedAbove = false;
   let held: ReturnType<typeof setTimeout>;
 
-  /** It fills most of the window, and the person does nothing above it that makes room or takes it. */
+  /**
+   * Whether the person is reading the news: it fills most of the screen, and they haven't just tapped on something
+   * above.
+   */
   const isRead = (from: number) => {
     const { top: edge, height } = scroller.getBoundingClientRect();
     return scroller.scrollTop > 0 && from < edge + height / 2 && !isUsedAbove;
   };
-  // It tells at once, too, when the page has been laid out anyway.
+  // A `ResizeObserver` also notices changes before the page is drawn.
   const sizes = new ResizeObserver(() => {
-    // Behind another page nothing has a place.
+    // Ignore changes while another page covers this one, because nothing has a position then.
     if (!scroller.clientHeight) return;
     top ??= place();
     const moved = place() - top;

@@ -1,11 +1,14 @@
-/** The finger is on its way when a bar opens: what it meant is somewhere else by then. */
+/**
+ * The time in milliseconds for which taps are ignored after a banner has opened. People may have wanted to tap on
+ * something else.
+ */
 const reaction = 400;
 
-/** A bar that opens or closes above the pages doesn't move what somebody reads, and no tap hits what came beneath it. */
+/** Keeps the content of all pages in place when a banner above them opens or closes. */
 export function keepPlace(pages: HTMLElement): ResizeObserver {
   let top: number | undefined;
   let held: ReturnType<typeof setTimeout>;
-  // It tells at once, too, when the page has been laid out anyway.
+  // A `ResizeObserver` also notices changes before the page is drawn.
   const observer = new ResizeObserver(() => {
     const moved = pages.offsetTop - (top ?? pages.offsetTop);
     top = pages.offsetTop;
@@ -26,9 +29,9 @@ export function keepPlace(pages: HTMLElement): ResizeObserver {
 }
 
 function scroll(element: HTMLElement, by: number): void {
-  // At the top, the way to the menu and the search would go out of sight.
+  // Don't scroll if the page is at its top, because the menu and the search would disappear.
   if (by > 0 && !element.scrollTop) return;
-  // What is written from below keeps its place by itself.
+  // Lists that start at the bottom, such as chats, keep their position on their own.
   if (getComputedStyle(element).flexDirection !== 'column-reverse') {
     element.scrollTop += by;
   }

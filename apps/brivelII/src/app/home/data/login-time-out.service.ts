@@ -5,8 +5,8 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { filter, map, type Observable, startWith, switchMap, takeUntil, timer } from 'rxjs';
 
 /**
- * A start at which nobody arrives ends on the welcome page. Whom the device knows is only offered that: their line may be
- * slow, and they would have to sign in again on it.
+ * Opens the welcome page if the person's data doesn't arrive after the start. If the device has stored login details,
+ * it only offers this page. The connection may just be slow, and people would have to sign in again.
  */
 @Injectable({ providedIn: 'root' })
 export class LoginTimeOutService {
@@ -14,10 +14,10 @@ export class LoginTimeOutService {
   private readonly analytics = inject(AnalyticsService);
   private readonly logOut = inject(LogOutService);
 
-  /** The device knows for whom it waits, and they don't arrive. */
+  /** Whether the device has login details, but the person's data doesn't arrive. */
   readonly waitsLong = signal(false);
 
-  /** Fires after 10 seconds, or after 15 from when the device knows who it waits for. */
+  /** Emits after 10 seconds, or 15 seconds after stored login details were found. */
   readonly late: Observable<{ isKnown: boolean }> = this.account.hasLoginDetails.pipe(
     filter(Boolean),
     startWith(false),
@@ -35,7 +35,7 @@ export class LoginTimeOutService {
     }
   }
 
-  /** For who doesn't want to wait. */
+  /** Signs out if the person doesn't want to wait any longer. */
   async leave(): Promise<void> {
     if (!(await this.logOut.confirmDataLoss())) return;
     this.waitsLong.set(false);

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { NavController } from '@ionic/angular/nav-controller';
 
-/** Opens a member's page: beside the list of members on a wide window. */
+/** Opens a member's page. On wide screens, it appears beside the list of members. */
 @Injectable({ providedIn: 'root' })
 export class MemberPageService {
   private readonly navigation = inject(NavController);

@@ -1,10 +1,10 @@
 import { Injectable } from '@angular/core';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
-/** A state such as "open", or what the menu shall show at once. */
+/** A status such as "open", or something that the menu should show immediately. */
 export type AdminMenuStatus = string | { pop: unknown };
 
-/** Carries the wish to open the club's admin menu from wherever it is felt to who shows it. */
+/** Lets any part of the app open the club's admin menu. */
 @Injectable({ providedIn: 'root' })
 export class OpenAdminModalService {
   private readonly adminModalStatus = new BehaviorSubject<AdminMenuStatus | undefined>(undefined);

@@ -8,12 +8,12 @@ export function unreadTotal({ unreadChatCount, unreadNotificationCount }: ClubRe
 }
 
 export interface OtherClubs {
-  /** The person has a club to change to, and may. */
+  /** Whether the person can switch to another club. */
   canChange: boolean;
   unread: number;
 }
 
-/** What waits for the person in their other clubs. */
+/** Counts unread messages in the person's other clubs. */
 @Injectable({ providedIn: 'root' })
 export class OtherClubsService {
   private readonly account = inject(UserAccountService);
@@ -25,7 +25,7 @@ export class OtherClubsService {
     map(([clubs, { addressBookId }]) => {
       const others = clubs.filter((club) => club.addressBookId !== addressBookId);
       return {
-        // Who looks at a member's account on their behalf stays in the club that they came for.
+        // Administrators who look at a member's account have to stay in their own club.
         canChange: clubs.length > 1 && !this.account.loggedInUsingAssume,
         unread: addressBookId ? others.reduce((sum, club) => sum + unreadTotal(club), 0) : 0,
       };

@@ -12,7 +12,10 @@ import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
 
-/** Whom to ask about Play-Cricket: who may answer for the club while the club has no answer, members once it said yes. */
+/**
+ * Decides whom to ask about Play-Cricket. First an administrator has to agree for the club, and then each member is
+ * asked.
+ */
 export function whomToAsk(
   { sportCodeId, countryCode, registrationSettings }: ClubRecord,
   canSetUpClub: boolean,
@@ -22,7 +25,10 @@ export function whomToAsk(
   return canSetUpClub && !registrationSettings?.['ecbOptOut'] ? 'club' : undefined;
 }
 
-/** Asks cricket clubs in England and Wales for their consents, once while home stands. */
+/**
+ * Asks cricket clubs in Great Britain and their members to agree to the use of Play-Cricket. It asks only once while
+ * the home page is open.
+ */
 @Injectable()
 export class PlayCricketCheckService {
   private readonly account = inject(UserAccountService);
@@ -38,23 +44,23 @@ export class PlayCricketCheckService {
   async run(user: CurrentUser, club: ClubRecord): Promise<void> {
     if (this.ecbAdminDone || !whomToAsk(club, true)) return;
 
-    // In the first seconds the club may not have told yet who runs it.
+    // Wait for the person's rights, which may not be loaded in the first seconds.
     const canSetUpClub = await this.rights.hasAnyRight('canSetUpClub');
     if (!whomToAsk(club, canSetUpClub)) return;
 
-    // Somebody may have answered for the club on another device, or just before this start.
+    // Load the club again, because somebody may have answered on another device.
     const latest = await this.account.getLatestDravoVoucher(club.club);
     const whom = latest && whomToAsk(latest, canSetUpClub);
     if (whom === 'club' && (await this.isBeingSetUp())) return;
 
     await this.modals.whenAllOpened();
-    // With another question on the screen it waits for the next time.
+    // If another modal is open, ask the next time.
     if (whom && !(await this.modalController.getTop())) {
       await this.ecbAdmin(whom === 'member', user, latest);
     }
   }
 
-  /** That comes first, and its own question may still be on its way. */
+  /** Whether a new club is still being set up. Its questions come first, and may not be visible yet. */
   private async isBeingSetUp(): Promise<boolean> {
     const { NewClubSetupService } = await import('@app/sign-up/data/new-club-setup.service');
     return (await this.injector.get(NewClubSetupService).pendingStep()) !== undefined;
@@ -65,7 +71,7 @@ export class PlayCricketCheckService {
 
     this.ecbAdminDone = true;
     const { addressBookId } = currentClub;
-    // What the board sends them is advertising.
+    // Only ask adults, because the cricket board sends advertising.
     if (isUser && !isAdultMember({ ...currentUser, addressBookId })) return;
     if (isUser && (isWaiting(currentUser) || (await this.hasAnswered(currentClub)))) return;
 
@@ -76,7 +82,7 @@ export class PlayCricketCheckService {
     );
     if (answer !== 'yes') return;
 
-    // Who answered for the club is a member, too.
+    // The administrator is a member, too, so ask them for their own answer.
     this.ecbAdminDone = false;
     await wait(500);
     await this.ecbAdmin(true, currentUser, currentClub);

@@ -7,20 +7,20 @@ import { withTimeout } from '@common/wait';
 import { filter, firstValueFrom } from 'rxjs';
 import { FamilyService } from './family.service';
 
-/** So long home waits for the device's rows. */
+/** The longest time in milliseconds for which the home page waits for stored data. */
 const PATIENCE = 500;
 
 const loaded = new Map<Panel, Type<unknown>>();
 
-/** Parts of home that can be drawn at once. */
+/** Returns the components of these panels if all of them are loaded. Otherwise it returns an empty list. */
 export function loadedPanels(panels: Panel[]): Type<unknown>[] {
   const known = panels.flatMap((panel) => loaded.get(panel) ?? []);
   return known.length === panels.length ? known : [];
 }
 
 /**
- * Home is made once what was asked for ahead is there: to draw its shape, then its frame and then its events takes a slow
- * phone half a second longer.
+ * Waits for the data and components of the home page that were requested early, so that it can be drawn in one step. On
+ * a slow phone, drawing placeholders first would take half a second longer.
  */
 export async function readHome(app: Injector): Promise<void> {
   if (!globalThis.ahead) return;
@@ -28,16 +28,16 @@ export async function readHome(app: Injector): Promise<void> {
     const store = app.get(StoreWorkerAdapterService);
     app.get(FamilyService);
     for (const { home } of app.get(AREA_SLOTS)) {
-      // Home says itself what it couldn't load.
+      // Ignore errors here, because the home page shows them itself.
       home?.readEvents?.(app).catch(() => undefined);
       if (home?.events) {
         loaded.set(home.events, await home.events());
       }
     }
     await firstValueFrom(store.clubIsLoaded.pipe(filter(Boolean)));
-    // With the children, who can't be asked for ahead.
+    // Also wait for the dependants, whose data couldn't be requested early.
     await firstValueFrom(app.get(ClubBasicsService).family.pipe(filter((known) => known !== undefined)));
-    // The store answers in turn, so all that was asked ahead has come by then.
+    // The store answers in order, so all earlier requests are complete after this one.
     await store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
   };
   await withTimeout(

@@ -18,7 +18,7 @@ import {
   tap,
 } from 'rxjs';
 
-/** The way to the club's registration, once that area is there. */
+/** Gives access to the area for registration, which is loaded when it is needed. */
 @Injectable({ providedIn: 'root' })
 export class RegistrationDeskService {
   private readonly account = inject(UserAccountService);
@@ -31,8 +31,9 @@ export class RegistrationDeskService {
     ((await this.slot?.(this.injector)) as RegistrationDesk).regFormRequired;
 
   /**
-   * The person or a dependant still has a form to fill in. "known" is what the last start found: that has its place on
-   * home from the first moment. What is "new" comes when home stands there already.
+   * Whether the person or a dependant has to fill in a form. It is "known" if this was already true at the last start,
+   * so it can appear at the top of the home page immediately. A "new" one appears further down, to avoid moving the
+   * page.
    */
   readonly formDue: Observable<'known' | 'new' | undefined> = this.slot
     ? combineLatest([this.account.currentUser, this.account.clubService.currentClub]).pipe(
@@ -47,7 +48,7 @@ export class RegistrationDeskService {
     if (!this.opened) {
       const opened = this.slot?.(this.injector);
       this.opened = opened;
-      // Without a connection its files may not come: the next call asks for them again.
+      // If the area can't be loaded, the next call tries again.
       opened?.catch(() => (this.opened = undefined));
     }
     return this.opened;
@@ -78,7 +79,7 @@ export class RegistrationDeskService {
     const places = await this.kept();
     if (places.includes(place) === isDue || !this.account.rememberMe) return;
     const others = places.filter((one) => one && one !== place);
-    // Without room on the device the row only comes a little later.
+    // If the device has no space left, the form only appears a little later.
     await this.storage.set(formsDue, [...others, ...(isDue ? [place] : [])].join(' ')).catch(() => undefined);
   }
 }

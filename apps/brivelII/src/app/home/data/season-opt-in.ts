@@ -5,14 +5,14 @@ import type { Person } from './family.service';
 
 export type OptIn = 'in' | 'out' | '';
 
-/** Whoever has a place in the club. Who still waits for one isn't asked yet. */
+/** Returns the members to ask about the season. People who wait to be accepted aren't asked yet. */
 export function membersToAsk(people: Person[], { registrationSettings }: ClubRecord): Person[] {
   return people.filter(
     (person) => person.address && !(registrationSettings?.waitingRoom && isWaiting(person)),
   );
 }
 
-/** Those who have neither joined nor left out the season that the club asks about. */
+/** Returns the members who haven't answered yet whether they take part in the new season. */
 export function withoutAnswer(people: Person[], club: ClubRecord): Person[] {
   const season = club.requireOptInSeasonId ?? 0;
   if (season <= 0) return [];

@@ -10,7 +10,7 @@ import { seasonOptIn } from '../home.screens';
 import { FamilyService } from './family.service';
 import { membersToAsk, withoutAnswer } from './season-opt-in';
 
-/** Asks who of a family stays for the season that the club has begun. */
+/** Asks which members of a family take part in the club's new season. */
 @Injectable({ providedIn: 'root' })
 export class SeasonQuestionService {
   private readonly addressBook = inject(AddressBookService);
@@ -20,7 +20,7 @@ export class SeasonQuestionService {
   private readonly modalController = inject(ModalController);
   private readonly wss = inject(WebsocketService);
 
-  /** The seasons for which somebody chose "Not now". They are asked again after the next start of the app. */
+  /** The people and seasons for which somebody has chosen "Not now". They are asked again after the next start. */
   private readonly putOff = new Set<string>();
 
   isPutOff({ userAccountId }: CurrentUser, { requireOptInSeasonId }: ClubRecord): boolean {
@@ -28,8 +28,8 @@ export class SeasonQuestionService {
   }
 
   /**
-   * With another question on the screen it waits for the next time. False while somebody still has to answer, and fails
-   * when nobody can say.
+   * Asks the question if somebody hasn't answered it. Returns false if there are still answers missing, for example
+   * because another modal is open. Throws an error if the answers can't be loaded.
    */
   async ask(currentUser: CurrentUser, currentClub: ClubRecord): Promise<boolean> {
     if ((currentClub.requireOptInSeasonId ?? 0) <= 0) return true;
@@ -37,7 +37,7 @@ export class SeasonQuestionService {
     const known = await firstValueFrom(this.family.people);
     if (!withoutAnswer(known, currentClub).length) return true;
 
-    // They may have answered on another device, or just before this start.
+    // Load the answers again, because people may have answered on another device.
     const fresh = await Promise.all(known.map((one) => this.addressBook.readContact(one.userAccountId)));
     const people = fresh.filter((one) => !!one);
     if (!withoutAnswer(people, currentClub).length) return true;
@@ -46,7 +46,7 @@ export class SeasonQuestionService {
     const season = clubSeasons.find(({ clubSeasonId }) => clubSeasonId === currentClub.requireOptInSeasonId);
     if (!season) return true;
 
-    // The club may have taken the family out meanwhile.
+    // The person may have left the club in the meantime.
     const isThere = this.clubs.getCurrentClub().club === currentClub.club;
     if (!isThere || (await this.modalController.getTop())) return false;
 

@@ -6,7 +6,7 @@ import { SeasonQuestionService } from './season-question.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-it('takes nobody’s stay for answered when the server doesn’t say what they answered', async () => {
+it('doesn’t treat the question as answered if the answers can’t be loaded', async () => {
   const { enter, user, trouble } = await signIn('Noor Haddad');
   const question = TestBed.inject(SeasonQuestionService);
   enter('brannocs');
@@ -19,6 +19,6 @@ it('takes nobody’s stay for answered when the server doesn’t say what they a
   };
   trouble('getContacts', { refuse: 'The server is tired' });
   await expect(ask()).rejects.toThrow('The server is tired');
-  // Asked, they put it off.
+  // Now the question appears, and the person postpones it.
   expect(await ask()).toBe(false);
 });

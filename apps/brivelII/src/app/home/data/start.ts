@@ -4,7 +4,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { TextZoomService } from '@app/platform/data/text-zoom.service';
 import { LastPageService } from '@app/shared/data/last-page.service';
 
-/** What works from the first moment, before any page asks for it. */
+/** Starts the services that are needed from the beginning. */
 export async function startShell(app: Injector): Promise<void> {
   app.get(KeyboardService);
   app.get(TextZoomService);
@@ -14,7 +14,7 @@ export async function startShell(app: Injector): Promise<void> {
   }
 }
 
-/** A browser opens links as pages. */
+/** Handles links that open the installed app. In a browser, they simply open a page. */
 async function followLinks(app: Injector): Promise<void> {
   const { DeepLinkService } = await import('./deep-link.service');
   app.get(DeepLinkService).bootLinks();

@@ -32,7 +32,7 @@ import {
 import { ClubTabService } from './club-tab.service';
 import { everyTab, phoneTabs, tabOf, wideTabs } from './tabs';
 
-/** Where the administrators' button would cover what people type or tap. */
+/** Pages on which the administrators' button is hidden, because it would cover what people type or tap. */
 const withoutAdminButton = [
   '/s/',
   '/open',
@@ -49,11 +49,11 @@ const withoutAdminButton = [
 
 const ends = [NavigationEnd, NavigationCancel, NavigationError];
 
-/** What decides which ways the frame offers. */
+/** The rights that decide which tabs and buttons are visible. */
 type Ways = Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster' | 'canSetUpClub'>;
 type Place = Ways & { place: string; showClub: boolean };
 
-/** The state of the frame around the signed-in app. It lives and goes with that frame. */
+/** The state of the tabs and buttons around all pages. It exists as long as these do. */
 @Injectable()
 export class TabShellService {
   private readonly account = inject(UserAccountService);
@@ -63,9 +63,9 @@ export class TabShellService {
   private readonly router = inject(Router);
   private readonly slots = inject(AREA_SLOTS);
 
-  /** The maker of posts is an app of its own as well. There it leads to home alone, and to no tools for the club. */
+  /** False in the separate app for creating posts. It only has the home page, and no tools for the club. */
   readonly isClubApp = inject(AppNameService).isBrivel();
-  /** Chosen once, so that a phone that is turned keeps its tabs under the thumb. */
+  /** The layout is chosen once, so that the tabs stay in place when a phone is rotated. */
   readonly isMobile = inject(ResolutionService).isMobileResolution;
   readonly user = toSignal(this.account.currentUser, { requireSync: true });
   readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
@@ -73,7 +73,7 @@ export class TabShellService {
   private readonly storage = inject(KeyValueStorage);
   private readonly last = signal<Partial<Place>>({});
   private readonly place = computed(() => `${this.user().userAccountId}@${this.club().club}`);
-  /** Until the club has told them, those of the last start: so no tab moves away from under a finger. */
+  /** The person's rights. Until they are loaded, those of the last start are used, so that no tabs move. */
   readonly rights = computed((): Ways => {
     const rights = this.inClub.rights();
     return this.inClub.areRightsLoaded() ? rights : { ...rights, ...this.lastHere() };
@@ -84,7 +84,7 @@ export class TabShellService {
     () => (this.clubTab.isKnown() ? undefined : this.lastHere().showClub) ?? this.clubTab.showClub(),
   );
 
-  /** Where the person is, now and after each turn. */
+  /** Emits the current address, and each new one. */
   readonly turns = this.router.events.pipe(
     filter((event) => event instanceof NavigationEnd),
     map(({ urlAfterRedirects }) => urlAfterRedirects),
@@ -100,7 +100,7 @@ export class TabShellService {
     { requireSync: true },
   );
 
-  /** The tab whose page is on its way: on a slow line that takes a moment. */
+  /** The tab whose page is still loading, which can take a moment. */
   readonly nextTab = toSignal(
     this.router.events.pipe(
       filter((event) => ends.some((end) => event instanceof end) || event instanceof NavigationStart),
@@ -109,7 +109,10 @@ export class TabShellService {
   );
   readonly markedTab = computed(() => this.nextTab() ?? this.currentTab());
 
-  /** An open chat has the whole height of a phone. Afterwards the tabs wait until that page has moved away. */
+  /**
+   * Whether the tabs are visible. On phones, an open chat uses the whole screen. When it is closed, the tabs wait for
+   * the end of its animation.
+   */
   readonly showTabs = toSignal(
     this.turns.pipe(
       switchMap((address) =>
@@ -128,7 +131,7 @@ export class TabShellService {
   );
   readonly clubLogo = computed(() => isLogoShownOnTabs(this.club().branding));
 
-  /** How much is new, by tab. */
+  /** The number of new items for each tab. */
   readonly badges: Signal<Partial<Record<string, number>>> = toSignal(
     combineLatest({
       chats: this.unreadChats(),
@@ -137,7 +140,7 @@ export class TabShellService {
     { requireSync: true },
   );
 
-  /** The club's notice of the day. */
+  /** The club's current notice. */
   readonly ticker = computed(() => {
     const { alertTicker } = this.club().partnerData ?? {};
     const live = alertTicker && alertTicker.inApp !== false && alertTicker.expiry > this.dates.now();
@@ -155,9 +158,12 @@ export class TabShellService {
       withoutAdminButton.some((part) => this.address().includes(part)),
   );
 
-  /** Tabs whose open pages are of the club before, as when somebody followed a notification of another one. */
+  /** Tabs whose open pages still belong to the previous club. */
   readonly ofClubBefore = new Set<string>();
-  /** The tab in which the club was changed. What is open there may have asked for it, as an event or a chat does. */
+  /**
+   * The tab in which the person has switched to another club. Its open page may belong to the new club already, for
+   * example an event or a chat.
+   */
   private changedIn = '';
 
   constructor() {
@@ -172,7 +178,7 @@ export class TabShellService {
     this.turns.pipe(takeUntilDestroyed()).subscribe(() => {
       const tab = this.currentTab();
       if (tab === this.changedIn) return;
-      // The app led on by itself, so what was open before is of the club before.
+      // The app itself has opened another tab, so the pages in this one belong to the previous club.
       if (this.changedIn) {
         this.ofClubBefore.add(this.changedIn);
       }
@@ -194,12 +200,12 @@ export class TabShellService {
         isWebmaster,
         canSetUpClub,
       };
-      // Without room on the device they only appear a little later.
+      // If the device has no space left, the tabs only appear a little later.
       this.storage.set(lastPlace, JSON.stringify(place)).catch(() => undefined);
     });
   }
 
-  /** The person turns to another tab, and wants to find this one as it is. */
+  /** Called when the person selects another tab. The pages in the current one are kept then. */
   turnsByHand(): void {
     this.changedIn = '';
   }
@@ -212,12 +218,12 @@ export class TabShellService {
     );
   }
 
-  /** Brings a tab up to date when a person turns to it, but not when a page opens over it. */
+  /** Updates a tab when it is selected, but not when a page opens on top of it. */
   private sync(address: string): void {
     const tab = tabOf(address, this.isMobile);
     if (!tab || address.includes('/s/')) return;
     for (const { syncs } of this.slots) {
-      // Without a connection the tab shows what it has, and says so itself.
+      // Without a connection, the tab keeps its old content, and the page shows a message.
       syncs?.[tab]?.(this.injector).catch((error) => {
         if (!(error instanceof RequestError || isChunkLoadError(error))) throw error;
       });

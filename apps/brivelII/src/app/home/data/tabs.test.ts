@@ -20,7 +20,7 @@ it.each([
   expect(names(wideTabs(rights, { sitesData }))).toBe(tabs);
 });
 
-it('shows the team in the place of the club where there is only one', () => {
+it('shows the team instead of the club if there is only one', () => {
   const names = (showClub: boolean, sportCodeId: number) =>
     phoneTabs({ showClub, isManager: true }, { sportCodeId }).map(({ label }) => label)[2];
   expect([names(true, HOCKEY), names(true, SCHOOL), names(false, HOCKEY)]).toEqual([
@@ -30,7 +30,7 @@ it('shows the team in the place of the club where there is only one', () => {
   ]);
 });
 
-it('leaves out the tab of the notifications where they are a slide of home', () => {
+it('hides the tab for notifications if they are part of the home page', () => {
   const tabs = (isManager: boolean) =>
     names(phoneTabs({ showClub: true, isManager }, { sportCodeId: HOCKEY }, true));
   expect([tabs(false), tabs(true)]).toEqual([
@@ -45,11 +45,11 @@ it.each([
   ['/app/manage/md/events', undefined, 'manage'],
   ['/app/contacts/7', undefined, 'contacts'],
   ['/app/settings', undefined, undefined],
-])('knows whose tab %s is', (address, phone, wide) => {
+])('finds the tab to which %s belongs', (address, phone, wide) => {
   expect([tabOf(address, true), tabOf(address, false)]).toEqual([phone, wide]);
 });
 
-it('finds out whether an area brings a page', () => {
+it('finds out whether an area provides a page', () => {
   const page = { path: '', loadComponent: () => Promise.reject() };
   const app = [
     { path: 'events', loadComponent: page.loadComponent },

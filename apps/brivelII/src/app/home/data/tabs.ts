@@ -4,12 +4,12 @@ import type { Rights } from '@common/rights';
 import { SCHOOL } from '@common/sports';
 import type { ClubRecord } from '@common/wire/session';
 
-/** A way into the app: the segment under /app, the key of its text, and the name of its icon. */
+/** A tab. `name` is the part of the address after /app, `label` a translation key, and `icon` the name of an icon. */
 export interface Tab {
   name: string;
   label: string;
   icon: string;
-  /** Wears the club's logo in the place of the icon, when the club wants that. */
+  /** Shows the club's logo instead of the icon, if the club's settings allow it. */
   clubLogo?: boolean;
 }
 
@@ -18,7 +18,7 @@ const contacts: Tab = { name: 'contacts', label: 'tabs.contacts', icon: 'people'
 const chats: Tab = { name: 'chats', label: 'tabs.chats', icon: 'chatbubbles' };
 const calendar: Tab = { name: 'events', label: 'tabs.calendar', icon: 'calendar' };
 
-/** The strip on top of a wide window. */
+/** The tabs at the top of a wide screen. */
 export function wideTabs(
   rights: Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster'>,
   { sitesData }: Pick<ClubRecord, 'sitesData'>,
@@ -40,8 +40,8 @@ export function wideTabs(
 }
 
 /**
- * The foot of a phone. Who is in a club of one team finds that team in the place of the club. With `slides` the
- * notifications are a part of home.
+ * The tabs at the bottom of a phone's screen. If the club has only one team, this team replaces the club. With
+ * `slides`, the notifications are part of the home page.
  */
 export function phoneTabs(
   { showClub, isManager }: Pick<Rights, 'isManager'> & { showClub: boolean },
@@ -61,7 +61,7 @@ export function phoneTabs(
   ];
 }
 
-/** Whether an area brings a page for an address under /app, such as "events" or "club/documents". */
+/** Whether an area provides a page for this address under /app, such as "events" or "club/documents". */
 export function hasPage(name: string, routes: Routes): boolean {
   return leadsTo(name.split('/'), routes.find(({ path }) => path === 'app')?.children ?? []);
 }
@@ -83,7 +83,10 @@ const everywhere = ['dashboard', 'events', 'chats', 'notifications', 'club', 'te
 const onlyWide = ['contacts', 'manage', 'fundraising', 'website', 'club-website'];
 export const everyTab = [...everywhere, ...onlyWide];
 
-/** The tab that an address belongs to. On a phone some pages open over the tab that the person came from: no answer then. */
+/**
+ * Returns the tab to which an address belongs. On phones, some pages open on top of the current tab. Then it returns
+ * undefined.
+ */
 export function tabOf(address: string, isMobile: boolean): string | undefined {
   const name = /^\/app\/([^/?#]+)/.exec(address)?.[1] ?? '';
   return everywhere.includes(name) || (!isMobile && onlyWide.includes(name)) ? name : undefined;

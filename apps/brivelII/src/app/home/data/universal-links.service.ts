@@ -5,7 +5,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { delay } from 'rxjs';
 import { DeepLinkService } from './deep-link.service';
 
-/** Opens the page of a link that first had the app installed. */
+/** Opens the link through which somebody has installed the app. */
 @Injectable({ providedIn: 'root' })
 export class UniversalLinksService {
   private readonly deepLink = inject(DeepLinkService);
@@ -20,7 +20,7 @@ export class UniversalLinksService {
   }
 
   private async follow(path: string | undefined): Promise<void> {
-    // What was left open would lie over the page.
+    // Close everything first, because it would cover the page.
     if (!path || !(await this.modals.dismissAll())) return;
     await this.deepLink.openPage(path);
   }

@@ -12,7 +12,7 @@ import { AchievementOptionsComponent } from '../components/achievement-options.c
 import { type Achievement, AchievementsService, optionsOf } from '../data/achievements.service';
 import { GotoPageService } from '../data/goto-page.service';
 
-/** What an administrator has done with the app so far, as badges on a wall. */
+/** Shows what an administrator has done with the app so far, as a collection of badges. */
 @Component({
   selector: 'app-achievements',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -39,7 +39,7 @@ const more: Entry[] = [
   { label: 'adminMenu.helpCenter', icon: 'book-outline', link: { appPath: '/app/features' } },
 ];
 
-/** What an administrator does most, one tap away from every tab. */
+/** A menu with the tools that administrators use most. It can be opened from every tab. */
 @Component({
   selector: 'app-admin-menu-modal',
   imports: [ionic, ModalHeadComponent, ClubCrestComponent, TranslatePipe],

@@ -23,7 +23,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { eventsByClub, type PersonEvents } from '../data/club-events';
 import { ClubSwitchService, type ClubTarget } from '../data/club-switch.service';
 
-/** All clubs of a person, the one that they used last first, with what is new in each. */
+/** Lists all clubs of a person with their next events and new messages. The club that they used last comes first. */
 @Component({
   selector: 'app-change-club',
   imports: [
@@ -53,9 +53,9 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     [...this.clubs()].sort((one, other) => (other.clubLastUsed ?? 0) - (one.clubLastUsed ?? 0)),
   );
 
-  /** By address book; undefined until they are known. */
+  /** The next events by the club's `addressBookId`, or undefined while they are loading. */
   protected readonly events = signal<Map<number, PersonEvents[]> | undefined>(undefined);
-  /** The person and club whose events are all shown; of the others only the next one. */
+  /** The person and club for which all events are visible. For all others, only the next one is shown. */
   protected readonly expandedEvents = signal('');
 
   protected readonly refresh = new Task(async () => {
@@ -74,7 +74,7 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     }
   }
 
-  /** Without a connection the clubs stand there without their events. */
+  /** Loads the events. Without a connection, the clubs appear without them. */
   private async firstEvents(): Promise<void> {
     const withoutEvents = () => this.events.update((events) => events ?? new Map());
     const asking = this.getEvents().catch((error) => {
@@ -83,7 +83,7 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     });
     if (!(await this.loader.isConnected())) {
       withoutEvents();
-      // Else it looks as if there were none.
+      // Show the missing connection. Otherwise it would look as if there were no events.
       void this.offlineCheck.checkNow();
     }
     await asking;
@@ -99,12 +99,14 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     this.events.set(eventsByClub(clubs, next, user));
   }
 
-  /** Of more than one event the next one, until the person wants to see the others. */
+  /** Returns only the next event, until the person asks for the others. */
   protected shownEvents({ events }: PersonEvents, key: string): FamilyEvent[] {
     return this.expandedEvents() === key ? events : events.slice(0, 1);
   }
 
-  /** Only those of the person are known here, so their events never count as for everybody. */
+  /**
+   * Returns a person's teams. The club's other teams are unknown here, so an event must never seem to be for everybody.
+   */
   protected teamsOf({ addressLabels }: MiniUser): ContactLabel[] {
     return addressLabels.map(({ contactLabel }) => ({ ...contactLabel, displayAddressBook: false }));
   }

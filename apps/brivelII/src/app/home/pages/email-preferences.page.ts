@@ -19,10 +19,13 @@ import type { Person } from '../data/family.service';
 
 type Stop = keyof MailStops;
 
-/** For how long the window stays open without an answer, in milliseconds. */
+/** The time in milliseconds after which the modal closes without an answer from the server. */
 const PATIENCE = 2000;
 
-/** Which mails a member wants. Answers true once changes are saved, so that the opener reads the member again. */
+/**
+ * Lets members choose which emails they receive. Closes with true if the changes are saved, so that the caller can load
+ * the member again.
+ */
 @Component({
   selector: 'app-email-preferences',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -44,7 +47,7 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
   private readonly writes = inject(WaitingWritesService);
 
   readonly targetContact = input.required<Person>();
-  /** An administrator looks after another member's preferences. */
+  /** Whether an administrator changes the settings of another member. */
   readonly isAdmin = input(false);
 
   private readonly clubs = inject(ClubService);
@@ -57,9 +60,9 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
     'stopEventPrompts',
   ];
   protected readonly changes = signal(false);
-  /** As they are shown before the person changes anything. */
+  /** The saved settings, before the person changes anything. */
   private readonly known = linkedSignal((): Partial<MailStops> => this.targetContact().address ?? {});
-  /** On for what the member receives. */
+  /** Whether the member receives each kind of email. */
   protected readonly received = linkedSignal(() => this.wanted(this.known()));
 
   protected readonly save = new Task(async () => {
@@ -93,7 +96,7 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
     const failed = this.language.text('emailPreferences.failed');
     if (!saved) throw new RequestError(failed);
 
-    // It waits on the device for a connection, and so does the news of it.
+    // The changes wait on the device for a connection. Update the member when they are saved.
     if (saved === 'late') {
       void saving.then(async (arrived) => {
         if (arrived) {
@@ -106,7 +109,7 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
     await this.close(saved !== 'late');
   });
 
-  /** The person's own record on the device may be older than what they chose elsewhere. */
+  /** Loads the current settings, because the person may have changed them on another device. */
   protected readonly reading = new Task(async () => {
     const { address, userAccountId } = this.targetContact();
     const unheard = this.writes
@@ -129,9 +132,9 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
     void this.reading.run();
   }
 
-  /** What the club's mails are, and who writes them. */
+  /** Explains the club's emails and who writes them. */
   protected async aboutMail(tap: Event): Promise<void> {
-    // It stands on the switch.
+    // The link is inside the switch, so don't let the click change it.
     tap.preventDefault();
     tap.stopPropagation();
     await this.tutorials.openTutorial('teamMail', '');

@@ -18,7 +18,7 @@ import { LoginTimeOutService } from '../data/login-time-out.service';
 import { PlayCricketCheckService } from '../data/play-cricket-check.service';
 import { TabShellService } from '../data/tab-shell.service';
 
-/** The first thing that a signed-in person sees. */
+/** The home page, which people see first after signing in. */
 @Component({
   selector: 'app-home',
   imports: [DashboardComponent, NgComponentOutlet],
@@ -32,14 +32,16 @@ export class HomePage implements ViewDidEnter {
   private readonly language = inject(LanguageService);
   private readonly slots = inject(AREA_SLOTS);
 
-  /** A link into a certain club. */
+  /** The code of the club to open, from a link. */
   readonly clubCode = input<string>();
 
-  /** Like the tabs around the page: made while a phone is held sideways, it would lack the way to the menu. */
+  /** Whether to use the layout for phones. It is the same as for the tabs, even if the phone is rotated. */
   protected readonly isMobile = inject(TabShellService).isMobile;
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  /** It stands beside the dashboard on a wide window, and has its place there before it is loaded. */
+  /**
+   * Whether to show the club's page beside the dashboard on wide screens. Its place is kept free until it is loaded.
+   */
   protected readonly hasClubPage = !this.isMobile && this.slots.some(({ home }) => home?.club);
   protected readonly clubPage = this.load(({ home }) => (this.hasClubPage ? home?.club : undefined));
   protected readonly hasSlides = this.isMobile && Environment.slidesOnPhones;
@@ -71,7 +73,7 @@ export class HomePage implements ViewDidEnter {
     this.entered.next();
   }
 
-  /** A link to a team leads to the notifications, which have a tab of their own. */
+  /** Opens the tab with the notifications when somebody follows a link to a team. */
   private followSlides(): void {
     const slides = inject(MobileHomeService);
     const navigation = inject(NavController);
@@ -89,7 +91,7 @@ export class HomePage implements ViewDidEnter {
 
   private load(choose: (slots: (typeof this.slots)[number]) => Panel | undefined) {
     const panel = this.slots.map(choose).find(Boolean);
-    // Another area's page has words beyond those of home.
+    // Load all texts first, because the page of another area needs more than those of the home page.
     return panel
       ? lazySignal(() => this.language.loadAllTexts().then(panel))
       : signal(undefined).asReadonly();

@@ -12,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { Person } from '../data/family.service';
 import { answerFields, answerGiven, type OptIn } from '../data/season-opt-in';
 
-/** Asks a person, for themselves and their dependants, who is a member this season. */
+/** Asks a person whether they and their dependants are members in the new season. */
 @Component({
   selector: 'app-season-opt-in-modal',
   imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
@@ -29,7 +29,7 @@ export class SeasonOptInModalComponent extends ModalScreen<boolean> {
 
   private readonly answers = signal<Record<number, OptIn>>({});
 
-  /** The person first, then the dependants. */
+  /** The people to ask, with the signed-in person first. */
   protected readonly groups = computed(() => {
     const isMe = ({ userAccountId }: Person) => userAccountId === this.currentUser().userAccountId;
     const people = this.peopleNeedingOptIn();
@@ -38,7 +38,7 @@ export class SeasonOptInModalComponent extends ModalScreen<boolean> {
       { heading: 'seasonOptIn.dependants', people: people.filter((person) => !isMe(person)) },
     ].filter((group) => group.people.length);
   });
-  /** What each of them has said before, as when a second child was let in since. */
+  /** The answers that were already given. For example, a second child may have joined later. */
   private readonly given = computed(() => {
     const season = this.currentClub().requireOptInSeasonId ?? 0;
     return Object.fromEntries(
@@ -66,7 +66,7 @@ export class SeasonOptInModalComponent extends ModalScreen<boolean> {
           : [],
       ),
     );
-    // Who reads why it was refused keeps their answers for another try.
+    // If an answer was refused, keep the modal open, so that the person can try again.
     if (!saved.includes(false)) {
       await this.close(true);
     }
@@ -76,7 +76,7 @@ export class SeasonOptInModalComponent extends ModalScreen<boolean> {
     return this.answers()[userAccountId] ?? this.given()[userAccountId] ?? '';
   }
 
-  /** A second tap takes the answer back. */
+  /** Selects an answer, or removes it if it is already selected. */
   protected optInButtonClick(choice: OptIn, { userAccountId }: Person): void {
     const answer = this.answerOf(userAccountId) === choice ? '' : choice;
     this.answers.update((answers) => ({ ...answers, [userAccountId]: answer }));

@@ -38,7 +38,10 @@ export function typedOnTill({ digits, decimals }: Till, key: string, precision: 
   return { digits: withLast(rest, key + '0'.repeat(rest - 1)), decimals: decimals + 1 };
 }
 
-/** The keys by which somebody would have typed what they pasted: after "1,250.5" it reads 1250.50. */
+/**
+ * Converts a pasted text into the keys that people would have typed. For example, "1,250.5" becomes the keys for
+ * 1250.50.
+ */
 export function pastedKeys(text: string, precision: number): string[] {
   const [, whole = '', decimals = ''] = /^(.*?)(?:[.,](\d{1,2}))?\D*$/s.exec(text) ?? [];
   return [...whole.replace(/\D/g, ''), ...(precision && decimals ? `.${decimals}` : '')];

@@ -5,7 +5,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { filter, firstValueFrom } from 'rxjs';
 import { UserActionService } from './user-action.service';
 
-/** A phone has no room beside its buttons. */
+/** The minimum width of the window in pixels. Phones have no room for a tip beside a button. */
 const WIDE = 768;
 
 const toolTips = {
@@ -15,7 +15,7 @@ const toolTips = {
 
 export type ToolTip = keyof typeof toolTips;
 
-/** Points once at something new. */
+/** Shows tips about new features. Each person sees a tip only once. */
 @Injectable({ providedIn: 'root' })
 export class ToolTipService {
   private readonly userActions = inject(UserActionService);
@@ -23,7 +23,10 @@ export class ToolTipService {
   private readonly popovers = inject(PopoverController);
   private readonly shownToday = new Set<ToolTip>();
 
-  /** Shows a tip at the event's target, unless this person has seen it, is new in the club or busy with an alert. */
+  /**
+   * Shows a tip beside the target of the event. It does nothing if the person has already seen the tip, has just joined
+   * the club, or has an alert open.
+   */
   async check(name: ToolTip, anchorEvent: Event, joinedAt: number | undefined, isManager: boolean) {
     const { action, onlyManagers, daysSinceJoined } = toolTips[name];
     if (this.shownToday.has(name) || innerWidth < WIDE || (onlyManagers && !isManager)) return;
@@ -38,7 +41,7 @@ export class ToolTipService {
     if (seen) return;
 
     const { ToolTipPopComponent } = await import('../components/tool-tip-pop.component');
-    // It would lie over a menu that was opened meanwhile.
+    // Don't cover a menu that was opened in the meantime.
     if ((await this.popovers.getTop()) || this.shownToday.has(name)) return;
 
     this.shownToday.add(name);

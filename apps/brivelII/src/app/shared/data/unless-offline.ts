@@ -1,10 +1,11 @@
 import { wait } from '@common/wait';
-/** What has no answer by then may wait for a network. */
+/** The time in milliseconds between checks of the connection. */
 const SOON = 1500;
 
 /**
- * The answer, or "waits" for what is kept on the device until there is a network: that holds nobody up. Nor does a server
- * that is silent for longer than `patience`.
+ * Returns the result of a request, or "waits" if there is no connection. The request then stays on the device until the
+ * network is back, so nobody has to wait for it. It also returns "waits" if there is no answer within `patience`
+ * milliseconds.
  */
 export async function resultUnlessOffline<T>(
   work: Promise<T>,

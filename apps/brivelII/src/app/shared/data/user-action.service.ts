@@ -4,22 +4,27 @@ import type { UserAction } from '@common/wire/sign-up';
 import { first, map, type Observable } from 'rxjs';
 import { type UserMarks, UserMarksService } from './user-marks.service';
 
-/** Remembers across devices what the signed-in person has done or seen, so that a first-time tip shows once. */
+/**
+ * Records on the server what the signed-in person has done or seen. So a tip appears only once, even on several
+ * devices.
+ */
 @Injectable({ providedIn: 'root' })
 export class UserActionService {
   private readonly wss = inject(WebsocketService);
   private readonly store = inject(UserMarksService);
 
-  /** Undefined until it is known, then the record of the action, or false. */
+  /** Emits the record of an action, false if the person has never done it, or undefined while this is unknown. */
   hasAction(name: string): Observable<UserAction | false | undefined> {
     return this.store.marks.pipe(map((marks) => marks && (find(marks, name) ?? false)));
   }
 
-  /** Can be called each time the thing happens. A failure is nobody's concern: the tip shows once more. */
+  /**
+   * Records an action, which may happen several times. Errors are ignored, because then a tip only appears once more.
+   */
   record(name: string): void {
     const action = { name, latestDate: Date.now() };
     this.keep(action);
-    // Kept once more, because the list may have arrived meanwhile.
+    // Add it again, because the server's list may have replaced the first one in the meantime.
     this.wss.request('recordAction', { name }).then(
       () => this.keep(action),
       () => {},
@@ -27,7 +32,7 @@ export class UserActionService {
   }
 
   recordOnce(name: string): void {
-    // Decided in the same breath as the answer, so that two calls cannot both take it for the first time.
+    // `record` changes the list immediately, so a second call can't record the action again.
     this.hasAction(name)
       .pipe(first((action) => action !== undefined))
       .subscribe((action) => {
@@ -37,7 +42,7 @@ export class UserActionService {
       });
   }
 
-  /** For support staff: what a member has done, the latest first. */
+  /** Returns everything that a member has done, with the latest action first. Only support staff may see this. */
   async actionsOf(targetUserAccountId: number): Promise<UserAction[]> {
     const { actions } = await this.wss.request('getUserActions', { targetUserAccountId });
     return actions.sort((one, other) => other.latestDate - one.latestDate);

@@ -5,7 +5,7 @@ import type { UserAttribute } from '@common/wire/sign-up';
 import { map, type Observable } from 'rxjs';
 import { UserMarksService } from './user-marks.service';
 
-/** Named values that the server keeps for the signed-in person, one row a club. */
+/** Reads and writes named values that the server stores for the signed-in person. Each club has its own. */
 @Injectable({ providedIn: 'root' })
 export class UserAttributesService {
   private readonly wss = inject(WebsocketService);
@@ -13,8 +13,8 @@ export class UserAttributesService {
   private readonly store = inject(UserMarksService);
 
   /**
-   * Undefined until it is known, then the person's rows of these names, or false when there is none.
-   * They are those of all clubs: filter by `dravoVoucherId` where the club matters.
+   * Emits the person's attributes with these names, false if there are none, or undefined while they are loading. They
+   * can belong to any club, so filter them by `dravoVoucherId` if necessary.
    */
   hasAttribute(names: string | string[]): Observable<UserAttribute[] | false | undefined> {
     const wanted = [names].flat();
@@ -26,7 +26,10 @@ export class UserAttributesService {
     );
   }
 
-  /** Answers with the saved row, whose id a later change of it needs, or with false when it could not be saved. */
+  /**
+   * Saves an attribute. Returns the saved one with its id, which is needed to change it later, or false if saving
+   * fails.
+   */
   async record(attribute: UserAttribute): Promise<UserAttribute | false> {
     try {
       const { attribute: saved } = await this.wss.request('setAttribute', { attribute });
@@ -43,11 +46,11 @@ export class UserAttributesService {
     }
   }
 
-  /** Sets a value of the signed-in person in the current club. */
+  /** Saves a value for the signed-in person in the current club. */
   recordAttribute(name: string, value: string): Promise<UserAttribute | false> {
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
     const { userAccountId } = this.account.getCurrentUser();
-    // The club may have a row of the same name.
+    // Compare the person's id, too, because the club itself may have an attribute with the same name.
     const known = this.store.known?.attributes.find(
       (row) =>
         row.name === name && row.dravoVoucherId === dravoVoucherId && row.userAccountId === userAccountId,

@@ -6,7 +6,7 @@ import { defer, ignoreElements, merge, type Observable, tap } from 'rxjs';
 
 export type UserMarks = Reply<'getUserActions'>;
 
-/** What the server remembers of a person's actions and choices; asked for once, when a screen first wants to know. */
+/** Loads the actions and attributes of the signed-in person, when a page first needs them. */
 @Injectable({ providedIn: 'root' })
 export class UserMarksService {
   private readonly wss = inject(WebsocketService);
@@ -34,7 +34,7 @@ export class UserMarksService {
     }
   }
 
-  /** Brings what the person has done on other devices since. */
+  /** Loads the data again, to include what the person has done on other devices. */
   refresh(): Promise<void> {
     this.asked.next(undefined);
     return this.load();
@@ -47,7 +47,7 @@ export class UserMarksService {
     try {
       this.held.next(await this.wss.request('getUserActions', {}));
     } catch {
-      // Whoever waits keeps waiting, so a tip simply does not show; the next one to ask tries again.
+      // Subscribers get no value, so no tip appears. The next subscriber tries again.
       if (this.asked.value === asked) {
         this.asked.next(undefined);
       }

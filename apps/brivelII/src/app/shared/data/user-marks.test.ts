@@ -42,7 +42,7 @@ function enter(club: string) {
   TestBed.inject(ClubService).nextAllClubs([{ ...noClub, club, addressBookId: 3, dravoVoucherId: 7 }], club);
 }
 
-it('records a first time once, however many ask at the same moment', async () => {
+it('records an action only once if several callers do it at the same time', async () => {
   const { sent } = setUp({ getUserActions: { actions: [], attributes: [] }, recordAction: {} });
   const actions = TestBed.inject(UserActionService);
 
@@ -54,7 +54,7 @@ it('records a first time once, however many ask at the same moment', async () =>
   expect([sent('getUserActions'), sent('recordAction')]).toEqual([1, 1]);
 });
 
-it('answers false for an attribute never written, and with the saved row afterwards', async () => {
+it('returns false for a missing attribute, and the saved one afterwards', async () => {
   const saved = { ...row, attributeId: 5 };
   const { request } = setUp({
     getUserActions: { actions: [], attributes: [] },
@@ -68,7 +68,7 @@ it('answers false for an attribute never written, and with the saved row afterwa
   expect(await firstDefinedValue(attributes.hasAttribute(['other', 'freeFolderAccess']))).toEqual([saved]);
 });
 
-it('says nothing while it cannot know, and asks again for the next club', async () => {
+it("emits nothing if the data can't be loaded, and tries again in the next club", async () => {
   const answers: Record<string, unknown> = {};
   const { request } = setUp(answers);
   const seen: unknown[] = [];

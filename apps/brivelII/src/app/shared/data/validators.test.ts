@@ -23,7 +23,7 @@ it.each([
   ['2026', false],
   ['', true],
   [-1, true],
-])('takes %s as a day around now: %s', (value, valid) => {
+])('accepts %s as a date in the allowed range: %s', (value, valid) => {
   expect(passes(dateInRangeValidator, value)).toBe(valid);
 });
 
@@ -39,11 +39,11 @@ it.each([
   ['05/xx/1990', false],
   ['yesterday', false],
   [null, true],
-])('takes %s as a date of birth: %s', (value, valid) => {
+])('accepts %s as a date of birth: %s', (value, valid) => {
   expect(passes(dateOfBirthValidator, value)).toBe(valid);
 });
 
-it('asks for a number that gets text messages', () => {
+it('accepts only phone numbers that can receive text messages', () => {
   const errors = (internationalNumber?: string) =>
     PhoneNumberValidator(new FormControl({ internationalNumber, countryCode: 'gb' }));
   expect(errors('+44 7400 123456')).toBeNull();

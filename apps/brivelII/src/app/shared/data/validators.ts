@@ -2,11 +2,14 @@ import type { AbstractControl, ValidatorFn } from '@angular/forms';
 import { isMailAddress } from '@common/mail-address';
 import { DateTime } from 'luxon';
 
-/** Empty stands for none. */
+/** Checks an email address. An empty field is valid. */
 export const mailValidator: ValidatorFn = ({ value }: AbstractControl<string | null>) =>
   !value || isMailAddress(value.trim()) ? null : { email: true };
 
-/** A day from four years ago to eight years ahead, as "yyyy-MM-dd". Empty and -1 stand for none. */
+/**
+ * Checks a date such as "2026-06-12". It may be up to four years ago or eight years ahead. An empty field and -1 are
+ * valid.
+ */
 export const dateInRangeValidator: ValidatorFn = ({ pristine, value }) => {
   if (pristine || !value || value === -1) return null;
   const date = DateTime.fromFormat(String(value), 'yyyy-MM-dd');
@@ -15,16 +18,16 @@ export const dateInRangeValidator: ValidatorFn = ({ pristine, value }) => {
   return fits ? null : { invalidDate: true };
 };
 
-/** Half a date that somebody comes back to isn't one yet. */
+/** Checks that a date is complete. People can return to a field with only half a date. */
 export const wholeDayValidator: ValidatorFn = ({ value }) =>
   !value || DateTime.fromFormat(String(value), 'yyyy-M-d').isValid ? null : { date: true };
 
-/** As "1990-1-5", "5/1/1990" or "05011990". */
+/** Checks a date of birth, such as "1990-1-5", "5/1/1990" or "05011990". */
 export const dateOfBirthValidator: ValidatorFn = ({ pristine, value }) => {
   if (pristine || value === undefined || value === null || value === '') return null;
 
   const [year = NaN, month = NaN, day = NaN] = birthParts(String(value));
-  // A month without that day moves the date on into the next.
+  // JavaScript turns 31 April into 1 May, so check whether the month has changed.
   const date = new Date(Date.UTC(2000, month - 1, day));
   date.setUTCFullYear(year, month - 1, day);
   const exists = date.getUTCMonth() === month - 1 && date.getUTCDate() === day;

@@ -4,13 +4,13 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { closeOnBack } from '../data/close-on-back';
 
 /**
- * For what stands beside a list, and covers it where there is no room for both: the way back closes it then,
- * before it leaves the page.
+ * Marks a page that opens beside a list, or on top of it on small screens. In that case, the back button closes this
+ * page first.
  */
 @Directive({ selector: '[appCoversPage]' })
 export class CoversPageDirective {
   readonly appCoversPage = input.required<boolean>();
-  /** That takes more room than a list. */
+  /** Whether there is a table beside the page, which needs more room than a list. */
   readonly besideTable = input(false, { transform: booleanAttribute });
   readonly turnedBack = output();
 

@@ -1,7 +1,7 @@
 import { DestroyRef, Directive, inject, output, signal } from '@angular/core';
 
 /**
- * Takes files that are dragged here from the desktop:
+ * Lets people drop files on an element:
  *
  *     <div appDnd (fileDropped)="add($event)" (clicked)="field.click()">
  */
@@ -17,7 +17,7 @@ import { DestroyRef, Directive, inject, output, signal } from '@angular/core';
   },
 })
 export class DndDirective {
-  /** Never empty: what else is dropped, such as a link, is left alone. */
+  /** Emits the dropped files. Anything else, such as a link, is ignored. */
   readonly fileDropped = output<FileList>();
   readonly clicked = output<MouseEvent>();
 

@@ -1,9 +1,9 @@
 import { Directive, ElementRef, inject } from '@angular/core';
 
-/** So far a press moves before it is no click any more. */
+/** The number of pixels from which a movement counts as dragging instead of a click. */
 const CLICK = 4;
 
-/** A strip without a scroll bar, which a mouse moves by dragging it. */
+/** Lets people scroll a row by dragging it with the mouse. It has no scroll bar. */
 @Directive({
   selector: '[appDragScroll]',
   host: {
@@ -20,7 +20,7 @@ export class DragScrollDirective {
   private hasMoved = false;
 
   constructor() {
-    // Before it reaches what stands in the strip.
+    // Use the capture phase, to stop the click before it reaches the elements in the row.
     this.strip.addEventListener('click', (event) => this.swallow(event), { capture: true });
   }
 
@@ -39,9 +39,9 @@ export class DragScrollDirective {
 
     this.hasMoved = true;
     event.preventDefault();
-    // It would hold the strip where it is.
+    // Scroll snapping would prevent dragging.
     this.strip.style.scrollSnapType = 'none';
-    // Also past the end of the strip.
+    // Continue to receive movements when the mouse leaves the row.
     this.strip.setPointerCapture(event.pointerId);
     this.strip.scrollLeft = this.from.left - moved;
   }
@@ -51,7 +51,7 @@ export class DragScrollDirective {
     this.strip.style.scrollSnapType = '';
   }
 
-  /** Where the drag ends, nothing was meant to be chosen. */
+  /** Ignores the click at the end of dragging. */
   private swallow(event: Event): void {
     if (!this.hasMoved) return;
     this.hasMoved = false;

@@ -1,6 +1,6 @@
 import { afterNextRender, Directive, ElementRef, inject } from '@angular/core';
 
-/** Cuts a long text and gives it whole as a title. */
+/** Cuts off a long text with an ellipsis, and shows the full text as a tooltip. */
 @Directive({
   selector: '[appEllipsifyMe]',
   host: {
@@ -14,7 +14,7 @@ export class EllipsifyMeDirective {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   constructor() {
-    // The font may come after the text, and changes its width.
+    // Wait for the font, which can change the width of the text.
     afterNextRender(() => setTimeout(() => this.update(), 300));
   }
 

@@ -1,9 +1,9 @@
 import { afterRenderEffect, Directive, ElementRef, inject, input } from '@angular/core';
 
-/** For a field with `field-sizing: content`, in browsers that don't know it: as high as the text in it. */
+/** Makes a text field as high as its text. It is only needed in browsers without `field-sizing: content`. */
 @Directive({ selector: 'textarea[appGrows]' })
 export class GrowsDirective {
-  /** What is written there, also when it was emptied by sending. */
+  /** The text of the field. It is an input so that the height also changes when the text is cleared after sending. */
   readonly appGrows = input.required<string>();
 
   constructor() {
@@ -12,7 +12,7 @@ export class GrowsDirective {
     afterRenderEffect(() => {
       this.appGrows();
       field.style.blockSize = 'auto';
-      // On a page that is hidden it has none.
+      // On a hidden page, the height is 0.
       if (field.scrollHeight) {
         field.style.blockSize = `${field.scrollHeight}px`;
       }

@@ -1,8 +1,8 @@
 import { Directive, input } from '@angular/core';
 
 /**
- * Shows the `errorText` of an Ionic field that belongs to no form control: `[appInvalid]="isTried() && !isSound()"`.
- * After each event Ionic works out its classes anew, from those that Angular's forms set.
+ * Shows the `errorText` of an Ionic field without a form control, for example with `[appInvalid]="isTried() &&
+ * !isSound()"`. It sets the same classes as Angular's forms, because Ionic reads these after each event.
  */
 @Directive({
   selector: '[appInvalid]',

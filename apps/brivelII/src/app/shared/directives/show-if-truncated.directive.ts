@@ -1,6 +1,6 @@
 import { Directive, ElementRef, inject, input } from '@angular/core';
 
-/** Keeps a tooltip away while the text that it repeats can be read whole. */
+/** Hides a tooltip if its text is already fully visible in the element. */
 @Directive({
   selector: '[tooltip][showIfTruncated]',
   host: { '(mouseenter)': 'check()', '(focusin)': 'check()' },
@@ -8,7 +8,7 @@ import { Directive, ElementRef, inject, input } from '@angular/core';
 export class ShowIfTruncatedDirective {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  /** Finds the text within the element. */
+  /** The CSS selector of the text within the element. */
   readonly showIfTruncated = input.required<string>();
 
   protected check(): void {

@@ -5,8 +5,8 @@ import { FileStoreService } from '../data/files/file-store.service';
 import { largerThumbnail, smallerThumbnail } from '../data/files/thumbnails';
 
 /**
- * Gives an element a picture by its bare address: an image as what it shows, any other in place of its background
- * picture. The device's copy comes first, then the larger thumbnail, then the smaller one.
+ * Shows a picture in an `img`, or as the background of any other element. It tries the copy on the device first, then
+ * the larger thumbnail and then the smaller one.
  *
  *     <div class="photo" [appStoreImage]="event.imageUrl"></div>
  */
@@ -17,7 +17,7 @@ export class StoreImageDirective {
   private readonly network = inject(NetworkService);
 
   readonly url = input<string | undefined>(undefined, { alias: 'appStoreImage' });
-  /** Counts the addresses, so that a slow picture doesn't take the place of a later one. */
+  /** The number of the current picture. It prevents that a slow picture replaces a newer one. */
   private turn = 0;
   private hasFailed = false;
 
@@ -40,7 +40,7 @@ export class StoreImageDirective {
     if (!url || url.includes('data:image')) return;
 
     const address = toSafeImageUrl(url);
-    // Those of other sites have one size.
+    // Pictures from other websites have only one size.
     const isOurs = address === toMediaUrl(url);
     const [larger, smaller] = isOurs ? [largerThumbnail(address), smallerThumbnail(address)] : [address];
     const copy = await this.fss.getFulGenericPath(larger);

@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { expect, it, vi } from 'vitest';
 import { ThrottleClickDirective } from './throttle-click.directive';
 
-it('acts once for a burst of taps', () => {
+it('emits only one click for several quick taps', () => {
   const directive = TestBed.runInInjectionContext(() => new ThrottleClickDirective());
   const pay = vi.fn();
   directive.debounceClick.subscribe(pay);

@@ -1,9 +1,9 @@
 import { Directive, input, output } from '@angular/core';
 
-/** A button that acts once, however often it is tapped: `libThrottleClick (debounceClick)="pay()"`. */
+/** Ignores further clicks on a button for a short time, for example with `libThrottleClick (debounceClick)="pay()"`. */
 @Directive({ selector: '[libThrottleClick]', host: { '(click)': 'click($event)' } })
 export class ThrottleClickDirective {
-  /** In milliseconds. */
+  /** The time in milliseconds for which further clicks are ignored. */
   readonly debounceTime = input(2000);
   readonly debounceClick = output<Event>();
 

@@ -2,7 +2,7 @@ import { DestroyRef, Directive, ElementRef, inject, input } from '@angular/core'
 
 const space = 8;
 
-/** A few words about an element for who points at it or reaches it with the keyboard. Phones never need it. */
+/** Shows a short text when people point at an element or reach it with the keyboard. */
 @Directive({
   selector: '[tooltip]',
   host: {

@@ -8,10 +8,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { countryNameFormatter } from '../data/country-names';
 import { ModalScreen } from '../modal.service';
 
-/** Whoever lives in one of its countries may look for the whole kingdom. */
+/** Other names by which people may search for a country. */
 const alsoCalled: Record<string, string> = { GB: 'UK, Great Britain, Gran Breta√±a', US: 'USA' };
 
-/** Finds one country among all, in the person's language. */
+/** A searchable list of all countries. */
 @Component({
   selector: 'app-choose-country',
   imports: [
@@ -28,7 +28,7 @@ const alsoCalled: Record<string, string> = { GB: 'UK, Great Britain, Gran Breta√
 export class ChooseCountryPage extends ModalScreen<Country> {
   private readonly language = inject(LanguageService);
 
-  /** Ids of those that stand first, and once more in the whole list. */
+  /** The ids of the countries at the top. They also appear in the full list below. */
   readonly first = input<number[]>([]);
 
   protected readonly search = signal('');

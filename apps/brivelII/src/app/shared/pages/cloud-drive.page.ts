@@ -12,7 +12,7 @@ import { CloudDriveService } from '../data/attachments/cloud-drive.service';
 import { ModalScreen } from '../modal.service';
 import { Task } from '../task';
 
-/** Lets a person take files from their cloud drive. */
+/** Lets people choose files from their cloud drive. */
 @Component({
   selector: 'app-cloud-drive',
   imports: [ionic, ModalHeadComponent, LoadingStateComponent, TranslatePipe],
@@ -91,7 +91,7 @@ export class CloudDrivePage extends ModalScreen<File[]> {
     if (!this.isIn()) return;
     this.files.set(undefined);
     try {
-      // What nobody could send isn't offered.
+      // Leave out files that can't be uploaded.
       this.files.set((await this.drive.list()).filter(({ type }) => !uploadProblem(type, -1)));
     } catch (error) {
       this.files.set(false);

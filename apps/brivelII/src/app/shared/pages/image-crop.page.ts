@@ -19,7 +19,7 @@ import { largestZoom } from '../data/images/crop-view';
 import { ModalScreen } from '../modal.service';
 import { Task } from '../task';
 
-/** Cuts a picture to the shape that its place needs, and brings it there. */
+/** Lets people crop a picture, and uploads it. */
 @Component({
   selector: 'app-image-crop',
   imports: [ionic, ModalHeadComponent, CropSurfaceComponent, TranslatePipe],
@@ -31,23 +31,23 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
   private readonly delivery = inject(CropDeliveryService);
 
   readonly whose = input.required<ImagePurpose>();
-  /** Of what the picture belongs to: a member, a chat, an event or a club. */
+  /** The id of the member, chat, event or club to which the picture belongs. */
   readonly updateId = input(-1);
-  /** In pixels. */
+  /** The size of the result in pixels. */
   readonly width = input.required<number>();
   readonly height = input.required<number>();
-  /** A text, or its key. */
+  /** A text or a translation key. */
   readonly title = input('');
-  /** The picture's address. */
+  /** The address of the picture. */
   readonly myImage = input.required<string>();
   readonly fileName = input('/upload');
-  /** When it is set, both can be chosen. */
+  /** The initial orientation. If it is set, people can choose between landscape and portrait. */
   readonly orientation = input<Orientation>();
   readonly roundCrop = input(false);
 
   private readonly surface = viewChild.required(CropSurfaceComponent);
   protected readonly chosen = linkedSignal(() => this.orientation());
-  /** The other orientation swaps the sides. */
+  /** The size of the result. The other orientation swaps width and height. */
   protected readonly size = computed(() => {
     const [width, height] = [this.width(), this.height()];
     return this.chosen() === this.orientation() ? { width, height } : { width: height, height: width };
@@ -79,7 +79,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
     this.chosen.set(orientation as Orientation);
   }
 
-  /** Whoever left now would have the new picture, and not see it. */
+  /** Keeps the page open while the picture is being uploaded, unless this takes too long. */
   protected override canLeave(): boolean {
     return !this.save.running() || this.delivery.isLate;
   }

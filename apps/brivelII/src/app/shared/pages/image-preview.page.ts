@@ -29,7 +29,7 @@ import { ModalScreen } from '../modal.service';
       inline-size: 100%;
       block-size: 100%;
       object-fit: contain;
-      /* Two fingers enlarge it. */
+      /* Allow people to zoom with two fingers. */
       touch-action: pinch-zoom;
     }
     ion-button {

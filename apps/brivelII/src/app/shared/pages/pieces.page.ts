@@ -57,7 +57,9 @@ const event = (eventFixtureId: number, opponent: string, days: number, more: Par
   return { eventFixtureId, ...fields, ...none, locationAddress, ...more } as unknown as EventFixture;
 };
 
-/** Every shared piece once, for the pictures in docs/pieces.md. Only developers' builds have this page. */
+/**
+ * Shows all shared components, for the pictures in `docs/pieces.md`. This page only exists in builds for developers.
+ */
 @Component({
   selector: 'app-pieces',
   imports: [
@@ -128,7 +130,7 @@ export class PiecesPage {
     { hasMembership: false, notRequired: true },
   ].map((checkedMembership, at) => ({ ...(this.people[at] as Person), checkedMembership }));
 
-  /** What lies over a page, by the name of its picture. */
+  /** Functions that open modals, alerts and similar things. The keys are the names of their pictures. */
   protected readonly opens: Record<string, (event: Event) => unknown> = {
     toast: () => this.toasts.presentToast('Jó <Baptista> is in the team', 'Saved'),
     'toast-with-options': () => this.toasts.presentToastWithOptions('The fee of Íñigo is paid'),

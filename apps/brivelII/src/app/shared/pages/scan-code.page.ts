@@ -8,7 +8,7 @@ import { ModalScreen } from '../modal.service';
 
 const betweenLooks = 150;
 
-/** Reads a QR code through the camera, or from a picture of it. */
+/** Reads a QR code with the camera or from a photo. */
 @Component({
   selector: 'app-scan-code',
   imports: [ionic, TranslatePipe],

@@ -5,7 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { searchWordsOf } from '../data/search-text';
 import { ModalScreen } from '../modal.service';
 
-/** Finds one entry in a long list by what it is called. */
+/** Lets people search a long list and choose an entry. */
 @Component({
   selector: 'app-search-list',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -10,7 +10,7 @@ import type { SharedItem } from '../data/share-to.service';
 import { ModalScreen } from '../modal.service';
 import { Task } from '../task';
 
-/** What another app shared into this one: to which club, and where in it? */
+/** Asks in which club and where to share something that came from another app. */
 @Component({
   selector: 'app-share-received',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -42,10 +42,10 @@ export class ShareReceivedPage extends ModalScreen<void> {
   protected readonly sending = new Task(async () => {
     const isThere =
       this.club() === this.currentClub().club || (await this.account.setCurrentClubByCode(this.club()));
-    // Else it would go to the club that is open.
+    // Otherwise it would be shared in the wrong club.
     if (!isThere) return void (await this.toasts.presentToast('changeClub.failed'));
     await this.close();
-    // Each may ask on a screen of its own, such as for the chat.
+    // Each destination may open a modal of its own, for example to choose a chat.
     for (const { send } of this.chosen()) {
       await send(this.injector, this.item());
     }

@@ -7,7 +7,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ModalScreen } from '../modal.service';
 import type { ChosenProfile } from '../shared.screens';
 
-/** Lets an administrator say which of these profiles is the club's. */
+/** Lets an administrator choose the club's profile from a list. */
 @Component({
   selector: 'app-twitter-search',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -2,7 +2,7 @@ import { Component, ElementRef, inject, input } from '@angular/core';
 import { UploadPreviewComponent } from '../components/upload-progress.component';
 import { ModalScreen } from '../modal.service';
 
-/** The files on their way to a folder, in a corner over the page, which can be used meanwhile. */
+/** A panel in the corner with the files that are being uploaded to a folder. People can still use the page. */
 @Component({
   selector: 'app-upload-panel',
   imports: [UploadPreviewComponent],

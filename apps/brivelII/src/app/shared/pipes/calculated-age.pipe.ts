@@ -2,7 +2,7 @@ import { Pipe, type PipeTransform } from '@angular/core';
 import { ageOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
-/** Nothing for who has told no date of birth. */
+/** Returns undefined if the member has no date of birth. */
 @Pipe({ name: 'calculatedAge' })
 export class CalculatedAgePipe implements PipeTransform {
   transform(member: Pick<Contact, 'dob'>): number | '' | undefined {

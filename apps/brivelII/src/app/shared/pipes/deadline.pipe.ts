@@ -3,8 +3,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { deadlineText } from '../data/deadline';
 
 /**
- * How long until that moment. Pass the time it is now where the text has to follow the clock. It isn't pure, so that a
- * change of language shows at once.
+ * Shows the remaining time until a deadline. Pass the current time as `now` if the text has to be updated regularly.
+ * The pipe isn't pure, so that the text changes with the language.
  */
 @Pipe({ name: 'deadline', pure: false })
 export class DeadlinePipe implements PipeTransform {

@@ -1,7 +1,10 @@
 import { Pipe, type PipeTransform } from '@angular/core';
 import { type Person, personColour } from '../data/person';
 
-/** The colour of a person as a style, for what is no portrait: `[style]="member | personColour"` on an `.avatar`. */
+/**
+ * Returns styles with a person's colour, for elements other than `app-user-image`. Use it as `[style]="member |
+ * personColour"` on an `.avatar`.
+ */
 @Pipe({ name: 'personColour' })
 export class PersonColourPipe implements PipeTransform {
   transform(person: Partial<Person> | undefined): string {

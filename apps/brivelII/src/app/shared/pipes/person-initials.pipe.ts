@@ -1,7 +1,10 @@
 import { Pipe, type PipeTransform } from '@angular/core';
 import { personInitials } from '../data/person';
 
-/** Somebody as members, the device's address book or a list entry around a member name them. */
+/**
+ * A person's name in one of several formats: a member, a contact from the device, or a list entry that contains a
+ * member.
+ */
 interface Named {
   given?: string;
   family?: string;

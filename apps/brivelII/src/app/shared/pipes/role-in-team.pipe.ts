@@ -4,7 +4,7 @@ import { RoleNamesService } from '../data/role-names.service';
 
 const byId = new WeakMap<readonly Contact[], Map<number, Contact>>();
 
-/** "Coach, Mother of Ann Lee"; nothing for players. */
+/** Describes a member's roles in a team, such as "Coach, Mother of Ann Lee". Returns an empty text for players. */
 @Pipe({ name: 'roleInTeam' })
 export class RoleInTeamPipe implements PipeTransform {
   private readonly roles = inject(RoleNamesService);
@@ -16,7 +16,7 @@ export class RoleInTeamPipe implements PipeTransform {
   ): string {
     let members = byId.get(allMembers);
     if (!members) {
-      // A list asks once for each of its rows.
+      // Keep the map, because a list calls this pipe for each row.
       members = new Map(allMembers.map((one) => [one.userAccountId, one]));
       byId.set(allMembers, members);
     }

@@ -5,9 +5,14 @@ import { parseUrl } from '@common/parse-url';
 import { IonicSafeString } from '@ionic/core/components';
 
 /**
- * Lets checked text into a place that Angular guards: `[innerHTML]="message | safe: 'html'"` for markup of people or
- * the server, `'own'` for what was made with the tag `markup`, `'icon'` for drawings, `'message'` for what people write in chats, `[src]="film | safe: 'resourceUrl'"` for a frame or player.
- * `'frame'` keeps a whole page as it is, styles too: only for the `srcdoc` of a frame whose `sandbox` is empty.
+ * Cleans a value and marks it as safe for Angular:
+ * - `[innerHTML]="message | safe: 'html'"` for HTML from people or the server
+ * - `'own'` for HTML that was created with the tag `markup`
+ * - `'icon'` for SVG icons
+ * - `'message'` for messages in chats
+ * - `[src]="film | safe: 'resourceUrl'"` for the address of a frame or video player
+ * - `'frame'` for a whole page with its styles. It isn't cleaned, so only use it for the `srcdoc` of a frame with an
+ * empty `sandbox`.
  */
 @Pipe({ name: 'safe' })
 export class SafePipe implements PipeTransform {
@@ -36,7 +41,7 @@ export class SafePipe implements PipeTransform {
       case 'style':
         return this.sanitizer.sanitize(SecurityContext.STYLE, text) ?? '';
       case 'script':
-        // Angular refuses text here; only a constant of the app's own could pass.
+        // Angular refuses all normal texts here.
         return this.sanitizer.sanitize(SecurityContext.SCRIPT, text) ?? '';
       default:
         throw new Error(`Invalid safe type specified: ${kind}`);

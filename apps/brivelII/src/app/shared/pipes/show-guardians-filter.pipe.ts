@@ -4,11 +4,11 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 interface Options {
   showGuardians: boolean;
-  /** Only places on these teams count, as far as they are of the current season. */
+  /** If set, only roles in these teams are considered, as long as the teams belong to the current season. */
   contactLabels?: ContactLabel[];
 }
 
-/** Leaves out members who are nothing but guardians. */
+/** Removes members who are only guardians. */
 @Pipe({ name: 'showGuardiansFilter' })
 export class ShowGuardiansFilterPipe implements PipeTransform {
   transform(members: Contact[], { showGuardians, contactLabels }: Options): Contact[] {

@@ -2,7 +2,7 @@ import { inject, Pipe, type PipeTransform } from '@angular/core';
 import type { EventFixture } from '@common/wire/events';
 import { SimpleScoreService } from '../data/simple-score.service';
 
-/** A match's result in one short line. */
+/** Shows the result of a match on one line. */
 @Pipe({ name: 'simpleScore', pure: false })
 export class SimpleScorePipe implements PipeTransform {
   private readonly scores = inject(SimpleScoreService);

@@ -1,7 +1,7 @@
 import { Pipe, type PipeTransform } from '@angular/core';
 import { spaceBeforeSecondWord } from '../data/texts';
 
-/** Makes words of a run-together name: "ClubSettings" becomes "Club Settings". */
+/** Adds spaces to a name, such as "Club Settings" for "ClubSettings". */
 @Pipe({ name: 'spaceBeforeSecondWord' })
 export class SpaceBeforeSecondWordPipe implements PipeTransform {
   readonly transform = spaceBeforeSecondWord;
