@@ -4,7 +4,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { rightsGuard } from '@app/session/guards/rights.guard';
 import { firstValueFrom } from 'rxjs';
 
-/** For who has the tool, and for who may do all with the club's matches. */
+/** Admits people who may use the import tool, or manage all of the club's matches. */
 export const importGuard = rightsGuard(async () => {
   const [injector, router] = [inject(Injector), inject(Router)];
   const { mayUse } = await import('@app/manage-club/data/club-tools');

@@ -2,7 +2,7 @@ import type { Injector } from '@angular/core';
 import { RightsService } from '@app/session/data/rights.service';
 import { wait } from '@common/wait';
 
-/** The start and what somebody taps then come first. */
+/** This waits for the start of the app, and for what the person opens first. */
 const LATER = 5000;
 
 const tools = [
@@ -16,7 +16,7 @@ const tools = [
   () => import('./components/event-detail-options-menu.component'),
 ];
 
-/** Fetches what a coach does on a match day before they stand where there is no network. */
+/** Downloads the pages that coaches need on a match day in advance, because many grounds have no network. */
 export async function fetchMatchDayTools(app: Injector): Promise<void> {
   if (!(await app.get(RightsService).hasAnyRight('isManager', 'clubFixtures'))) return;
   await wait(LATER);

@@ -3,10 +3,10 @@ import type { CanDeactivate } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 
-/** The page that follows begins with the same section. */
+/** The next page still needs the chosen section when it opens, so reset the choice after this time. */
 const BEFORE_RESET = 500;
 
-/** Keeps people on the selection manager while something waits to be saved. */
+/** Keeps people on the selection manager while there are unsaved changes. */
 @Injectable({ providedIn: 'root' })
 export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
   private readonly alerts = inject(AlertsService);
@@ -14,11 +14,11 @@ export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
   private readonly paneMessages = inject(PaneMessagesService);
 
   async canDeactivate(): Promise<boolean> {
-    // The page has brought it; the first one should do without.
+    // Imported here, so that it isn't part of the first download. The selection manager has already loaded it.
     const { PaymentCenterService } = await import('@app/payments/invoices/data/payment-center.service');
     const centre = this.injector.get(PaymentCenterService);
     if (this.paneMessages.selectionManagerHasNotPending) {
-      // Moves that are noted in the pane are lost, too.
+      // Moves that the person has prepared in the side pane would be lost, too.
       if (this.paneMessages.hasNotedMoves() && !(await this.alerts.confirmDiscard())) return false;
       setTimeout(() => centre.setCurrentClubSection([]), BEFORE_RESET);
       return true;

@@ -3,7 +3,7 @@ import { Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
 import { rightsGuard } from '@app/session/guards/rights.guard';
 
-/** Only who manages teams picks them. */
+/** Admits only people who select teams. */
 export const selectionManagerGuard = rightsGuard(async () => {
   const router = inject(Router);
   return (await inject(RightsService).hasAnyRight('canPickTeams')) || router.parseUrl('/app/events');

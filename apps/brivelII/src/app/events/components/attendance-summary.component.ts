@@ -21,7 +21,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 
-/** Where an event stands, in a row of counts. What stands inside comes below them. */
+/** A row with the counts of an event, such as who is going. Content between its tags is shown below the counts. */
 @Component({
   selector: 'app-attendance-summary',
   imports: [ionic, NgTemplateOutlet, TooltipDirective, TranslatePipe],
@@ -34,9 +34,9 @@ export class AttendanceSummaryComponent {
   private readonly eventRights = inject(EventRightsService);
 
   readonly event = input.required<EventFixture>();
-  /** Words under the counts, and a tap leads to the invited people. */
+  /** Shows a label under each count. A tap opens the list of invited people. */
   readonly showHeadings = input(false, { transform: booleanAttribute });
-  /** In the attendance register, who came counts even while that is nobody. */
+  /** Used in the attendance register, which also shows how many came if it is nobody. */
   readonly isAttendance = input(false, { transform: booleanAttribute });
   readonly manageInvitees = output();
 
@@ -60,10 +60,10 @@ export class AttendanceSummaryComponent {
 
     this.eventRights.members();
     const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
-      // As in the list that a tap opens.
+      // The same people as in the list that a tap opens.
       showGuardians: event.eventType === 'Social',
     });
-    // Who has no name yet may be a parent, who doesn't count.
+    // People whose name isn't loaded yet may be parents, who don't count.
     const isPartial = summary.missing.some(({ userAccountId }) => userAccountId > 0);
     return isPartial && !this.isBookWhole() ? undefined : countAttendance(event, summary);
   });

@@ -43,7 +43,7 @@ const answers: Record<EventFixture['eventType'], ResponseType[]> = {
   Social: ['Yes', 'Maybe', 'No'],
 };
 
-/** One person's answer to one event: the question, the answer that stands, or the place in the team to confirm. */
+/** One person's answer to an event: the buttons to answer, the current answer, or the place in the team to confirm. */
 @Component({
   selector: 'app-availability-view',
   imports: [ionic, DateTimePipe, NgTemplateOutlet, TranslatePipe, UserImageComponent],
@@ -70,15 +70,18 @@ export class AvailabilityViewComponent {
 
   readonly contact = input.required<Contact | CurrentUser>();
   readonly event = input.required<EventFixture>();
-  /** Shows whose answer it is. */
+  /** Shows whose answer this is. */
   readonly labelMe = input(false, { transform: booleanAttribute });
-  /** After the deadline: then only managers change answers. Who is in the team can still confirm it. */
+  /**
+   * Set after the deadline, when only managers can change answers. Selected players can still confirm that they will
+   * play.
+   */
   readonly hideIfNotSelected = input(false);
-  /** Shows a small sign that opens the question, where there is no room for it. */
+  /** Shows only a small icon that opens the question, where there is little room. */
   readonly compact = input(false, { transform: booleanAttribute });
-  /** The open event keeps the answers on show, with the one that stands marked. */
+  /** Used in the open event, which always shows all answers and marks the current one. */
   readonly inOpenEvent = input(false, { transform: booleanAttribute });
-  /** The person has just given this answer. */
+  /** Emits the answer that the person has just given. */
   readonly update = output<ResponseType>();
 
   protected readonly icons = {
@@ -92,7 +95,7 @@ export class AvailabilityViewComponent {
     () => this.contact().userAccountId === this.eventRights.currentUser().userAccountId,
   );
   protected readonly child = computed(() => ({ name: this.contact().firstName }));
-  /** The person's place in the event; undefined for who isn't invited, or while that isn't known. */
+  /** The person's place in the event. Undefined if they aren't invited, or if that isn't known yet. */
   protected readonly place = computed(() => {
     const { userAccountId } = this.contact();
     const { eventUsersData, eventUserStatus } = this.event();
@@ -100,7 +103,7 @@ export class AvailabilityViewComponent {
     return invited ?? (this.isMe() ? (eventUserStatus ?? undefined) : undefined);
   });
   protected readonly answer = computed(() => this.place()?.responseType ?? undefined);
-  /** The day for which that was said, if it is on another one now: then the person is asked anew. */
+  /** The day for which the person answered, if the event is now on another day. They are then asked again. */
   protected readonly answeredFor = computed(() =>
     this.answer() && !this.hasEnded() && !this.cancelled() ? this.place()?.answeredFor : undefined,
   );
@@ -141,7 +144,9 @@ export class AvailabilityViewComponent {
       this.cancelled() ||
       (this.hideIfNotSelected() && !this.inTeam() && !this.eventRights.manages(this.event())),
   );
-  /** The person can't answer, or change what they said, any more. Once it has begun, no manager can help either. */
+  /**
+   * Whether the person is too late to answer or to change their answer. After the start, managers can't help either.
+   */
   protected readonly isLate = computed(
     () =>
       this.isClosed() &&
@@ -158,22 +163,22 @@ export class AvailabilityViewComponent {
           !this.inTeam() &&
           !this.hasEnded())),
   );
-  /** What the person said is on its way: until then the question keeps its place. */
+  /** Whether the person's answer is still loading. The question keeps its place until then. */
   protected readonly isAwaited = computed(() => {
     const { eventUsersData, eventUserStatus, requiresPrepayment } = this.event();
     const isUnknown = !this.place() && !eventUsersData && !(this.isMe() && eventUserStatus === null);
     return isUnknown && !requiresPrepayment && !this.isClosed() && !this.hasEnded();
   });
-  /** The question takes a row of its own; a sign stands beside the event. */
+  /** Whether this takes a whole row. A mere icon stands beside the event. */
   protected readonly isRow = computed(() => {
     const asks = (this.showsAnswers() || this.isAwaited()) && !this.compact();
     return asks || this.toConfirm() || this.needsPayment() || this.inOpenEvent();
   });
-  /** The row doesn't say it in its own words. */
+  /** Whether to show the person's name, because the text doesn't contain it. */
   protected readonly isNamed = computed(() => {
     if (!this.labelMe() || !this.inOpenEvent()) return false;
     if (!this.place()) return this.isAwaited();
-    // Where the event is full or over, who hasn't answered has nothing beside their name.
+    // If the event is full or over, there is nothing to show for somebody who hasn't answered.
     const saysMore = !!this.answer() || this.inTeam() || this.needsPayment() || this.showsAnswers();
     return !this.toConfirm() && saysMore;
   });
@@ -189,8 +194,8 @@ export class AvailabilityViewComponent {
     });
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     const injector = inject(Injector);
-    // The button that answered goes with its question: the keyboard goes on at what stands there now. Home is there before
-    // anybody else would see to that.
+    // The button disappears after the answer, so move the keyboard's focus to the next one. Home needs this before the
+    // service that moves the focus elsewhere is loaded.
     effect(() => {
       this.answer();
       this.showsAnswers();
@@ -212,7 +217,7 @@ export class AvailabilityViewComponent {
     await this.events.saveResponseToEvent({ ...place, responseType, responseMessage: '' }, true);
   }
 
-  /** Opens the question for who sees only its sign. */
+  /** Opens the question, if only its icon is shown. */
   protected async respondPop(tap: Event): Promise<void> {
     keepFromCard(tap);
     await this.modals.open(
@@ -223,8 +228,8 @@ export class AvailabilityViewComponent {
   }
 
   /**
-   * An answer that stands is changed after a question. It is taken back, unless the person said what else. In a full event
-   * only a place can be given back: nobody could answer again. Who isn't sure yet can still say that they won't come.
+   * Changes an answer after a confirmation, or deletes it if no new one is given. In a full event, people can only give
+   * up their place, because they couldn't answer again. People who answered "Maybe" can still say "No".
    */
   protected async changeStatus(tap: Event, responseType: ResponseType | null = null): Promise<void> {
     keepFromCard(tap);
@@ -258,13 +263,13 @@ export class AvailabilityViewComponent {
     await this.events.saveResponseToEvent({ ...place, responseType, responseMessage: '' }, true);
   }
 
-  /** What the manager should know of the answer. */
+  /** Lets the person add a note for the manager. */
   protected async addNote(tap: Event): Promise<void> {
     keepFromCard(tap);
     const value = this.place()?.responseMessage ?? '';
     const attributes = { maxlength: 200 };
     const note = await this.alerts.prompt('event.note', undefined, { value, attributes }, 'Save');
-    // Somebody else may have answered for the person meanwhile.
+    // Somebody else may have answered for this person in the meantime.
     const place = this.place();
     if (!place || note === undefined || note.trim() === value) return;
     await this.events.saveResponseToEvent({ ...place, responseMessage: note.trim() });
@@ -281,7 +286,7 @@ export class AvailabilityViewComponent {
     );
   }
 
-  /** Names those who can still enter an answer. */
+  /** Shows who can still enter an answer. */
   protected async askManager(tap: Event): Promise<void> {
     keepFromCard(tap);
     await this.managerCheckAndAlert(false);
@@ -292,7 +297,7 @@ export class AvailabilityViewComponent {
     await this.managerCheckAndAlert(true);
   }
 
-  /** Whether the signed-in person may act as a manager. Who may not gets the managers to talk to. */
+  /** Whether the signed-in person may act as a manager. If not, shows them the managers to ask. */
   private async managerCheckAndAlert(forSelection: boolean): Promise<boolean> {
     const event = this.event();
     if (!this.eventRights.manages(event)) {
@@ -320,7 +325,7 @@ export class AvailabilityViewComponent {
     if (!this.event().eventUsersData) {
       await this.events.getInviteData(eventFixtureId);
     }
-    // By now the host has handed over the event with its people.
+    // The event now contains its invited people.
     const event = this.events.find(eventFixtureId) ?? this.event();
     const { eventUsersData } = event;
     if (!eventUsersData) return [];
@@ -335,14 +340,14 @@ export class AvailabilityViewComponent {
       return contact ? [{ ...user, contact }] : [];
     });
     const helpers = [...invited.filter(mayHelp), ...(await Promise.all(strangers)).flat()];
-    // A junior team's captain is a child, whom no parent is sent to.
+    // The captain of a junior team is a child, so don't send parents to them.
     const isChild = (person: Partial<Contact> = {}) => ageGroupOf(person) === 'under18';
     return isChild(this.eventRights.currentUser())
       ? helpers
       : helpers.filter(({ contact }) => !isChild(contact));
   }
 
-  /** Also for who taps before it is known how many come. */
+  /** Loads the answers first if necessary, because the person may tap before they are there. */
   private async isFull(): Promise<boolean> {
     const { eventFixtureId, eventUsersData, responseOptions } = this.event();
     if (!eventUsersData && responseOptions?.spaces) {
@@ -362,13 +367,13 @@ export class AvailabilityViewComponent {
     );
   }
 
-  /** Its day has passed in the club's zone. */
+  /** Whether the event is over, in the club's time zone. */
   protected hasEnded(): boolean {
     return this.eventUtils.hasEnded(this.event());
   }
 }
 
-/** The card beneath would open the event. */
+/** Without this, the tap would also open the event. */
 function keepFromCard(tap: Event): void {
   tap.stopPropagation();
   tap.preventDefault();

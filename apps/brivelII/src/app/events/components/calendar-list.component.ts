@@ -27,12 +27,12 @@ import { CompetitionsService } from '../data/competitions.service';
 import { EventItemComponent } from './event-item.component';
 import { EventTableRowComponent } from './event-table-row.component';
 
-/** About how high a row is before it was drawn, as cards and in the table. */
+/** The approximate heights of rows that haven't been drawn yet, as cards and in the table. */
 const HEIGHTS = { event: 145, month: 46, day: 46, today: 36, start: 170, end: 170 };
 const TABLE_ROW = 48;
 const TABLE_HEAD = 40;
 
-/** The table's columns, by class and name. */
+/** The columns of the table, each with its CSS class and the key of its heading. */
 const columns = [
   ['day', 'date'],
   ['clock', 'time'],
@@ -47,8 +47,8 @@ const columns = [
 ] as const;
 
 /**
- * Thousands of events as cards or as a table, in their order, with today marked. A template `#start` stands before the
- * first of them, `#end` after the last.
+ * A list of events as cards or as a table, which can be thousands long. It marks today. The template `#start` is shown
+ * before the first event, and `#end` after the last.
  */
 @Component({
   selector: 'app-calendar-list',
@@ -70,17 +70,17 @@ export class CalendarListComponent {
   readonly layout = input<'standard' | 'grid'>('standard');
   readonly headings = input<'month' | 'day'>('month');
   readonly startOfToday = input.required<number>();
-  /** Where an event opens: its id follows. Without it the cards only show. */
+  /** The path of an event, to which its id is added. Without it, events can't be opened. */
   readonly path = input('');
-  /** The event that is open beside the list. */
+  /** The id of the event that is open beside the list. */
   readonly openId = input(0);
   readonly showMatchFees = input(false);
-  /** Whose calendar it is, when it is another member's: then their answers count. */
+  /** Another member whose calendar this is. The list then shows their answers. */
   readonly person = input<Contact>();
   readonly isClubFixtures = input(false, { transform: booleanAttribute });
-  /** Where the list stands at first. */
+  /** The time at which the list starts. */
   readonly startsAt = input.required<number>();
-  /** The day at the top, after the person scrolled there. */
+  /** Emits the day at the top after the person has scrolled. */
   readonly scrolledTo = output<number>();
 
   protected readonly start = contentChild<TemplateRef<unknown>>('start');
@@ -105,11 +105,11 @@ export class CalendarListComponent {
   });
 
   protected readonly columns = columns;
-  /** Hidden until it stands where it begins. */
+  /** The list is hidden until it has reached its first position. */
   protected readonly isPlaced = signal(false);
 
   constructor() {
-    // After the list has taken its rows, which it does in the same way.
+    // The list takes over its rows in such an effect, too. This one has to run after it.
     afterRenderEffect(() => {
       if (!this.scroller() || !this.body()) return;
       this.layout();
@@ -117,7 +117,7 @@ export class CalendarListComponent {
     });
   }
 
-  /** The named event comes to the top, or the first from a time on, or the last one when none follows. */
+  /** Scrolls to the given event, or to the first one from `time` on. If there is none, scrolls to the last event. */
   async showFrom(time: number, eventFixtureId?: number): Promise<void> {
     const named = this.rows().find(({ key }) => key === eventFixtureId);
     const day = this.dates.fromMillis(time).startOf('day').toMillis();
@@ -131,7 +131,7 @@ export class CalendarListComponent {
   async showToday(glides = true): Promise<void> {
     const rows = this.rows();
     const today = rows.findIndex(({ kind }) => kind === 'today');
-    // When all has passed, the last of it is still worth seeing.
+    // If all events are over, show the last one.
     const [before, isLast] = [rows[today - 1], rows[today + 1]?.kind === 'end'];
     const row = isLast && before?.kind === 'event' ? before : rows[today];
     if (row) {
@@ -139,12 +139,12 @@ export class CalendarListComponent {
     }
   }
 
-  /** False while another page lies over it. */
+  /** False while another page covers the list. */
   isOnScreen(): boolean {
     return !!this.scroller()?.nativeElement.clientHeight;
   }
 
-  /** How many windows away today is: above zero when it is further down. */
+  /** The distance to today, in heights of the window. Positive if today is further down. */
   awayFromToday(): number {
     const height = this.scroller()?.nativeElement.clientHeight;
     return height ? (this.list.distanceTo(this.isTable() ? 'table today' : 'today') ?? 0) / height : 0;
@@ -162,11 +162,11 @@ export class CalendarListComponent {
     this.isPlaced.set(true);
   }
 
-  /** The name of a day belongs to its first event. */
+  /** The heading of a day is shown with its first event. */
   private rowFrom(time: number): CalendarRow | undefined {
     const rows = this.rows();
     const row = rowFrom(rows, time);
-    // Of a month before all of them only the way to earlier ones can tell.
+    // For a month before all events, show the start of the list, where earlier events can be loaded.
     const [start] = rows;
     const isBefore = !!start && time < this.dates.fromMillis(start.startDate).startOf('month').toMillis();
     if (isBefore && this.start()) return start;

@@ -5,7 +5,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 
-/** Who of a family checks in now. */
+/** Asks who of a family checks in. */
 @Component({
   selector: 'app-check-in-options',
   imports: [ionic, UserImageComponent],

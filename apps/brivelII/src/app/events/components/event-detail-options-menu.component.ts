@@ -18,7 +18,7 @@ const icons: Record<DetailOption, string> = {
   clearAvailability: 'remove-circle-outline',
 };
 
-/** What managers may do with those who are invited. Closes with the choice. */
+/** A menu with what managers can do with the invited people. Closes with the choice. */
 @Component({
   selector: 'app-event-detail-options-menu',
   imports: [ionic, TranslatePipe],
@@ -39,7 +39,7 @@ export class EventDetailOptionsMenuComponent {
   readonly isManager = input(false, { transform: booleanAttribute });
   readonly collects = input(false, { transform: booleanAttribute });
   readonly onMobile = input(false, { transform: booleanAttribute });
-  /** Managers answer for others now. */
+  /** Whether managers are currently answering for others. */
   readonly isAvailability = input(false, { transform: booleanAttribute });
   readonly assignAttendance = input(false, { transform: booleanAttribute });
   readonly isKestroLocation = input(false, { transform: booleanAttribute });

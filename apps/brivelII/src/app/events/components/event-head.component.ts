@@ -17,7 +17,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 
-/** The open event at a glance: a match on its pitch, anything else under its shirt, then when and where. */
+/**
+ * The most important facts of the open event. A match is shown on a pitch, and any other event with its shirt. Then
+ * follow the time and the place.
+ */
 @Component({
   selector: 'app-event-head',
   imports: [ionic, ClubCrestComponent, DateTimePipe, EventDateIconComponent, TranslatePipe],
@@ -43,18 +46,18 @@ export class EventHeadComponent {
   protected readonly teamsSentence = computed(() =>
     this.generalUtils.invitedSentence(this.event(), this.labels() ?? []),
   );
-  /** The home side stands first, whoever writes it down. */
+  /** The two teams of a match, with the home team first. */
   protected readonly sides = computed(() => {
     const { opponent, title, homeFixture } = this.event();
     const team = this.generalUtils.getTeamsSentence(this.teams(), 'Fixture');
     const ours = { name: team || this.club().title, crest: this.club() };
-    // Of a match on a day that was only kept free nobody knows yet against whom it is.
+    // The match only keeps a day free, so its opponent isn't known yet.
     const isOpen = !opponent && title === this.language.text('events.newEvent.multipleFixtures.defaultTitle');
     const theirs = isOpen
       ? { name: this.language.text('event.opponentTBC'), crest: { title: '' } }
       : { name: opponent || title, crest: { title: opponent || title } };
     const sides = homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
-    // No half of the pitch has room for a longer word.
+    // A longer word doesn't fit into one half of the pitch.
     return sides.map((side) => ({ ...side, breaks: /[^\s-]{15}/.test(side.name) }));
   });
   protected readonly score = computed(() => {
@@ -62,9 +65,9 @@ export class EventHeadComponent {
     if (event.eventType !== 'Fixture' || !hasScore(event)) return undefined;
     return [scoreText(event.homeScore) || '0', scoreText(event.awayScore) || '0'];
   });
-  /** The shirt has no room for a year. */
+  /** Whether the date needs a year, because the shirt has no room for it. */
   protected readonly isFar = computed(() => this.dates.needsYear(this.event().startDate));
-  /** In cricket the figures alone don't say who won. */
+  /** The result in words, because the scores of a cricket match don't show who has won. */
   protected readonly sentence = computed(() =>
     this.score() && isCricketMatch(this.event()) ? this.scores.sentence(this.event()) : '',
   );

@@ -50,8 +50,8 @@ import { LimitedBannerComponent } from './limited-banner.component';
 const PATIENCE = 5000;
 
 /**
- * An event with the answers of the person and their children, and for managers where it stands. It loads what it
- * needs by itself. Screens of other areas use `app-event-card`, which only shows.
+ * An event with the answers of the person and their children. Managers also see the counts. The component loads what it
+ * needs. Screens of other areas use `app-event-card`, which only shows an event.
  */
 @Component({
   selector: 'app-event-item',
@@ -82,32 +82,32 @@ export class EventItemComponent {
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly eventAt = input.required<EventFixture>();
-  /** Where events open from here, in place of a page of their own. The id follows. */
+  /** The path at which events open, if it isn't their own page. The event's id is added. */
   readonly path = input<string>(openEvent);
   readonly query = input<Params>();
-  /** Another event is open there, which gives way. */
+  /** Whether another event is already open there, and is replaced. */
   readonly replaces = input(false, { transform: booleanAttribute });
-  /** At the head of the open event: one row for each person who is asked. */
+  /** Used at the top of the open event, with a row for each person who can answer. */
   readonly inOpenEvent = input(false, { transform: booleanAttribute });
-  /** Whom the open event asks, in place of the family. */
+  /** The people who can answer in the open event, if they aren't the family. */
   readonly availabilityViewsRequired = input<(Contact | CurrentUser)[]>();
-  /** Among the next events: no more than a glance. */
+  /** Used among the next events, where there is only room for the most important facts. */
   readonly onHomePage = input(false, { transform: booleanAttribute });
-  /** Among the club's fixtures, which nobody counts. */
+  /** Used in the list of the club's fixtures, which shows no counts. */
   readonly isClubFixtures = input(false, { transform: booleanAttribute });
-  /** At the head of the attendance register. */
+  /** Used at the top of the attendance register. */
   readonly inAttendance = input(false, { transform: booleanAttribute });
   readonly showMatchFees = input(false);
   readonly hideScore = input(false, { transform: booleanAttribute });
   readonly noImage = input(false, { transform: booleanAttribute });
-  /** Shows answers as signs beside the event, also while there is none. */
+  /** Shows answers as icons beside the event, even if there is no answer yet. */
   readonly compact = input(false, { transform: booleanAttribute });
-  /** Only this person's answer. */
+  /** Shows only the answer of this person. */
   readonly person = input<Contact | CurrentUser>();
 
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly labels = this.eventRights.allLabels;
-  /** Or deleted, while it is open somewhere. */
+  /** Whether the event was cancelled, or deleted while it is open. */
   protected readonly cancelled = computed(
     () => isCancelled(this.eventAt()) || !isExistingEvent(this.eventAt()),
   );
@@ -119,7 +119,7 @@ export class EventItemComponent {
     this.path() && !this.inOpenEvent() ? `${this.path()}/${this.eventAt().eventFixtureId}` : undefined,
   );
 
-  /** Whom the person answers for here. */
+  /** The people whose answers are shown here. */
   protected readonly people = computed(() => {
     const event = this.eventAt();
     const [asked, person] = [this.availabilityViewsRequired(), this.person()];
@@ -138,7 +138,7 @@ export class EventItemComponent {
     const places = new Map(eventUsersData?.data.map((user) => [user.userAccountId, user]));
     return this.people().map((person) => {
       const place = places.get(person.userAccountId);
-      // Who has a ticket comes.
+      // Somebody with a ticket is coming.
       const answer = currentResponse(place) ?? (requiresPrepayment && place?.paid ? 'Yes' : undefined);
       const inTeam = eventType === 'Fixture' && isSelected(place);
       const isConfirmed = (place?.acknowledgedSelection ?? -1) > 0;
@@ -160,7 +160,7 @@ export class EventItemComponent {
   );
   protected readonly isToConfirm = computed(() => this.family().some(({ toConfirm }) => toConfirm));
 
-  /** For who still has to answer, and for those who wait for the answers. */
+  /** Whether to show the deadline: to people who still have to answer, and to managers who wait for the answers. */
   protected readonly showDeadline = computed(() => {
     const event = this.eventAt();
     const { eventUserStatus, eventUsersData } = event;
@@ -168,7 +168,7 @@ export class EventItemComponent {
       const mine = this.isMe(person) ? eventUserStatus : undefined;
       const user = mine ?? eventUsersData?.data.find((one) => one.userAccountId === person.userAccountId);
       const response = answer ?? currentResponse(mine);
-      // Who never answered can't any more once it is full.
+      // People who haven't answered can't do so any more if the event is full.
       return (response === 'Maybe' || (!response && !isFullFor(event, user))) && !isSelected(user);
     });
     const isOpen = isAsked || this.manages();
@@ -242,7 +242,7 @@ export class EventItemComponent {
   protected tapToLoad(tap: Event): void {
     tap.stopPropagation();
     this.askedForCounts.set(true);
-    // What hasn't come by then can be asked for again.
+    // After this time, the person can try again.
     setTimeout(() => this.askedForCounts.set(false), PATIENCE);
     this.events.getEventUserStats(this.eventAt().eventFixtureId, true);
   }

@@ -22,10 +22,7 @@ import { eventOver, openEvent } from '../events.screens';
 import { AvailabilityViewComponent } from './availability-view.component';
 import { LimitedBannerComponent } from './limited-banner.component';
 
-/**
- * One event with the place where it is: for a chat, and wherever no others stand around it. What is put inside stands
- * at its foot.
- */
+/** A single event with its venue, for example in a chat. Content between its tags is shown at the bottom. */
 @Component({
   selector: 'app-event-map-card',
   imports: [
@@ -50,12 +47,12 @@ export class EventMapCardComponent {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly event = input.required<EventFixture>();
-  /** Who is asked whether they come; without it the person and their children. */
+  /** The people who can answer. By default, the reader and their children. */
   readonly availabilityViewsRequired = input<(Contact | CurrentUser)[]>();
   readonly noImage = input(false, { transform: booleanAttribute });
-  /** In a chat the place says more than a picture. */
+  /** Used in a chat, where the venue is shown in place of the event's image. */
   readonly inChat = input(false, { transform: booleanAttribute });
-  /** Leads to the event. */
+  /** Whether a tap opens the event. */
   readonly clickIt = input(false, { transform: booleanAttribute });
 
   protected readonly labels = this.eventRights.allLabels;
@@ -66,7 +63,7 @@ export class EventMapCardComponent {
   protected readonly showScore = computed(
     () => this.event().eventType === 'Fixture' && hasScore(this.event()),
   );
-  /** As on every card, until its day is over. */
+  /** Whether people can still answer, as on other cards: until the day of the event is over. */
   private readonly isOpen = computed(
     () => !this.eventUtils.hasEnded(this.event()) && !isCancelled(this.event()),
   );
@@ -89,7 +86,7 @@ export class EventMapCardComponent {
       this.eventUtils.buildAvailabilityViews(this.event(), me, this.club(), this.labels())
     );
   });
-  /** Who is in the team knows it. */
+  /** Leaves out the reader if they are in the team, because they already know it. */
   protected readonly concerned = computed(() =>
     this.people().filter((person) => !this.isMe(person) || !isSelected(this.event().eventUserStatus)),
   );
@@ -103,7 +100,7 @@ export class EventMapCardComponent {
     });
   }
 
-  /** Over the chat or list in which the card stands. */
+  /** Opens the event over the chat or the list that contains this card. */
   protected async open(): Promise<void> {
     const { eventFixtureId } = this.event();
     await this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, sidePanel);

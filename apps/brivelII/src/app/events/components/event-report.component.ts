@@ -16,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventReportService, reportUrl } from '../data/event-report.service';
 import { EventViewService } from '../data/event-view.service';
 
-/** What somebody wrote about the event for the club's website, for those who may read it there. */
+/** The report about the event on the club's website, for people who may read it there. */
 @Component({
   selector: 'app-event-report',
   imports: [ionic, SafePipe, TranslatePipe],

@@ -7,7 +7,7 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CompetitionsService } from '../data/competitions.service';
 
-/** A row that every form of events has. What a tap does is the form's. */
+/** A row that all forms for events have. The form decides what a tap does. */
 @Component({
   selector: 'app-event-row',
   imports: [ionic, DateTimePipe, TranslatePipe],
@@ -67,7 +67,7 @@ export class EventRowComponent implements OnInit {
     competition: 'trophy-outline',
     settings: 'settings-outline',
   };
-  /** Those of a series while it is made, else the event's own. */
+  /** All days of a new series, or the event's only day. */
   protected readonly days = computed(() => this.event().dates ?? [this.event().startDate]);
   private readonly leagues = inject(CompetitionsService);
   protected readonly competitions = toSignal(this.leagues.watchCompetitions);

@@ -17,7 +17,7 @@ import { EventRightsService } from '../data/event-rights.service';
 const MOST_TEAMS = 5;
 const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 
-/** An event as a row of the calendar's table. */
+/** An event as a row in the table of the calendar. */
 @Component({
   selector: 'tr[appEventTableRow]',
   imports: [ionic, ContactLabelIconComponent, DateTimePipe, RouterLink, TranslatePipe],
@@ -32,11 +32,11 @@ export class EventTableRowComponent {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly event = input.required<EventFixture>();
-  /** Whose answer is shown, unless it is the reader's own. */
+  /** The member whose answer is shown, if it isn't the reader's own. */
   readonly person = input<Contact>();
-  /** Where events open; the id follows. */
+  /** The path at which events open, to which the event's id is added. */
   readonly path = input('');
-  /** Whether another event is open there already. */
+  /** Whether another event is already open there. */
   readonly replaces = input(false);
   readonly competitions = input<readonly Competition[]>([]);
 
@@ -52,7 +52,7 @@ export class EventTableRowComponent {
     return score;
   });
   protected readonly isCricket = computed(() => isCricketMatch(this.event()));
-  /** -1 is a friendly. */
+  /** Undefined for a friendly, which has the id -1. */
   protected readonly competition = computed(() => {
     const { competitionId } = this.event();
     return this.competitions().find((competition) => competition.competitionId === competitionId)?.title;
@@ -76,7 +76,7 @@ export class EventTableRowComponent {
 
   protected open(tap: Event): void {
     const link = this.link();
-    // The title is a link by itself, for the keyboard and for another tab.
+    // The title is a link itself, so that it also works with the keyboard and in another tab.
     if (link && !(tap.target as HTMLElement).closest('a')) {
       void this.router.navigateByUrl(link, { replaceUrl: this.replaces() });
     }

@@ -24,11 +24,11 @@ import { TicketBookingComponent } from './ticket-booking.component';
 interface Loaded {
   eventFixtureId: number;
   state: TicketState;
-  /** Who has a pass, and which. */
+  /** The people who have a pass, with its id. */
   holders: ReadonlyMap<number, number>;
 }
 
-/** The tickets of an event: who of the family has one, and how to get more. */
+/** The tickets of an event: who in the family has one, and how to buy more. */
 @Component({
   selector: 'app-event-tickets',
   imports: [ionic, NgComponentOutlet, TicketBookingComponent, TranslatePipe],
@@ -99,7 +99,7 @@ export class EventTicketsComponent {
   private readonly service = inject(EventTicketService);
 
   readonly event = input.required<EventFixture>();
-  /** For whom the person answers this event. */
+  /** The people for whom the reader can answer. */
   readonly availabilityViewsRequired = input.required<(Contact | CurrentUser)[]>();
   readonly currentUser = input.required<CurrentUser>();
 
@@ -107,7 +107,7 @@ export class EventTicketsComponent {
     this.availabilityViewsRequired().map(({ userAccountId }) => userAccountId),
   );
   protected readonly tickets = resource({
-    // One text, so that a change of the event which leaves its tickets alone loads nothing.
+    // A single text stays the same when the event changes but its tickets don't, so nothing is loaded again.
     params: shallowEqualComputed(() =>
       [
         this.event().eventFixtureId,
@@ -120,12 +120,12 @@ export class EventTicketsComponent {
       const { userAccountId } = this.currentUser();
       const state = await this.service.startEventTicketStuff(this.event(), this.people(), userAccountId);
       const { eventFixtureId } = this.event();
-      // Who has a pass would be sold a ticket else.
+      // Without this, people with a pass would be offered a ticket.
       const holders = state && (await this.passHolders(state.passProducts));
       return holders && { eventFixtureId, state, holders };
     },
   });
-  /** What is known of the event stays while it is asked for again, and with it what was ticked. */
+  /** While the tickets are loaded again, the previous ones stay, with everything that was ticked. */
   private readonly loaded = linkedSignal<Loaded | undefined, Loaded | undefined>({
     source: () => (this.tickets.hasValue() && this.tickets.value()) || undefined,
     computation: (found, before) => {
@@ -134,18 +134,18 @@ export class EventTicketsComponent {
     },
   });
   protected readonly state = computed(() => this.loaded()?.state);
-  /** Who has a pass needs no ticket. */
+  /** The people who need a ticket, because they have no pass. */
   protected readonly needing = computed(() => {
     const { state, holders } = this.loaded() ?? {};
     return (state?.usersNotPaid ?? []).filter((id) => !holders?.has(id));
   });
-  /** Nothing is sold for what was called off. */
+  /** A cancelled event sells nothing, so this is empty unless somebody already has a ticket. */
   protected readonly isEmpty = computed(() => {
     const state = this.state();
     const hasTickets = !state || state.usersPaid.length > 0 || state.outstandingInvoices.length > 0;
     return isCancelled(this.event()) && !hasTickets && !this.userPassesPaid().length;
   });
-  /** The passes of the family that are good for the event. */
+  /** The family's passes that are valid for the event. */
   protected readonly userPassesPaid = computed(() => {
     const { state, holders = new Map<number, number>() } = this.loaded() ?? {};
     return (state?.passProducts ?? []).flatMap((product) => {
@@ -158,7 +158,7 @@ export class EventTicketsComponent {
     const state = this.state();
     return state ? passesOnSale(state) : [];
   });
-  /** Nobody needs one for an event that is full, or when all of the family are coming. */
+  /** The passes to offer. None if the event is full, or if the whole family already has a place. */
   protected readonly offeredPasses = computed(() => {
     const state = this.state();
     const isWanted = !!state && this.needing().length > 0 && placesLeft(this.event(), state.paidCount) !== 0;
@@ -177,7 +177,7 @@ export class EventTicketsComponent {
       return new Map(ids.map((id, at) => [id, events[at] ?? []]));
     },
   });
-  /** By pass: for what it is good. */
+  /** The events for which each pass is valid, by the pass's id. */
   protected readonly dates = computed(() =>
     this.dateLoader.hasValue() ? this.dateLoader.value() : new Map<number, EventFixture[]>(),
   );
@@ -196,18 +196,18 @@ export class EventTicketsComponent {
         untracked(() => this.lookAgain());
       }
     });
-    // They may have paid on a page that lay over this one.
+    // The person may have paid on another page that covered this one.
     inject(ClubInvoicesService)
       .invoicesSettled.pipe(takeUntilDestroyed())
       .subscribe(() => this.lookAgain());
   }
 
-  /** Prices and places change while the event is open. */
+  /** Loads the tickets again, because prices and free places change while the event is open. */
   lookAgain(): void {
     this.tickets.reload();
   }
 
-  /** By person, the pass that they have. False when that can't be found out. */
+  /** The pass of each person, by their id. Returns false if that can't be found out. */
   private async passHolders(passes: readonly Product[]): Promise<ReadonlyMap<number, number> | false> {
     const ids = passes.map(({ stripeProductId }) => stripeProductId);
     const holders = new Map<number, number>();
@@ -216,7 +216,7 @@ export class EventTicketsComponent {
       if (invoice === undefined) return false;
       if (!invoice) continue;
       const bought = invoice.invoiceProducts[0]?.stripeProductId;
-      // Who pays less has the same pass.
+      // A pass at a reduced price is the same pass.
       const pass = passes.find(
         ({ stripeProductId, concessionaryProducts }) =>
           stripeProductId === bought ||

@@ -6,7 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** One of the times of an event, which may still have to be confirmed. */
+/** One of the times of an event, such as its start, with a button to add it. */
 @Component({
   selector: 'app-event-time',
   imports: [ionic, TranslatePipe],
@@ -43,32 +43,32 @@ export class EventTimeComponent {
   private readonly dates = inject(DateTimeService);
 
   readonly label = input.required<string>();
-  /** -1 while it isn't set. */
+  /** -1 if the time isn't set. */
   readonly time = input.required<number>();
   readonly added = output();
   readonly cleared = output();
-  /** "HH:mm", while it is typed. */
+  /** Emits a time such as "14:30" while it is being typed. */
   readonly changed = output<string>();
 
   private readonly field = viewChild(IonInput);
   protected readonly isSet = computed(() => this.time() > 0);
   protected readonly text = computed(() => this.dates.fromMillis(this.time()).toFormat('HH:mm'));
 
-  /** Two digits may follow each other before the form has handed on the first. */
+  /** The last typed time. A second digit may follow before the form has updated `time`. */
   private readonly latest = linkedSignal(() => this.text());
 
   protected add(): void {
     this.added.emit();
-    // The field takes a moment to be there.
+    // The field appears only after a moment.
     setTimeout(async () => {
       const input = await this.field()?.getInputElement();
       input?.focus();
-      // Phones open their clock. Over the field of who has keys it would take what they type.
+      // Phones open their own clock. With a physical keyboard, it would cover the field and take what people type.
       if (hasPhysicalKeyboard()) return;
       try {
         input?.showPicker();
       } catch {
-        // Some browsers want a tap on the field itself.
+        // Some browsers open the clock only after a tap on the field itself.
       }
     }, 100);
   }

@@ -9,7 +9,7 @@ import type { EventVenue } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 
-/** Where an event is: a map, the address to copy, and the way there. */
+/** The venue of an event: a map, the address to copy, and the way there. */
 @Component({
   selector: 'app-event-venue',
   imports: [ionic, TranslatePipe],
@@ -36,7 +36,7 @@ export class EventVenueComponent {
     const isKnown = (latitude && longitude) || Environment.googleMapsApiKey;
     return isKnown ? this.eventUtils.setUpTheMap(this.venue()) : '';
   });
-  /** Without a connection the address says enough. */
+  /** The address of a map that couldn't be loaded. Without a network, the written address is enough. */
   protected readonly failedMap = signal('');
   protected readonly lines = computed(() => {
     const { address1, address2, address3, city, state, postCode } = this.venue();

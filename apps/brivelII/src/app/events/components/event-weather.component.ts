@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Forecast } from '../data/event-weather.service';
 
-/** By the first two signs of the provider's code; the third tells day from night. */
+/** Icons by the first two characters of the provider's code. The third one only distinguishes day and night. */
 const icons: Record<string, string> = {
   '01': 'sunny-outline',
   '02': 'partly-sunny-outline',
@@ -30,7 +30,7 @@ const warmth = [
 
 const WINDY = 10;
 
-/** The weather around kick-off, hour by hour. */
+/** The weather around the start of an event, hour by hour. */
 @Component({
   selector: 'app-event-weather',
   imports: [ionic, DateTimePipe, TranslatePipe],

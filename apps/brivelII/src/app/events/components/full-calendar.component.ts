@@ -18,13 +18,13 @@ import { byDay, weekdays, weeksOf } from '../data/month-weeks';
 import { ShownCalendar } from '../data/shown-calendar';
 import { calendarDay } from '../events.screens';
 
-/** The heights of a day's number and of an event below it. */
+/** The heights of a day's number and of an event below it, in pixels. */
 const NUMBER = 32;
 const CHIP = 26;
 const SEEN = 'dismissedFixtureGraphics';
 const icons = { Fixture: 'shirt', Training: 'stopwatch-outline', Social: 'ticket-outline' } as const;
 
-/** A month of the calendar beside it, with the events of each day. */
+/** A month with the events of each day. It stands beside the calendar. */
 @Component({
   selector: 'app-full-calendar',
   imports: [ionic, DateTimePipe, RouterLink, TranslatePipe],
@@ -57,12 +57,12 @@ export class FullCalendarComponent {
   );
 
   private readonly height = signal(0);
-  /** As many as there is room for; a day with more has a button in the place of the last. */
+  /** How many events fit into a day. If a day has more, a button takes the place of the last one. */
   private readonly room = computed(() =>
     Math.max(1, Math.floor((this.height() / this.weeks().length - NUMBER) / CHIP)),
   );
 
-  /** Offered until it was refused once. */
+  /** Whether the person has already dismissed this offer. */
   private readonly dismissed = toSignal(this.userActions.hasAction(SEEN));
   protected readonly isManager = inject(EventRightsService).isManager;
   protected readonly showVimbly = computed(() => this.dismissed() === false && this.isManager());
@@ -93,7 +93,7 @@ export class FullCalendarComponent {
     this.setCurrentDate(this.dates.fromMillis(this.month()).plus({ months }).toMillis());
   }
 
-  /** The list beside it follows. */
+  /** Changes the month. The list beside it follows. */
   protected setCurrentDate(timestamp: number): void {
     this.efus.currentDateSubject.next({ from: 'month', timestamp });
   }

@@ -20,7 +20,7 @@ import { ListDetailLabelComponent } from './list-detail-label.component';
 
 const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 
-/** One invited person: the answer on the portrait, the name, and what managers need to know. */
+/** An invited person, with their answer on the portrait and what managers need to know. */
 @Component({
   selector: 'app-invitee-row',
   imports: [ionic, DateTimePipe, ListDetailLabelComponent, MoneyPipe, TranslatePipe, UserImageComponent],
@@ -31,7 +31,7 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 export class InviteeRowComponent {
   private readonly user = inject(EventRightsService).currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  /** The sport's governing body has to know of its players. */
+  /** Whether the hockey association asks the club's members for their consent. */
   private readonly asksConsent = computed(() => asksHockeyConsent(this.club(), this.user()));
 
   readonly row = input.required<InviteeRow>();
@@ -42,10 +42,10 @@ export class InviteeRowComponent {
   /** For managers: whether the person has paid what their teams require. */
   readonly requirements = input<MemberRequirements>();
 
-  /** Whether the person checked in at the venue; undefined where nobody does. */
+  /** Whether the person has checked in at the venue. Undefined if the event has no check-in. */
   readonly kestroCheck = input<boolean>();
 
-  /** Shows what the person brings the club, in place of what they have seen. */
+  /** Shows how much money the person brings the club, in place of what they have seen. */
   readonly playerInfo = input(false);
   readonly rewards = input<PlayerRewards>();
 
@@ -57,7 +57,7 @@ export class InviteeRowComponent {
   });
   protected readonly answer = computed(() => this.row().eventUser.responseType ?? undefined);
   protected readonly isDraft = computed(() => isDraft(this.row().eventUser));
-  /** What the person has seen of the event: nothing, it, its last change, that they are in the team. */
+  /** What the person has seen: 0 for nothing, 1 for the event, 2 for its last change, and 3 for their selection. */
   protected readonly seen = computed(() => {
     const { lastViewedDate = -1, selected } = this.row().eventUser;
     const { editedDate, changedDate = editedDate, eventType } = this.event();

@@ -21,7 +21,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 
 type Person = Contact | CurrentUser;
 
-/** Says that the family is at the venue, without its code. */
+/** Lets the family check in at the venue without scanning its code. */
 @Component({
   selector: 'app-kestro-checkin-from-event',
   imports: [ionic, TranslatePipe],
@@ -83,7 +83,7 @@ export class KestroCheckInFromEventComponent {
     return !isCancelled(event) && isOn;
   });
 
-  /** Nobody is asked to come to what is over or off. */
+  /** Hidden for events that are over or cancelled, unless somebody has checked in. */
   protected readonly isShown = computed(() => {
     const event = this.event();
     const isExpected = this.isToday() || (isUpcoming(event, this.dates.now()) && !isCancelled(event));
@@ -111,7 +111,7 @@ export class KestroCheckInFromEventComponent {
     await this.checkLogins();
   });
 
-  /** Looks again who of the family is there. */
+  /** Loads again who in the family has checked in. */
   async checkLogins(): Promise<void> {
     this.loading.set(!this.checkIns());
     const checkIns = await this.kestro.getCheckInData('', -1, -1, this.event().eventFixtureId);

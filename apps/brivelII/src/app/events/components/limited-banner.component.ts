@@ -5,7 +5,7 @@ import { freePlacesLeft } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** How many free places are left, where there is only so much room. */
+/** The number of free places, if an event has a limited number. */
 @Component({
   selector: 'app-limited-banner',
   imports: [ionic, TranslatePipe],
@@ -15,7 +15,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         <ion-icon name="ticket-outline" />{{ 'event.placesLeft' | translate: { count: left() } }}
       </span>
     } @else {
-      <!-- It keeps its place until the answers are known. -->
+      <!-- Keeps the place for the text until the answers are loaded. -->
       <span class="chip unknown" aria-hidden="true"><ion-icon name="ticket-outline" />&nbsp;</span>
     }
   `,

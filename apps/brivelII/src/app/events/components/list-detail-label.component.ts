@@ -7,7 +7,7 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { InviteeRow } from '../data/invitee-order';
 
-/** What an invited person does in the event, in small items below the name. */
+/** The role of an invited person and other details, below their name. */
 @Component({
   selector: 'app-list-detail-label',
   imports: [ionic, SafePipe, TranslatePipe],
@@ -52,7 +52,7 @@ export class ListDetailLabelComponent {
   readonly event = input.required<EventFixture>();
   readonly listUser = input.required<InviteeRow>();
   readonly isManager = input(false, { transform: booleanAttribute });
-  /** A row of the team sheet. */
+  /** Whether the row is part of the team sheet. */
   readonly selectedTeam = input(false, { transform: booleanAttribute });
 
   protected readonly items = computed(() => {
@@ -72,7 +72,7 @@ export class ListDetailLabelComponent {
     const name = isUsual ? usual : isShown ? eventUser.position : '';
     return shirtNo || name ? { shirtNo, name } : undefined;
   });
-  /** Undefined when nothing was asked. */
+  /** Whether the person has paid. Undefined if they weren't charged. */
   protected readonly paid = computed(() => {
     const { paid } = this.listUser().eventUser;
     return this.selectedTeam() || paid === undefined ? undefined : paid > 0;

@@ -10,7 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventRightsService } from '../data/event-rights.service';
 import { statIcon, statText } from '../data/match-statistics';
 
-/** What happened in a match. Who may change it gets the tapped entry. */
+/** What happened in a match. People who may change it can tap an entry. */
 @Component({
   selector: 'app-stats-list',
   imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],

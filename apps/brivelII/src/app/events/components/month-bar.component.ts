@@ -19,7 +19,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { STRIP_STEP, stripMonths } from '../data/month-strip';
 import { MonthViewComponent } from './month-view.component';
 
-/** The month that a calendar shows, with the ways to others; a tap on it opens all its days. */
+/** The month that a calendar shows, with buttons for other months. A tap on it opens all days of the month. */
 @Component({
   selector: 'app-month-bar',
   imports: [ionic, DateTimePipe, MonthViewComponent, TranslatePipe],
@@ -31,14 +31,14 @@ export class MonthBarComponent {
   private readonly injector = inject(Injector);
 
   readonly currentDate = input.required<number>();
-  /** Midnight of today. */
+  /** The start of today. */
   readonly startOfToday = input.required<number>();
   readonly events = input<readonly EventFixture[]>([]);
-  /** To the month before or after. */
+  /** Asks for the previous or next month. */
   readonly step = output<'minus' | 'plus'>();
-  /** To a day, or to the beginning of a month. */
+  /** Emits the chosen day, or the first day of the chosen month. */
   readonly chosen = output<number>();
-  /** Back to where the calendar stands, which may have been scrolled a little. */
+  /** Asks the calendar to return to its current day, because it may have been scrolled a little. */
   readonly tapped = output();
 
   readonly datesOpen = signal(false);
@@ -67,7 +67,7 @@ export class MonthBarComponent {
     this.chosen.emit(time);
   }
 
-  /** At an end of the strip comes the next half year; what was there stays in its place. */
+  /** At the end of the strip, adds the next half year. The months on the screen stay in their place. */
   protected extend(): void {
     const strip = this.strip()?.nativeElement;
     if (!strip?.clientWidth) return;

@@ -4,7 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import type { EventFixture } from '@common/wire/events';
 import { byDay, weekdays, weeksOf } from '../data/month-weeks';
 
-/** A month to choose a day from, with marks where something takes place. */
+/** A month in which the person can choose a day. Days with events are marked. */
 @Component({
   selector: 'app-month-view',
   templateUrl: './month-view.component.html',
@@ -14,10 +14,10 @@ export class MonthViewComponent {
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
 
-  /** Somewhere in the month. */
+  /** Any time in the month. */
   readonly currentDate = input.required<number>();
   readonly events = input<readonly EventFixture[]>([]);
-  /** The midnight of a chosen day. */
+  /** Emits the start of the chosen day. */
   readonly chosen = output<number>();
 
   protected readonly daysOfWeek = computed(() => weekdays(this.dates));

@@ -22,10 +22,10 @@ import { EventFixtureService } from '../data/event-fixture.service';
 import { eventStatData, statKindsOf, statText } from '../data/match-statistics';
 import { choosePlayer } from '../events.screens';
 
-/** What became of an entry: its new form, "delete", or nothing. */
+/** The changed entry, "delete", or undefined if nothing has changed. */
 export type StatOutcome = MatchStatistic | 'delete' | undefined;
 
-/** One thing that happened in a match. */
+/** The form for something that happened in a match, such as a goal. */
 @Component({
   selector: 'app-new-edit-stat',
   imports: [ionic, TranslatePipe, UserImageComponent],
@@ -56,13 +56,13 @@ export class NewEditStatComponent {
     const { userAccountId } = this.draft();
     return userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;
   });
-  /** Something in it isn't confirmed yet. */
+  /** Whether there are changes that haven't been confirmed yet. */
   readonly isChanged = computed(() => !isDeepEqual(this.draft(), this.stat()));
   protected readonly isReady = computed(() => !!this.draft().userAccountId || !!this.draft().opposition);
 
   protected addDescription(): void {
     this.showDescription.set(true);
-    // Within the tap: a phone opens its keyboard for nothing later.
+    // Draw the field during the tap, because a phone opens its keyboard only then.
     this.changes.detectChanges();
     void this.description()?.nativeElement.setFocus();
   }
@@ -85,7 +85,7 @@ export class NewEditStatComponent {
     const { opponent, title, eventFixtureId, contactLabelIds } = this.event();
     const opposition = opponent || title;
     const known = this.events.find(eventFixtureId)?.eventUsersData ?? this.event().eventUsersData;
-    // The form may have been opened before the invited people were known.
+    // The form may have been opened before the invited people were loaded.
     const invited = known?.data ?? (await this.events.invitedTo(eventFixtureId));
     const eventUsers = invited.filter((user) => user.player || isSelected(user));
     const who = await this.modals.open(choosePlayer, { eventUsers, contactLabelIds, opposition }, sidePanel);
@@ -96,7 +96,7 @@ export class NewEditStatComponent {
 
   protected saveStat(): void {
     const { event, description } = this.draft();
-    // A name alone says nothing: what it can be is offered.
+    // A person alone says nothing, so open the list of what can happen.
     if (!event && !description?.trim()) {
       this.kind()?.nativeElement.click();
     } else {

@@ -17,7 +17,7 @@ const icons: Record<EventOption, string> = {
   duplicate: 'copy-outline',
 };
 
-/** What may be done with an open event. Closes with the choice. */
+/** A menu with what can be done with an open event. Closes with the choice. */
 @Component({
   selector: 'app-open-event-options-menu',
   imports: [ionic, TranslatePipe],
@@ -43,7 +43,7 @@ export class OpenEventOptionsMenuComponent {
   readonly showPlayCricket = input(false, { transform: booleanAttribute });
   readonly showFAFullTime = input(false, { transform: booleanAttribute });
   readonly showDuplicate = input(false, { transform: booleanAttribute });
-  /** The league was asked already. */
+  /** Whether the league's platform was already checked. */
   readonly plCricketDisabled = input(false, { transform: booleanAttribute });
 
   protected readonly icons = icons;

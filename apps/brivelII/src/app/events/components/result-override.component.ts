@@ -10,7 +10,7 @@ const outcomes: Record<string, ResultOverride['result'] | undefined> = {
   drawn: 'draw',
 };
 
-/** How a cricket match ended, where its figures don't tell. */
+/** Corrects the result of a cricket match, if the scores alone give a wrong one. */
 @Component({
   selector: 'app-result-override',
   imports: [ionic, TranslatePipe],
@@ -65,17 +65,17 @@ const outcomes: Record<string, ResultOverride['result'] | undefined> = {
 })
 export class ResultOverrideComponent {
   readonly calcResult = input('');
-  /** What its figures say. */
+  /** The result according to the scores. */
   readonly outcome = input<string>();
   readonly override = input<ResultOverride>();
   readonly overrideChange = output<ResultOverride | undefined>();
 
-  /** Who only wants to explain the result doesn't turn it round. */
+  /** The correction begins with the result of the scores, because some people only want to explain it. */
   protected readonly byFigures = computed(() => outcomes[this.outcome() ?? ''] ?? 'win');
   protected readonly longest = LONGEST_SENTENCE;
   protected readonly results: ResultOverride['result'][] = ['win', 'lose', 'draw', 'wdraw', 'ldraw', 'tie'];
 
-  /** From now on it is the person's word, whatever the league says later. */
+  /** This is now the person's own correction, which the league's platform doesn't overwrite. */
   protected change({ result, sentence }: ResultOverride, fields: Partial<ResultOverride>): void {
     this.overrideChange.emit({ result, sentence, ...fields });
   }

@@ -8,7 +8,10 @@ import { ionic } from '@app/shared/ionic';
 import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Tells who doesn't take part yet, on the phone they shop with, that their shopping can raise money for the club. */
+/**
+ * Tells people who don't take part yet that their shopping can raise money for the club. It appears on the phone with
+ * which they shop.
+ */
 @Component({
   selector: 'app-rewards-advert',
   imports: [ionic, TranslatePipe],

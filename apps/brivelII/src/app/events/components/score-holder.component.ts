@@ -17,15 +17,12 @@ import { fixtureResult } from '../events.screens';
 import { MatchStatsListComponent } from './match-stats-list.component';
 import { ResultOverrideComponent } from './result-override.component';
 
-/** What the panel changed of the event. */
+/** Which part of the event the panel has changed. */
 export interface ScoreChange {
   prop: 'result' | 'statistics' | 'override';
 }
 
-/**
- * The result of a match that was played, within a form. It works on the form's copy, `[(event)]`; saving is the
- * form's.
- */
+/** The result of a match within a form. It changes the form's copy of the event, `[(event)]`, and the form saves it. */
 @Component({
   selector: 'app-score-holder2',
   imports: [ionic, MatchStatsListComponent, ResultOverrideComponent, TranslatePipe],
@@ -40,11 +37,11 @@ export class ScoreHolderComponent {
 
   readonly event = model.required<EventFixture>();
   readonly currentClub = input.required<ClubRecord>();
-  /** Worked out from the club and the teams when it isn't given. */
+  /** By default, the sport of the club and the teams. */
   readonly sportCodeId = input<number>();
   readonly eventContactLabels = input<ContactLabel[]>([]);
   readonly noPhoto = input(false, { transform: booleanAttribute });
-  /** The score alone. */
+  /** Shows only the score. */
   readonly noStats = input(false, { transform: booleanAttribute });
   readonly result = input('');
   readonly scoreChange = output<ScoreChange>();
@@ -61,13 +58,13 @@ export class ScoreHolderComponent {
   protected readonly calcResult = computed(() => this.scores.sentence(this.event()));
   protected readonly resultCss = computed(() => outcomeOf(this.event()) ?? '');
   protected readonly override = computed(() => parseCricketScore(this.event().homeScore)?.override);
-  /** The league's platform says so in the notes. */
+  /** The league's platform writes this into the notes. */
   protected readonly isAbandoned = computed(
     () => this.isCricket() && !!this.event().notes?.includes('Abandoned'),
   );
   protected readonly statistics = computed(() => this.event().statistics ?? []);
 
-  /** The home side first, each with what it made; in cricket always the club. */
+  /** The two sides with their scores. The home side comes first, but in cricket the club always does. */
   protected readonly sides = computed(() => {
     const { homeFixture, opponent, title, homeScore, awayScore } = this.event();
     const theirs = opponent || title;
@@ -84,14 +81,14 @@ export class ScoreHolderComponent {
     return this.isCricket() && isAway ? sides.reverse() : sides;
   });
 
-  /** Opens the result, at once with a new entry of what happened, or with a known one. */
+  /** Opens the form for the result. It can begin with a new entry, or with an existing one. */
   protected async addResult(addsStat = false, firstStat?: MatchStatistic): Promise<void> {
     const before = this.event();
     const inputs = { event: before, addsStat, firstStat };
     const result = await this.modals.open(fixtureResult, inputs, sidePanel);
     if (!result) return;
 
-    // Others may have gone on writing while it was open.
+    // Somebody else may have changed the result while the form was open.
     this.event.set(withChange(this.event(), resultChange(before, result)));
     const isScore = result.homeScore !== before.homeScore || result.awayScore !== before.awayScore;
     this.scoreChange.emit({ prop: isScore ? 'result' : 'statistics' });

@@ -44,7 +44,7 @@ import { eventOver } from '../events.screens';
 import { CalendarListComponent } from './calendar-list.component';
 import { MonthBarComponent } from './month-bar.component';
 
-/** What the page around the list shows of it. */
+/** What the page around the list shows about it. */
 export interface SectionToolbar {
   title: string;
   /** Whether the person manages this calendar. */
@@ -54,10 +54,13 @@ export interface SectionToolbar {
   currentUser: CurrentUser;
 }
 
-/** The longest that the screen is held for more events. They still come after it. */
+/**
+ * How long the loading screen is shown at most while more events are loaded. After that, loading goes on in the
+ * background.
+ */
 const HELD = 5000;
 
-/** All events of a section or team, month after month; without one, the matches of the whole club. */
+/** All events of a section or team, month by month. Without one, the matches of the whole club. */
 @Component({
   selector: 'app-section-events-list',
   imports: [
@@ -88,12 +91,12 @@ export class SectionEventsListComponent {
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
 
   readonly contactLabelId = input(0);
-  /** Only the matches of these teams, in the club's list; none stands for all. */
+  /** For the club's matches: shows only those of these teams. Empty for all teams. */
   readonly contactLabelIds = input<readonly number[]>([]);
   readonly layout = input<'standard' | 'grid'>('standard');
-  /** The event that is open beside the list. */
+  /** The id of the event that is open beside the list. */
   readonly openId = input(0);
-  /** The club's calendar within another site, which events may not leave. */
+  /** Whether this is the club's calendar on another website, where events open within the calendar. */
   readonly justDayCal = input(inject(WidgetTypeService).getWidgetType() === 'day-cal-brivel-widget');
   readonly toolbar = output<SectionToolbar>();
 
@@ -113,7 +116,7 @@ export class SectionEventsListComponent {
   private readonly list = viewChild(CalendarListComponent);
   protected readonly startOfToday = this.dates.startOfToday;
   protected readonly currentDate = signal(Date.now());
-  /** Where the list stands when it is drawn anew. */
+  /** The time at which the list starts when it is drawn again. */
   protected readonly startsAt = computed(() => {
     this.layout();
     const date = untracked(this.currentDate);
@@ -131,14 +134,14 @@ export class SectionEventsListComponent {
   protected readonly failed = signal(false);
   readonly loading = computed(() => !this.section.viewEvents() && !this.failed());
   protected readonly loadNow = new Task(async () => {
-    // What was asked for other teams says nothing of these.
+    // An earlier failure may belong to other teams.
     this.failed.set(false);
     this.failed.set(!(await this.section.load(this.currentDate())));
   });
 
   constructor() {
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    // Before the link in a card hears it.
+    // Handles the tap before the link in the card does.
     host.addEventListener('click', (tap) => this.openModal(tap), { capture: true });
     this.section.usesFilter.set(!this.isMobile);
     effect(() => {
@@ -163,7 +166,7 @@ export class SectionEventsListComponent {
         currentUser,
       });
     });
-    // Beside it stands the month, in whole weeks.
+    // The month beside the list shows whole weeks, so load all their days.
     effect(() => {
       if (this.isMobile || this.isClubFixtures() || !this.section.window()) return;
       const days = weeksOf(this.month(), this.dates).flat();
@@ -178,7 +181,10 @@ export class SectionEventsListComponent {
     });
   }
 
-  /** The page is shown again: what was loaded long ago is looked up anew, and the month beside it turns here. */
+  /**
+   * Call this when the page is shown again. It loads old events again, and turns the month beside the list to the same
+   * day.
+   */
   checkDates(): void {
     this.setCurrentDay(this.currentDate());
     if (this.section.isStale()) {
@@ -192,7 +198,7 @@ export class SectionEventsListComponent {
 
   private moves = 0;
 
-  /** To the month before or after, or to a day. What lies outside the loaded part is loaded first. */
+  /** Moves to the previous or next month, or to a day. If necessary, loads its events first. */
   async updateCurrentDate(action: 'plus' | 'minus' | 'set', date = this.currentDate()): Promise<void> {
     const month = this.dates.fromMillis(this.currentDate()).startOf('month');
     const steps = { plus: month.plus({ months: 1 }), minus: month.minus({ months: 1 }) };
@@ -215,7 +221,7 @@ export class SectionEventsListComponent {
     }
   }
 
-  /** What passes by on the way to a day isn't where the person wants to be. */
+  /** Ignores the days that the list passes on its way to another day. */
   protected followScroll(date: number): void {
     if (!this.moves) {
       this.setCurrentDay(date);
@@ -266,7 +272,7 @@ export class SectionEventsListComponent {
     void this.modals.open(eventOver, { eventFixtureId: Number(id), justDayCal: true }, bottomSheet);
   }
 
-  /** The list keeps its place while more comes. */
+  /** Loads more events. The list keeps its position meanwhile. */
   private async extend(
     load: () => Promise<number | false>,
     boundary: () => number | undefined,

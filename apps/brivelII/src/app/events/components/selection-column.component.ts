@@ -40,9 +40,9 @@ export interface PositionEdit {
 }
 
 interface Footer {
-  /** Somebody is only on the draft. */
+  /** The first player who is only in the draft. */
   makeLive?: SelectionRow;
-  /** The reader is in the team. */
+  /** The reader's own row, if they are in the team. */
   canChat?: SelectionRow;
 }
 
@@ -58,7 +58,7 @@ interface Item {
 const HEADING = 44;
 const PERSON = 56;
 
-/** An event of the day with its invited people by what they said, or the squad of a team. */
+/** An event of the day with its invited people by their answers, or the squad of a team. */
 @Component({
   selector: 'app-selection-column',
   imports: [
@@ -80,7 +80,7 @@ export class SelectionColumnComponent {
   private readonly user = inject(EventRightsService).currentUser;
 
   readonly column = input.required<SelectionColumn>();
-  /** People who are marked can be moved here. */
+  /** Whether marked people can be moved to this event. */
   readonly moves = input(false);
   readonly closed = model(false);
   readonly showDetails = model(true);
@@ -97,7 +97,7 @@ export class SelectionColumnComponent {
     const { contactLabel, title, event } = this.column();
     return [event && contactLabel?.name, title].filter(Boolean).join(' ');
   });
-  /** "Start 14:00 · meet 13:15 · Home". */
+  /** For example "Start 14:00 · meet 13:15 · Home". */
   protected readonly details = computed(() => {
     const event = this.event();
     if (!event) return this.language.text('selectionManager.noEvent');
@@ -139,7 +139,7 @@ export class SelectionColumnComponent {
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
-  /** Until somebody looks further down, those who come first are in sight, also while the club's members still come. */
+  /** Whether the person has scrolled. Until then, the list stays at its top, even while more members are loaded. */
   private readonly isMoved = signal(false);
   protected readonly list = new VirtualList<Item>({
     rows: this.items,
@@ -159,7 +159,7 @@ export class SelectionColumnComponent {
         this.scroller()?.nativeElement.addEventListener(name, heard, { once: true, passive: true });
       }
     });
-    // The list stays where it was, and who was just moved here may stand above that.
+    // Somebody who was just moved here may stand above the visible part of the list.
     afterRenderEffect(() => {
       const pending = this.pending();
       const [moved] = [...pending].filter((id) => !this.shownPending.has(id));
@@ -170,7 +170,7 @@ export class SelectionColumnComponent {
     });
   }
 
-  /** Only a match has a team to select. Who is selected for a training counts as having been there. */
+  /** Only matches have a team to select. In a training, being selected means that somebody was present. */
   protected readonly moveButtons = computed((): Move[] => {
     const others: Move[] = ['addToEvent', 'makeAvailable'];
     return this.event()?.eventType === 'Fixture' ? ['selectForEvent', ...others] : others;
@@ -178,7 +178,7 @@ export class SelectionColumnComponent {
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly isDraft = isDraft;
 
-  /** What can be done with a team that waits for no change. */
+  /** What can be done with a team that has no unsaved changes. */
   private myFooterFn(team: readonly SelectionRow[]): Footer | undefined {
     if (this.pending().size) return undefined;
     const me = this.user().userAccountId;
@@ -191,7 +191,7 @@ export class SelectionColumnComponent {
     return !!contact && ageGroupOf(contact) === 'under18';
   }
 
-  /** The position in this event, or else the usual one, with the number on the shirt. */
+  /** The position in this event, or else the usual one. The text also contains the shirt number. */
   protected positionOf({ position, contact }: EventUser): { value: string; text: string } {
     const { shirtNo, position: usual = '' } = contact?.address.position ?? {};
     const value = position || usual;

@@ -5,7 +5,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ShareChoice } from '../data/open-event-options';
 
-/** Of a match that was played, the result or the match itself can be shared. */
+/** Asks whether to share the result of a match or the match itself. */
 @Component({
   selector: 'app-share-options',
   imports: [ionic, TranslatePipe],

@@ -1,9 +1,9 @@
 import { Directive, ElementRef, inject, OnDestroy, TemplateRef, ViewContainerRef } from '@angular/core';
 
-/** So far beyond both sides of the window things are drawn already. */
+/** Content is drawn when it is this close to the visible part, in pixels. */
 const SIDE_BUFFER = 60;
 
-/** Draws what stands in it only while the element around it is near sight, in a row that is scrolled sideways. */
+/** Draws its content only while the element around it is visible or nearly so. For a row that is scrolled sideways. */
 @Directive({ selector: '[appShowOnScrollH]' })
 export class ShowOnScrollHDirective implements OnDestroy {
   private readonly content = inject(TemplateRef);
@@ -14,7 +14,7 @@ export class ShowOnScrollHDirective implements OnDestroy {
 
   constructor() {
     const anchor: Node = inject(ElementRef).nativeElement;
-    // It joins its element after it was made.
+    // The element isn't in the page yet when this runs.
     queueMicrotask(() => anchor.parentElement && this.seen.observe(anchor.parentElement));
   }
 

@@ -65,12 +65,12 @@ import {
 } from '../data/event-tickets';
 
 let lastGuest = 0;
-/** Shorter names match too many. */
+/** The search starts at this length, because shorter names have too many matches. */
 const ENOUGH = 3;
-/** A tap on a name that is offered comes after the field has lost the focus. */
+/** The field loses the focus before a tap on a suggestion arrives, so the suggestions stay for this time. */
 const FOR_A_TAP = 1000;
 
-/** Places at an event: those that the family has, and a booking for more. */
+/** The tickets that a family has for an event, and a form to book more. */
 @Component({
   selector: 'app-ticket-booking',
   imports: [ionic, MoneyPipe, NgTemplateOutlet, TranslatePipe, UserImageComponent],
@@ -97,16 +97,16 @@ export class TicketBookingComponent {
   readonly event = input.required<EventFixture>();
   readonly currentUser = input.required<CurrentUser>();
   readonly state = input.required<TicketState>();
-  /** Who of the family has no place yet. */
+  /** The family members without a place. */
   readonly people = input.required<number[]>();
-  /** Somebody booked or paid. */
+  /** Emits when somebody has booked or paid. */
   readonly changed = output();
 
   protected readonly chargedAmount = chargedAmount;
   protected readonly canWithdrawOrder = canWithdrawOrder;
   protected readonly optionName = optionName;
   protected readonly isConcession = isConcession;
-  /** The invoice whose payment is on its way. */
+  /** The id of the invoice that is being paid at the moment. */
   protected readonly paying = signal(0);
   private readonly chosen = signal<number | undefined>(undefined);
   protected readonly ticketProduct = computed<Product | undefined>(() => {
@@ -115,7 +115,7 @@ export class TicketBookingComponent {
     return chosen ?? (ticketProducts.length === 1 ? ticketProducts[0] : undefined);
   });
   protected readonly allowsGuests = computed(() => !!this.event().publishOptions?.allowGuests);
-  /** Where places are limited, that of who is alone is ticked at once. */
+  /** If places are limited, a person who books alone is ticked automatically. */
   protected readonly rows = linkedSignal<{ people: number[]; product?: Product }, BookingRow[]>({
     source: () => ({ people: this.people(), product: this.ticketProduct() }),
     computation: ({ people, product }, before) => {
@@ -129,9 +129,9 @@ export class TicketBookingComponent {
   protected readonly passesOnSale = passesOnSale;
   protected readonly left = computed(() => placesLeft(this.event(), this.state().paidCount, this.rows()));
   protected readonly isFull = computed(() => placesLeft(this.event(), this.state().paidCount) === 0);
-  /** Those that others have taken don't count who is ticked here. */
+  /** The number of free places, without those that are ticked here. */
   protected readonly free = computed(() => placesLeft(this.event(), this.state().paidCount));
-  /** Nobody pays for it any more. */
+  /** Nothing can be paid for a cancelled event. */
   protected readonly cancelled = computed(() => isCancelled(this.event()));
   protected readonly hasEnded = computed(() => this.eventUtils.hasEnded(this.event()) || this.cancelled());
   protected readonly booked = computed(() => this.rows().filter((row) => row.includeInSubtotal));
@@ -143,7 +143,7 @@ export class TicketBookingComponent {
   );
   protected readonly acceptingPayments = this.cps.isAcceptingPayments();
 
-  /** What follows after today, of tickets in instalments. */
+  /** The later payments, if the tickets are paid in instalments. */
   protected readonly plan = computed(() => {
     const product = this.ticketProduct();
     const prices = this.booked().map(({ ticketProduct }) => ticketProduct);
@@ -179,7 +179,7 @@ export class TicketBookingComponent {
       .slice(0, 5);
   });
 
-  /** One at a time, until the answer is there. */
+  /** Only one booking or payment can run at a time. */
   protected readonly work = new Task(async (job: () => Promise<void>) => job());
 
   constructor() {
@@ -223,7 +223,7 @@ export class TicketBookingComponent {
 
   protected addToInvoice(row: BookingRow, { detail, target }: CheckboxCustomEvent): void {
     if (detail.checked && !row.includeInSubtotal && this.left() === 0) {
-      // It ticked itself.
+      // The checkbox has already ticked itself.
       target.checked = false;
       return this.tellFull();
     }
@@ -264,7 +264,7 @@ export class TicketBookingComponent {
     this.typing.set(0);
   }
 
-  /** What somebody pays: the full price, or less. */
+  /** Lets the person choose a full or reduced price, or remove the ticket. */
   protected async unPaidUserOptions(row: BookingRow): Promise<void> {
     const all = orderedOptions(this.ticketProduct());
     const options = all.length > 1 ? all : [];
@@ -296,7 +296,8 @@ export class TicketBookingComponent {
     const held = await this.heldBy(rows.map(({ userAccountId }) => userAccountId));
     if (!held) return;
     if (held.length) {
-      // Somebody else was quicker. The family's own places are told once they are known.
+      // Somebody else has already booked for these people. The family's own places appear when the tickets are loaded
+      // again.
       const served = held.flatMap(({ covered }) => covered.map((one) => one.userAccountId));
       const guests = rows.filter((row) => row.guestIndex && served.includes(row.userAccountId));
       if (guests.length) {
@@ -324,17 +325,17 @@ export class TicketBookingComponent {
       if (this.pus.takesPayments(product)) {
         await this.pay(invoice);
       }
-      // What was booked stands at the top, also when it isn't paid yet.
+      // The booking now stands at the top, even if it isn't paid yet.
       this.host.scrollIntoView({ block: 'start', behavior: 'smooth' });
     }
-    // It may cost something else by now.
+    // The price may have changed.
     if (!invoices) {
       await this.cps.soldNow(product);
     }
     this.changed.emit();
   }
 
-  /** Who has a place already is asked whether they want another. */
+  /** If somebody already has a place, asks whether they want another one. */
   protected async payUnpaidInvoiceNow(invoice: Invoice): Promise<void> {
     const ids = coveredBy(invoice).map(({ userAccountId }) => userAccountId);
     const doubles = await this.heldBy(ids);
@@ -402,7 +403,7 @@ export class TicketBookingComponent {
     return `events.tickets.status.${status}`;
   }
 
-  /** The tickets that these people have by now; false when the server can't tell, which the person hears. */
+  /** The tickets that these people have now. If the server can't say, tells the person and returns false. */
   private async heldBy(people: number[]): Promise<HeldTicket[] | false> {
     const invoices = await this.clubInvoices.allEventFixtureInvoices(this.event().eventFixtureId);
     const members = people.filter((id) => id > 0);

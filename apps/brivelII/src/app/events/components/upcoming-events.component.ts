@@ -48,16 +48,22 @@ import { type FamilyEvent, hasTeam, slidesOf, upcoming } from '../data/upcoming'
 import { openEvent, upcomingEventsPage } from '../events.screens';
 import { EventItemComponent } from './event-item.component';
 
-/** So many stand there at once; a button shows the rest. */
+/** The number of events that are shown at first. A button shows the others. */
 const SHOWN = 4;
-/** So many fit into a phone's window. */
+/** The number of events that fit into a phone's window. */
 const AT_FIRST = 3;
-/** Who runs a club has all its events in the calendar. */
+/**
+ * The maximum number of events whose invited people are loaded. People who run a club have all its events in their
+ * calendar.
+ */
 const LOOKED_INTO = 30;
 const WEEK = 7 * DAY_MS;
 const isSample = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddress);
 
-/** The next events of the person and their children, to answer in place. With `clubEvents`, a team's as slides. */
+/**
+ * The next events of the person and their children, where they can answer at once. With `clubEvents`, it shows the
+ * events of a team as slides.
+ */
 @Component({
   selector: 'app-upcoming-events',
   imports: [
@@ -88,15 +94,15 @@ export class UpcomingEventsComponent {
   private readonly handOver = inject(ChangeClubService);
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
-  /** Of a team's page: its events of the coming weeks, in place of the person's own. */
+  /** The events of a team in the next weeks, for its page. They are shown in place of the person's own. */
   readonly clubEvents = input<EventFixture[]>();
   readonly daysAhead = input<number>();
   readonly noCap = input(false, { transform: booleanAttribute });
-  /** The chat on which the strip stands. An opened event leads back there. */
+  /** The id of the chat that contains the strip. An opened event leads back to it. */
   readonly inChatId = input<number>();
-  /** The team on whose page it stands: then it holds only events of that team. */
+  /** The id of the team whose page contains the strip, which then shows only that team's events. */
   readonly contactLabelId = input<number>();
-  /** The events are there. */
+  /** Emits when the events are loaded. */
   readonly ready = output<boolean>();
 
   private readonly resolution = inject(ResolutionService);
@@ -104,7 +110,7 @@ export class UpcomingEventsComponent {
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
   private readonly all = toSignal(this.events.comingEvents);
   private readonly basics = inject(ClubBasicsService);
-  /** False for what couldn't be loaded. */
+  /** False if the data couldn't be loaded. */
   private readonly knowsLabels = toSignal(this.basics.labels);
   private readonly knowsFamily = toSignal(this.basics.family);
   private readonly lacksEvents = toSignal(this.events.hasFailed);
@@ -113,7 +119,7 @@ export class UpcomingEventsComponent {
   );
   protected readonly near = NEAR;
   protected readonly expanded = signal(false);
-  /** The slides that stand whole in sight, on a phone one. */
+  /** The first and the last slide that are completely visible. On a phone, they are the same. */
   protected readonly inSight = signal({ first: 0, last: 0 });
 
   private readonly today = this.dates.startOfToday;
@@ -135,12 +141,12 @@ export class UpcomingEventsComponent {
     const shown = this.eventUtils.filterDraftEvents(live, me);
     const answersFor = (event: EventFixture) =>
       this.eventUtils.buildAvailabilityViews(event, me, club, labels);
-    // A team's page is about its own people.
+    // A team's page only names people with events there.
     const always = team ? [] : this.eventUtils.membersOf(me, club);
     const clock = { today: this.today(), now: this.dates.now() };
     return upcoming(shown, clock, { me, always }, answersFor, this.daysAhead());
   });
-  /** A child may play as a guest of another team, which only the list of who is invited tells. */
+  /** Events to which a child may be invited as a guest from another team. Only the list of invited people can tell. */
   private readonly unclear = computed(() => {
     const [me, club] = [this.eventRights.currentUser(), this.currentClub()];
     const labels = this.eventRights.allLabels();
@@ -158,7 +164,7 @@ export class UpcomingEventsComponent {
           !event.eventUsersData && !this.eventUtils.buildAvailabilityViews(event, me, club, labels).length,
       );
   });
-  /** Whose next days are free, where others of the family have events. */
+  /** The names of family members who have no events in the next days, although others have. */
   protected readonly free = computed(() => {
     const { near = [], family = [] } = this.upcoming() ?? {};
     const isBusy = ({ userAccountId }: { userAccountId: number }) =>
@@ -166,14 +172,14 @@ export class UpcomingEventsComponent {
     const free = near.length && !this.isPartial() ? family.filter((person) => !isBusy(person)) : [];
     return new Intl.ListFormat(this.language.locale()).format(free.map(({ firstName }) => firstName));
   });
-  /** There is nothing to show, and what could say that there is none didn't come. */
+  /** Whether there is nothing to show because something couldn't be loaded. */
   protected readonly isUnknown = computed(
     () => this.hasFailed() && !this.shown().length && (!!this.all() || !!this.lacksEvents()),
   );
-  /** Until it is known who somebody is here, and their children, only events for everybody are theirs. */
+  /** Whether the person's teams and children couldn't be loaded. Then only events for everybody are found. */
   protected readonly isPartial = computed(() => this.knowsFamily() === false);
   protected readonly isLoading = computed(() => !this.clubEvents() && !this.upcoming());
-  /** On its first days whoever may plan in a club is asked for the first event. */
+  /** Whether to suggest creating the first event, to managers of a new club. */
   protected readonly isNewClub = computed(
     () =>
       !this.isLoading() &&
@@ -191,9 +197,14 @@ export class UpcomingEventsComponent {
         isExistingEvent(event) && isSoon(event) && !isSample(event) && !this.eventUtils.hasEnded(event),
     );
   });
-  /** Who runs a club plans events in which neither they nor their children take part. */
+  /**
+   * The number of upcoming events in which nobody in the family takes part. People who run a club plan many of these.
+   */
   protected readonly ofOthers = computed(() => this.soon().length);
-  /** The head of a section takes no part in the events of its teams. On its page only these count. */
+  /**
+   * The number of these events that belong to the person's teams, because managers of a section don't take part in its
+   * events. On a team's page, only the events of that team count.
+   */
   protected readonly ofManaged = computed(() => {
     const managed = managerLabelIds(this.eventRights.currentUser().addressLabels);
     const labels = labelsById(this.eventRights.allLabels() ?? []);
@@ -204,7 +215,7 @@ export class UpcomingEventsComponent {
     ).length;
   });
 
-  /** Who runs a club may be on none of its teams. */
+  /** Whether anybody in the family is on a team. People who run a club may be on none. */
   protected readonly isOnTeam = computed(() => {
     this.eventRights.members();
     const me = this.eventRights.currentUser();
@@ -213,7 +224,7 @@ export class UpcomingEventsComponent {
     return hasTeam(family, this.eventRights.allLabels() ?? []);
   });
 
-  /** What waits for an answer stands on a card of its own; what is settled is joined to its neighbours. */
+  /** Events that need an answer have a card of their own. The others are joined to their neighbours. */
   protected readonly shown = computed(() => {
     const near = this.upcoming()?.near ?? [];
     const shown = this.expanded() || this.noCap() ? near : near.slice(0, SHOWN);
@@ -224,9 +235,9 @@ export class UpcomingEventsComponent {
       joinsNext: joins(index),
     }));
   });
-  /** What lies below a phone's window is drawn after what the person sees. */
+  /** Events below a phone's window are drawn only after the visible ones. */
   protected readonly isWhole = renderedSignal(() => !this.isLoading());
-  /** On home others stand below, which come into sight once they can stay where they are. */
+  /** Whether the content below the events has to wait, because it would still move. This only concerns home. */
   protected readonly isFilling = computed(() => {
     const isHome = !this.clubEvents() && !this.contactLabelId() && !this.inChatId();
     return isHome && !this.isWhole() && !this.isUnknown();
@@ -247,7 +258,7 @@ export class UpcomingEventsComponent {
     return isComing || !slides.length ? 'event.upcomingEvents' : 'event.recentEvents';
   });
 
-  /** Two trainings on one evening are told apart by their teams. */
+  /** The teams to name beside later events, to distinguish two trainings on the same evening. */
   protected readonly teams = computed(() => {
     const later = this.upcoming()?.later ?? [];
     const ids = new Set(later.map(({ event }) => event.contactLabelIds[0]));
@@ -269,7 +280,7 @@ export class UpcomingEventsComponent {
       const slider = this.slider()?.nativeElement;
       if (!slider) return;
 
-      // What changes on one of them leaves the row where the person has moved it.
+      // Other changes of the events leave the row where the person has scrolled it.
       const row = [first, ...slides.map(({ eventFixtureId }) => eventFixtureId)].join();
       if (slider !== placed.slider || row !== placed.row) {
         this.slideTo(first, 'instant');
@@ -281,7 +292,7 @@ export class UpcomingEventsComponent {
     effect(() => {
       if (this.isLoading()) return;
       firstView.show();
-      // It may not be among the first.
+      // The event to open may not be among the first.
       this.all();
       untracked(() => void this.openHandedOver());
     });
@@ -296,7 +307,7 @@ export class UpcomingEventsComponent {
     const [fromChat, fromTeam] = [this.inChatId(), this.contactLabelId()];
     return fromChat ? { fromChat } : fromTeam ? { fromTeam } : undefined;
   });
-  /** On a phone an event opens beside the tab on which the strip stands. */
+  /** On a phone, an event opens in the tab that contains the strip. */
   protected get path(): string {
     const tab = /^\/app\/(?!events|club\/)\w+/.exec(this.router.url)?.[0];
     return tab && this.resolution.isMobileResolution && !this.query() ? `${tab}/s/events/open` : openEvent;
@@ -306,7 +317,7 @@ export class UpcomingEventsComponent {
     return this.adding.addEvent();
   }
 
-  /** A slide at the side comes to the middle first. */
+  /** Moves a slide into view if it isn't completely visible. */
   protected show(index: number): void {
     if (!this.isInSight(index)) {
       this.slideTo(index);
@@ -318,7 +329,7 @@ export class UpcomingEventsComponent {
     return index >= first && index <= last;
   }
 
-  /** Whether somebody of the family comes, once all of them have answered or were picked. */
+  /** "yes" if somebody in the family is coming, once all of them have answered or were selected. */
   protected answerOf({ people }: FamilyEvent): 'yes' | 'no' | 'maybe' {
     const answers = people.map(({ place }) => (isSelected(place) ? 'Yes' : currentResponse(place)));
     if (!answers.every(Boolean)) return 'maybe';
@@ -339,7 +350,7 @@ export class UpcomingEventsComponent {
     await this.modals.open(upcomingEventsPage, { selection: userAccountId }, sidePanel);
   }
 
-  /** Only the row moves: the page stays where the person reads it. */
+  /** Scrolls only the row, so that the page stays in its place. */
   protected slideTo(index: number, behavior: ScrollBehavior = 'smooth'): void {
     const slider = this.slider()?.nativeElement;
     const slide = slider?.children[index];
@@ -348,7 +359,7 @@ export class UpcomingEventsComponent {
     }
   }
 
-  /** Another club was chosen by one of its events. */
+  /** Opens an event after the person has changed to its club. */
   private async openHandedOver(): Promise<void> {
     const id = this.handOver.switchClubEventID;
     if (id <= 0 || !this.events.events.some(({ eventFixtureId }) => eventFixtureId === id)) return;

@@ -29,7 +29,7 @@ interface DrawnMap {
   setCenter(place: object): void;
 }
 
-/** Where a venue is, with a marker that can be dragged. Without Google's maps it is a picture. */
+/** A map with a marker that can be dragged. If Google's maps can't be loaded, it is an image. */
 @Component({
   selector: 'app-venue-map',
   imports: [TranslatePipe],
@@ -62,7 +62,7 @@ export class VenueMapComponent {
   private readonly events = inject(EventFixtureService);
   protected readonly eventUtils = inject(EventFixtureUtilsService);
 
-  /** With a position. */
+  /** The venue needs coordinates. */
   readonly venue = input.required<EventVenue>();
   readonly moved = output<Position>();
 

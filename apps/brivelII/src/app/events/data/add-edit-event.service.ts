@@ -13,10 +13,10 @@ import { editEvent, multipleFixtures, newEvent, oneOrMany } from '../events.scre
 import { EventRightsService } from './event-rights.service';
 import { blankEvent, blankFixtures } from './new-events';
 
-/** As large as a form needs it, in the middle of a wide window. */
+/** A modal in the middle of a wide window, as large as its form needs it. */
 const centred: ModalStyle = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
 
-/** Starts new events, and opens the form of those that are there. */
+/** Opens the forms for new and existing events. */
 @Injectable({ providedIn: 'root' })
 export class AddEditEventService {
   private readonly inClub = inject(RightsService).rights;
@@ -29,7 +29,7 @@ export class AddEditEventService {
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
 
-  /** Asks what kind of event it is to be, and goes on with that. */
+  /** Asks which kind of event to create, and opens its form. */
   async addEvent(): Promise<void> {
     this.userActions.record('tappedAddEventButton');
     if (!this.eventRights.isManager()) return this.toasts.presentToast('events.newEvent.managersOnly');
@@ -68,7 +68,7 @@ export class AddEditEventService {
     return this.editEvent(this.baseFixture(team));
   }
 
-  /** A match with nothing but its team; also what imported matches begin with. */
+  /** A match with nothing but its team. Imported matches also begin like this. */
   baseFixture(team?: ContactLabel): EventFixture {
     const contactLabelIds = team ? [team.contactLabelId] : [];
     return { ...blankEvent('Fixture', '', this.maker()), contactLabelIds };
@@ -94,7 +94,10 @@ export class AddEditEventService {
     }
   }
 
-  /** The form for a new event, or for one that is there. `sendReminders` only asks again who hasn't answered. */
+  /**
+   * Opens the form for a new event, or for an existing one. With `sendReminders`, it only reminds people who haven't
+   * answered.
+   */
   async editEvent(
     externalEvent?: EventFixture,
     eventFixtureId = -1,

@@ -6,7 +6,7 @@ import type { InviteSummary } from './invite-summary';
 import { answerIn } from './invited';
 import { isPlayer } from './invitee-lists';
 
-/** Where an event stands. */
+/** How many people are invited to an event, are going, have paid and so on. */
 export interface AttendanceCounts {
   selected: number;
   invited: number;
@@ -14,11 +14,11 @@ export interface AttendanceCounts {
   attended: number;
   paid: number;
   going: number;
-  /** Of a social with those who haven't answered: most never do. */
+  /** For a social, this includes people who haven't answered, because most never do. */
   maybe: number;
   notGoing: number;
   viewed: number;
-  /** Places that are still sold; 0 when there are none, or any number. */
+  /** The places that are still for sale. 0 if there are none, or if places aren't limited. */
   left: number;
 }
 
@@ -29,13 +29,13 @@ export function countAttendance(
   { invited: known, missing }: InviteSummary,
 ): AttendanceCounts {
   const paid = paidPlaces(event);
-  // Who isn't in the address book yet is invited all the same.
+  // Invited people who aren't in the address book yet count, too.
   const invited = [...known, ...missing];
   const answered = (answer: ResponseType) =>
     invited.filter((user) => currentResponse(user) === answer).length;
   const silent = invited.filter((user) => !answerIn(event, user)).length;
   const isMatch = event.eventType === 'Fixture';
-  // Who drives a team to its match isn't one more to play, as its team sheet says, too.
+  // Only players count as selected for a match, not helpers such as drivers. The team sheet does the same.
   const selected = invited.filter((user) => isSelected(user) && (!isMatch || isPlayer(user))).length;
   return {
     selected,
@@ -51,11 +51,14 @@ export function countAttendance(
   };
 }
 
-/** The places that were paid for or are being collected. The server's own count holds until the invoices are known. */
+/**
+ * The number of places that were paid for, or whose payment is on its way. Until the invoices are loaded, this is the
+ * server's own count.
+ */
 export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): number {
   const summary: EventInvoiceSummary | undefined = eventUsersData?.paymentData;
   if (!summary) return Math.max(0, spacesTaken);
-  // Members see their own invoices only, but how many places are gone.
+  // Members see only their own invoices, but the server tells them how many places are taken.
   if (summary.spacesTaken !== undefined) return summary.spacesTaken;
 
   const places = (invoices: Invoice[]) =>
@@ -67,8 +70,8 @@ export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): n
 }
 
 /**
- * What a row of counts shows of an event, in its order. Who doesn't manage it isn't told who has looked, nor who was
- * picked unless the team is shown: they would read that hardly anybody was.
+ * The counts to show for an event, in their order. Only managers see who has viewed it. Other members see the number of
+ * selected players only if the team is visible to them.
  */
 export function shownCells(
   {

@@ -24,30 +24,30 @@ import { followNewcomers } from './newcomers';
 
 export type RegisterSort = 'availabilityName' | 'lastNameFirstName';
 
-/** One person at one event. Who is invited to several of them has a row in each. */
+/** One person at one event. Somebody who is invited to several events has a row for each. */
 export interface RegisterRow {
   key: string;
   event: EventFixture;
   eventUser: EventUser;
-  /** Which event it is, while several are shown. */
+  /** Names the event if the register shows several. */
   whichEvent: string;
   isPresent: boolean;
   isSignedOut: boolean;
-  /** In lower case, to sort and to search. */
+  /** The name in lower case, for sorting and searching. */
   name: string;
-  /** The mark waits for the network. */
+  /** Whether the mark still waits for a network. */
   isUnsent: boolean;
 }
 
-/** Several check-ins that waited here arrive one after another. */
+/** Waiting check-ins are sent one after another. After this pause, all of them have probably arrived. */
 const SOON = 1500;
-/** Who taps within this time after another means the same. */
+/** If two people tap the same person within this time, they mean the same. */
 const AT_ONCE = 2000;
 
-/** At many grounds there is no network. */
+/** Marks wait on the device, because many grounds have no network. */
 const keep = { persisted: true };
 
-/** Whether people are there, or signed out, by the key of the mark. */
+/** Whether people are present or signed out, by the key of the mark. */
 type Marks = ReadonlyMap<string, boolean>;
 
 const without = (marks: Marks, left: Iterable<string>): Marks => {
@@ -55,7 +55,7 @@ const without = (marks: Marks, left: Iterable<string>): Marks => {
   return new Map([...marks].filter(([mark]) => !gone.has(mark)));
 };
 
-/** The mark that a request on the device will make, by its key. */
+/** The mark that a waiting request will make, with its key. */
 function markIn(request: SocketRequest): [string, boolean][] {
   const { method } = request;
   if (method === 'kestroCheckIn') {
@@ -72,7 +72,7 @@ function markIn(request: SocketRequest): [string, boolean][] {
   ];
 }
 
-/** The people of one event, or of several, and who of them is there. Each register has its own. */
+/** Loads the people of one or several events, and marks who is present. Each register has its own instance. */
 @Injectable()
 export class AttendanceRegisterService {
   private readonly events = inject(EventFixtureService);
@@ -91,28 +91,28 @@ export class AttendanceRegisterService {
   readonly currentSort = signal<RegisterSort>('availabilityName');
   readonly lastFirst = signal(true);
   readonly search = signal('');
-  /** A check-in at the venue is recorded with each mark. */
+  /** Whether marking somebody as present also checks them in at the venue. */
   readonly doManagerKestro = signal(false);
   readonly kestroData = signal<CheckInReportRow[] | undefined>(undefined);
-  /** Nobody could say who is invited. */
+  /** Whether the invited people couldn't be loaded. */
   readonly hasFailed = signal(false);
-  /** Some mark was made since the register opened. */
+  /** Whether any mark was made since the register opened. */
   changes = false;
   private looks = 0;
-  /** The latest that was answered. */
+  /** The number of the latest request for check-ins that was answered. */
   private lastLook = 0;
-  /** The marks that were made here. */
+  /** The keys of the marks that were made in this register. */
   private readonly own = new Set<string>();
-  /** By row: when somebody else marked a person as present. */
+  /** When somebody else marked a person as present, by the key of the row. */
   private readonly markedByOthers = new Map<string, number>();
 
-  /** Marks that the server hasn't confirmed yet; they show as if it had. */
+  /** Marks that the server hasn't confirmed yet. They are shown as if it had. */
   private readonly wanted = signal<Marks>(new Map());
   private readonly wss = inject(WebsocketService);
   private readonly writes = inject(WaitingWritesService);
-  /** Those that wait on the device, also from before a restart. */
+  /** Marks that wait on the device, including those from before a restart. */
   private readonly unsent = computed(() => new Map(this.writes.here().flatMap(markIn)));
-  /** Check-ins from before that have left it, until it is known what became of them. */
+  /** Check-ins from before a restart that were sent just now. They are shown until their result is loaded. */
   private readonly arrived = signal<Marks>(new Map());
 
   private readonly tries = signal(0);
@@ -125,7 +125,7 @@ export class AttendanceRegisterService {
     { initialValue: [] },
   );
   readonly all = computed(() => this.found().filter((event) => !!event));
-  /** There is none for the person, or nobody could say. */
+  /** Whether an event doesn't exist for this person, or couldn't be loaded. */
   readonly isMissing = computed(() => this.found().some((event) => event === false));
   readonly isReady = computed(
     () =>
@@ -178,7 +178,7 @@ export class AttendanceRegisterService {
   readonly presentCount = computed(() => this.rows().filter(({ isPresent }) => isPresent).length);
   readonly signedOutCount = computed(() => this.rows().filter(({ isSignedOut }) => isSignedOut).length);
 
-  /** By person: at the venue, as its check-ins say. */
+  /** The ids of the people who are checked in at the venue. */
   readonly checkedIn = computed(
     () => new Set(this.kestroData()?.flatMap(({ userAccountId }) => userAccountId || [])),
   );
@@ -189,16 +189,16 @@ export class AttendanceRegisterService {
       const waiting = new Set(now.map(({ uuid }) => uuid));
       const left = before
         .filter(({ uuid }) => !waiting.has(uuid))
-        // What became of the others, the calendar asks.
+        // The calendar itself loads the results of the other requests.
         .filter(({ wsSendData: { method } }) => method === 'kestroCheckIn')
         .flatMap(({ wsSendData }) => markIn(wsSendData))
-        // After a restart nobody waits for its answer any more.
+        // After a restart, no code awaits the answers to older requests any more.
         .filter(([mark]) => !this.own.has(mark) && this.rows().some(({ key }) => mark.endsWith(`_${key}`)));
       if (left.length) {
         this.arrived.update((marks) => new Map([...marks, ...left]));
       }
     });
-    // They leave one after another.
+    // Check-ins are sent one after another, so load the result once for all of them.
     toObservable(this.arrived)
       .pipe(debounceTime(SOON), takeUntilDestroyed())
       .subscribe((marks) => {
@@ -243,37 +243,37 @@ export class AttendanceRegisterService {
     const look = ++this.looks;
     const before = new Set(this.kestroData());
     const request = this.kestro.getCheckInData('', -1, -1, id);
-    // Without a network people can still be checked in, and the list comes later.
+    // Without a network, people can still be checked in, and the list is loaded later.
     const answer = await resultUnlessOffline(request, () => this.loader.isConnected());
     if (answer === 'waits') {
       this.kestroData.update((rows) => rows ?? []);
     }
     const checkIns = await request;
-    // Without them one can still check people in: who is there already stays so.
+    // If the check-ins couldn't be loaded, keep those that are known, so that people can still be checked in.
     if (!checkIns) return this.kestroData.update((rows) => rows ?? []);
-    // Another look was quicker.
+    // A later request was answered first.
     if (look < this.lastLook) return;
 
     this.lastLook = look;
     const there = new Set(checkIns.map(({ userAccountId }) => userAccountId));
-    // Who was checked in here since then.
+    // Keep the people who were checked in on this device since the request was sent.
     const isNew = (row: CheckInReportRow) => !before.has(row) && !there.has(row.userAccountId);
     this.kestroData.update((rows = []) => [...checkIns, ...rows.filter(isNew)]);
   }
 
   /**
-   * Marks somebody as present, or in the other register as signed out, or takes that back. Who came to a match stays
-   * checked in.
+   * Marks somebody as present, or as signed out if the register shows sign-outs. A second call removes the mark, but a
+   * check-in at a match can't be undone.
    */
   async toggleAttendance(row: RegisterRow): Promise<boolean> {
     const isOut = this.isSignOuts();
-    // Two people at the gate saw the same person come.
+    // If two people mark the same person at the same moment, the second tap must not remove the mark.
     const isSame = Date.now() - (this.markedByOthers.get(row.key) ?? 0) < AT_ONCE;
     if (isSame && row.isPresent && !isOut) return true;
     return this.mark(row, isOut ? !row.isSignedOut : !row.isPresent);
   }
 
-  /** Gives these people the same mark, in the register that is shown unless `isOut` names one. */
+  /** Gives several people the same mark. Without `isOut`, it is the one that the register shows. */
   markAll(rows: readonly RegisterRow[], isMarked: boolean, isOut = this.isSignOuts()): void {
     for (const row of rows) {
       if ((isOut ? row.isSignedOut : row.isPresent) !== isMarked) {
@@ -311,13 +311,13 @@ export class AttendanceRegisterService {
       : isMarked
         ? this.events.selectForEvent(event, person, false, position, keep)
         : this.events.dropFromEvent(event, person, false, keep);
-    // Both leave at once: without a network nobody knows when the first is answered.
+    // Send both requests at once: without a network, the first may be answered much later.
     const isCheckedIn = isMarked && !isOut && this.doManagerKestro() && this.checkIn(row.eventUser);
     const [isSaved] = await Promise.all([saved, isCheckedIn]);
     return !!isSaved;
   }
 
-  /** Shows what the server made of check-ins, which it may have refused. */
+  /** Loads the check-ins again, since the server may have refused some. */
   private async settle(marks: Marks): Promise<void> {
     await this.hearOfCheckIns();
     this.arrived.update((all) => without(all, marks.keys()));
@@ -330,7 +330,7 @@ export class AttendanceRegisterService {
     await this.getCheckInData();
   }
 
-  /** To be in the team of a match and to be there are two things. */
+  /** For a match, somebody in the team isn't present until they are checked in. */
   private isThere({ eventType }: EventFixture, eventUser: EventUser): boolean {
     return eventType === 'Fixture' ? this.checkedIn().has(eventUser.userAccountId) : isSelected(eventUser);
   }
@@ -348,7 +348,7 @@ export class AttendanceRegisterService {
     return !!checkIn;
   }
 
-  /** "Skills, U12, U13, 18:00" */
+  /** For example "Skills, U12, U13, 18:00". */
   private labelOf(event: EventFixture): string {
     const teams = calcEvContactLabels(event, this.eventRights.allLabels() ?? []);
     const names = teams.map((team) => this.initials.transform(team));
@@ -365,7 +365,7 @@ export class AttendanceRegisterService {
 
 const isMatch = ({ event }: RegisterRow) => event.eventType === 'Fixture';
 
-/** Who comes stands first, then who may. */
+/** The group for sorting: people who are coming, then those who may come, haven't answered or aren't coming. */
 function groupOf({ responseType, paid }: EventUser): string {
   if (responseType === 'Yes' || (paid ?? 0) > 0) return '1';
   return responseType === 'Maybe' ? '2' : responseType ? '4' : '3';

@@ -25,7 +25,7 @@ const openRegister = () =>
     TestBed.inject(EnvironmentInjector),
   ).get(AttendanceRegisterService);
 
-it('checks the players of a match in and leaves them in the team', async () => {
+it('checks in the players of a match, and leaves them in the team', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const events = TestBed.inject(EventFixtureService);
   device.enter('saltmarsh');
@@ -56,7 +56,7 @@ it('checks the players of a match in and leaves them in the team', async () => {
 
   const id = register.rows().find(({ isPresent }) => !isPresent)!.key;
   const row = () => register.rows().find(({ key }) => key === id)!;
-  // What was asked before the mark may be answered after it.
+  // A request that was sent before the mark may be answered after it.
   let answer: (rows: CheckInReportRow[]) => void = () => undefined;
   const late = new Promise<CheckInReportRow[]>((resolve) => (answer = resolve));
   vi.spyOn(TestBed.inject(KestroCheckInsService), 'getCheckInData').mockReturnValueOnce(late);
@@ -70,13 +70,13 @@ it('checks the players of a match in and leaves them in the team', async () => {
   expect(register.presentCount()).toBe(before + 1);
   expect(await inTeam(match)).toBe(team);
 
-  // Nobody looks for accents beside the pitch.
+  // The search ignores accents.
   row().eventUser.contact!.lastName = 'Núñez';
   register.search.set('nunez ');
   expect(register.shown()).toEqual([row()]);
 });
 
-it('marks people as present, and not as gone, while the sign-outs are shown', async () => {
+it('can mark people as present while the sign-outs are shown', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const calendar = TestBed.inject(EventFixtureService);
   device.enter('saltmarsh');
@@ -97,7 +97,7 @@ it('marks people as present, and not as gone, while the sign-outs are shown', as
   expect(marked).toMatchObject({ isPresent: true, isSignedOut: false });
 });
 
-it('shows marks that a closed app left waiting, and asks once what became of them', async () => {
+it('shows marks that still wait from before a restart, and loads their results once', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const events = TestBed.inject(EventFixtureService);
   device.enter('saltmarsh');
@@ -131,7 +131,7 @@ it('shows marks that a closed app left waiting, and asks once what became of the
   queue.next([first, second, strangers]);
   expect(marked()).toEqual(people);
 
-  // The server took one and refused the other.
+  // The server accepted one mark and refused the other.
   const asked = device.asked('eventFixtureUsers').length;
   const calendar = calendarOf(device.world, 'saltmarsh');
   calendar.placesOf(calendar.events.get(id)!).get(people[0]!)!.selected = 1;
@@ -144,7 +144,7 @@ it('shows marks that a closed app left waiting, and asks once what became of the
   expect(device.asked('eventFixtureUsers')).toHaveLength(asked + 1);
 });
 
-it('sees who checks in at the venue while the register is open, also without a network', async () => {
+it('shows people who check in at the venue while the register is open, also without a network', async () => {
   const device = await signIn('Maëlle Kowalczyk');
   const { world } = device;
   const calendar = calendarOf(world, 'saltmarsh');
@@ -182,7 +182,7 @@ it('sees who checks in at the venue while the register is open, also without a n
   expect(register.checkedIn().has(other)).toBe(true);
 });
 
-it('says that an event isn’t there, and finds it at another try', async () => {
+it('says that an event can’t be found, and finds it at the next try', async () => {
   const device = await signIn('Noor Haddad');
   const events = TestBed.inject(EventFixtureService);
   device.enter('saltmarsh');

@@ -3,20 +3,23 @@ import { isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 
-/** A member in a table of dates: their place in each event, in the order of the dates. */
+/** A member in the table of dates, with their place in each event, in the order of the dates. */
 export interface TeamMember {
   contact: Contact;
-  /** Undefined where the member wasn't invited. */
+  /** An item is undefined if the member isn't invited to that event. */
   eventsData: (EventUser | undefined)[];
 }
 
-/** What a table of dates changes in the draft of one event. */
+/** How the table of dates changes the draft team of one event. */
 export interface DraftChange {
   removeFromDraft: { contact: Contact; eventUser: EventUser }[];
   addToDraft: { eventUser: EventUser }[];
 }
 
-/** The players of the teams, who else is invited to `event` as one, and whoever is picked or `ticked` for it. */
+/**
+ * The members in the table: the players of the teams, others who are invited to `event` as players, and everybody who
+ * is selected or `ticked` for it.
+ */
 export function membersByDate(
   contacts: readonly Contact[],
   dates: readonly EventFixture[],
@@ -46,7 +49,10 @@ export function membersByDate(
   }));
 }
 
-/** Whom the ticks put into the draft, and whom they take out of it. Who is in the team stays there. */
+/**
+ * Compares the ticks with the draft team: who has to be added, and who removed. Members who are already selected stay
+ * in the team.
+ */
 export function draftChange(
   members: readonly TeamMember[],
   place: (member: TeamMember) => EventUser | undefined,

@@ -1,11 +1,11 @@
 import type { EventFixture, EventType } from '@common/wire/events';
 
-/** What a person wants to see of the calendar. */
+/** Which events a person wants to see in the calendar. */
 export interface CalendarFilter {
   homeAway: 'All' | 'Home' | 'Away';
-  /** Only matches without a venue. */
+  /** Whether to show only matches without a venue. */
   location: boolean;
-  /** One team, or false for all. */
+  /** The id of the only team to show, or false for all teams. */
   cL: number | false;
   eventTypesExcluded: EventType[];
 }
@@ -17,7 +17,7 @@ export const everything: CalendarFilter = {
   eventTypesExcluded: [],
 };
 
-/** The rows at both ends of a calendar, which lead to more of it. */
+/** The first and the last row of a calendar, which lead to earlier and later events. */
 export interface PaddingRow {
   paddingStart?: boolean;
   paddingEnd?: boolean;
@@ -32,7 +32,7 @@ export function filterEvents<Row extends EventFixture | PaddingRow>(
   return rows.filter((row) => isPadding(row) || passes(row as EventFixture, filter));
 }
 
-/** How many of its choices leave something out. */
+/** The number of settings that hide some events. */
 export function countFilters(filter: CalendarFilter | undefined): number {
   if (!filter) return 0;
   const { homeAway, location, cL, eventTypesExcluded } = filter;

@@ -25,7 +25,7 @@ describe.each(['Europe/London', 'Pacific/Auckland', 'America/New_York'])('in %s'
     ['2026-03-20', 'month', 'start 1Mar today(20Mar) 31Mar 1Apr 1Apr 30Apr'],
     ['2026-04-01', 'day', 'start 31Mar 31Mar today(1Apr) 1Apr 1Apr 30Apr 30Apr'],
     ['2027-01-01', 'day', 'start 31Mar 31Mar 1Apr 1Apr 30Apr 30Apr today(1Jan)'],
-  ] as const)('marks %s among events under each %s', (today, headings, expected) => {
+  ] as const)('shows a row for %s between events that are grouped by %s', (today, headings, expected) => {
     const { dates, at, events } = setUp();
     const rows = calendarRows(
       events('2026-03-31T23:30', '2026-04-01T00:00', '2026-04-30T23:59'),
@@ -40,7 +40,7 @@ describe.each(['Europe/London', 'Pacific/Auckland', 'America/New_York'])('in %s'
     expect(texts.join(' ')).toBe(`${expected} end`);
   });
 
-  it('has every day of a month once, also when clocks change', () => {
+  it('has every day of a month once, also when the clocks change', () => {
     const { dates, at, events } = setUp();
     for (const month of ['2026-03', '2026-04', '2026-10', '2026-11', '2027-02']) {
       const weeks = weeksOf(at(`${month}-15`), dates);
@@ -79,7 +79,7 @@ describe.each(['Europe/London', 'Pacific/Auckland', 'America/New_York'])('in %s'
   });
 });
 
-it('finds the first event from a day on, else the last', () => {
+it('finds the first event from a given day on, or else the last event', () => {
   const event = (startDate: number) =>
     ({ kind: 'event', key: startDate, startDate, event: { matchTime: -1 } }) as never;
   const ends = [{ kind: 'start', key: 'start', startDate: 0 }, event(5), event(9)] as never[];
@@ -87,7 +87,7 @@ it('finds the first event from a day on, else the last', () => {
   expect(rowFrom(ends.slice(0, 1), 1)).toMatchObject({ kind: 'start' });
 });
 
-it('shows another member what their teams and the sections above them do', () => {
+it('shows the events of another member’s teams, and of the sections above them', () => {
   const labels = new Map([
     [1, { contactLabelId: 1, parentContactLabelId: 0 }],
     [2, { contactLabelId: 2, parentContactLabelId: 1 }],
@@ -105,7 +105,7 @@ it('shows another member what their teams and the sections above them do', () =>
     { contactLabelIds: [3] },
     { contactLabelIds: [2], eventUsersData: invited(8) },
     { contactLabelIds: [3], eventUsersData: invited(7) },
-    // The reader isn't told who is invited.
+    // The server doesn't tell this member who is invited.
     { contactLabelIds: [2], eventUsersData: invited(-1, -2) },
   ] as EventFixture[];
   const [ofSection, ofTeam, , , asGuest, withheld] = events;

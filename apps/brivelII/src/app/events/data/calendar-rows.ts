@@ -1,14 +1,14 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { EventFixture } from '@common/wire/events';
 
-/** What stands in a calendar: events, and between them what says when. */
+/** A row of a calendar: an event, or a heading such as a month. */
 export type CalendarRow =
   | { kind: 'event'; key: number; startDate: number; event: EventFixture }
   | { kind: 'start' | 'end' | 'today' | 'month' | 'day'; key: string; startDate: number };
 
 /**
- * Events in their order, under their months or days. `today` is its midnight: where it stands, the past ends. Both ends
- * have a row of their own, which leads to more.
+ * Puts the events in rows, under a heading for each month or day. `today` is its midnight, and its row divides the past
+ * from the future. The first and the last row lead to earlier and later events.
  */
 export function calendarRows(
   events: readonly EventFixture[],
@@ -31,7 +31,7 @@ export function calendarRows(
       const first = dates.fromMillis(startDate).startOf(headings);
       end = first.plus({ [headings]: 1 }).toMillis();
       const startOfUnit = first.toMillis();
-      // Today comes before the first day that follows, but within its month.
+      // The row for today comes before the heading of a later day, but below the heading of its own month.
       if (startOfUnit >= today && !(headings === 'month' && startOfUnit === today)) {
         addToday();
       }
@@ -47,7 +47,7 @@ export function calendarRows(
   return rows;
 }
 
-/** The first row from a time on; when nothing follows, the last event. */
+/** The row of the first event from the given time on, or else of the last event. */
 export function rowFrom(rows: readonly CalendarRow[], time: number): CalendarRow | undefined {
   const events = rows.filter(({ kind }) => kind === 'event');
   const isFrom = (row: CalendarRow) =>

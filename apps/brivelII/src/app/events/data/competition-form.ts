@@ -4,7 +4,7 @@ import type { Competition, CompetitionData } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { ImportedCell } from '../events.screens';
 
-/** Two sports have a platform in the United Kingdom from which tables are read. */
+/** The platform from which league tables are read. Only hockey and cricket in the United Kingdom have one. */
 export function leaguePlatform(
   { countryCode }: Pick<ClubRecord, 'countryCode'>,
   sportCodeId: number,
@@ -13,7 +13,7 @@ export function leaguePlatform(
   return sportCodeId === HOCKEY ? 'hockeyUK' : sportCodeId === CRICKET ? 'cricketUK' : undefined;
 }
 
-/** The competition to begin with, as a league's export names it. */
+/** The competition with which the form begins. A new one gets the details from a league's export. */
 export function fromLeague(known: Competition | false, imported: ImportedCell | undefined): Competition {
   const competition: Competition = known || {
     competitionId: -1,
@@ -42,13 +42,13 @@ export function fromLeague(known: Competition | false, imported: ImportedCell | 
   return { ...competition, title: competition.title || title, competitionData };
 }
 
-/** As it is saved: for this team too, and with addresses that may be opened. */
+/** Prepares a competition for saving: it belongs to this team, too, and has only valid web addresses. */
 export function cleanCompetition(competition: Competition, contactLabelId: number | undefined): Competition {
   const { competitionData, contactLabelIds, competitionLabels = [] } = competition;
   const known = contactLabelIds ?? competitionLabels.map((label) => label.contactLabelId);
   const teams = new Set([...known, ...(contactLabelId ? [contactLabelId] : [])]);
   const typed = competitionData.flId?.trim() ?? '';
-  // The league's platform also names its tables by numbers.
+  // The league's platform also identifies its tables by numbers.
   const flId = /^\d+$/.test(typed) ? typed : webAddress(typed);
   return {
     ...competition,
@@ -63,7 +63,7 @@ export function cleanCompetition(competition: Competition, contactLabelId: numbe
   };
 }
 
-/** People leave out the beginning. Whatever is no page of the web is left out. */
+/** Adds "https://" if a person has left it out. Returns an empty text for anything but a web address. */
 function webAddress(text: string): string {
   const typed = text.trim();
   if (!typed) return '';

@@ -22,7 +22,7 @@ import { EventUserMapService } from './event-user-map.service';
 import { grabAddress, leagueAddress, readHockeyTable, readLeague } from './league-pages';
 
 const FRESH = DAY_MS;
-/** Calls in a row share one request. */
+/** Calls within this time share one request. */
 const PAUSE = 3000;
 const PATIENCE = 5000;
 
@@ -40,27 +40,33 @@ export class CompetitionsService {
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly eums = inject(EventUserMapService);
 
-  /** The deleted ones too. */
+  /** All competitions, including deleted ones. */
   private readonly held = this.clubs.createClubState<Competition[]>();
-  /** The club's first list could not be had. */
+  /** Whether the club's first list couldn't be loaded. */
   private readonly failed = this.clubs.createClubState<boolean>();
   private lastFetch?: { club: string; at: number };
-  /** Named by events, and asked for since the app was opened: the server may not have them either. */
+  /**
+   * Unknown competitions that were requested because events refer to them. The server may not have them either, so they
+   * are requested only once.
+   */
   private readonly sought = this.clubs.createClubState<Set<number>>();
 
-  /** The live ones; undefined until they are known. */
+  /** The competitions that aren't deleted. Undefined until they are loaded. */
   readonly watchCompetitions: Observable<Competition[] | undefined> = this.held.pipe(
     map((all) => all?.filter(isLive)),
   );
 
-  /** The same for a list of them, which says when they couldn't be loaded and offers to `loadAgain`. */
+  /**
+   * The same competitions for a list on the screen, or false if they couldn't be loaded. The screen can then offer
+   * `loadAgain`.
+   */
   readonly listed: Observable<Loadable<Competition[]>> = combineLatest([
     this.watchCompetitions,
     this.failed,
   ]).pipe(map(([live, failed]) => live ?? (failed ? false : undefined)));
 
   constructor() {
-    // Inside a page of the older web app that page knows them.
+    // If the app is embedded in a page of the older web app, that page has the competitions.
     if (window.self !== window.top) return;
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => void this.loadAgain());
     combineLatest([this.held, this.eums.getClubCalendarEvents()])
@@ -68,7 +74,7 @@ export class CompetitionsService {
       .subscribe(([known, events]) => void this.seek(known, events.values()));
   }
 
-  /** Asks for those that colleagues added since the last time, before somebody chooses one. */
+  /** Loads what colleagues have added since the last time, before somebody chooses a competition. */
   async renew(): Promise<void> {
     if (this.held.value) {
       await this.tryTo(() => this.fetch());
@@ -79,7 +85,7 @@ export class CompetitionsService {
     return this.tryTo(() => this.load());
   }
 
-  /** Those of the team that are known now. */
+  /** The competitions of a team, among those that are loaded. */
   async competitionsForTeam(contactLabelId: number): Promise<Competition[]> {
     return this.live.filter(({ competitionLabels }) =>
       competitionLabels?.some((label) => label.contactLabelId === contactLabelId),
@@ -90,7 +96,7 @@ export class CompetitionsService {
     return (await this.getAllComps()).filter(({ title }) => title.includes(text));
   }
 
-  /** When they can't be had, what needs them does without. */
+  /** All competitions. If loading takes too long, returns those that are known so far. */
   async getAllComps(): Promise<Competition[]> {
     return (await withTimeout(firstDefinedValue(this.watchCompetitions), PATIENCE)) ?? this.live;
   }
@@ -99,13 +105,13 @@ export class CompetitionsService {
     return new Map((await this.getAllComps()).map((competition) => [competition.competitionId, competition]));
   }
 
-  /** A blank one for -1, and false for one that the club doesn't have. */
+  /** Returns a blank competition for -1, and false for one that the club doesn't have. */
   getCompetitionById(competitionId: number): Competition | false {
     if (competitionId === -1) return blank();
     return this.live.find((competition) => competition.competitionId === competitionId) ?? false;
   }
 
-  /** As the server has it now, with what others changed meanwhile; false when that can't be had, which the person was told. */
+  /** Loads the competition again, with what others have changed. If that fails, tells the person and returns false. */
   async latest(competition: Competition): Promise<Competition | false> {
     const { competitionId } = competition;
     if (competitionId === -1) return competition;
@@ -113,7 +119,7 @@ export class CompetitionsService {
     return answer && (answer.competitions.find((one) => one.competitionId === competitionId) ?? competition);
   }
 
-  /** False when the server refused, which the person was told. */
+  /** Returns false if the server refuses, after telling the person. */
   saveCompetition(competition: Competition): Promise<Competition | false> {
     const { competitionId, title, description, website, contactLabelIds = [] } = competition;
     const { flId, compType, leagueId } = competition.competitionData;
@@ -126,7 +132,10 @@ export class CompetitionsService {
     return this.change('deleteCompetition', { competitionId });
   }
 
-  /** Shows a competition's table, results and fixtures. It is named by its page, or by its number at the leagues' platform. */
+  /**
+   * Shows a competition's table, results and fixtures. `flId` is the address of its page, or its number on the league's
+   * platform.
+   */
   async openTable(flId: string, comp?: Competition): Promise<void> {
     const pages = await this.loader.withLoader(() => this.readPages(flId)).catch(() => undefined);
     if (!pages) {
@@ -159,7 +168,7 @@ export class CompetitionsService {
         this.lastFetch = undefined;
         this.failed.next(true);
       }
-      // With an older list, a refusal only means that there is nothing new.
+      // A refused request needs no report, because the older list can still be used.
       if (!(error instanceof RequestError)) {
         console.error('The competitions failed', error);
       }
@@ -178,7 +187,7 @@ export class CompetitionsService {
     await this.fetch();
   }
 
-  /** A match can be in a league that a colleague has just added. */
+  /** Loads the competitions again if an event is in an unknown one, which a colleague may just have added. */
   private async seek(known: Competition[] | undefined, events: Iterable<EventFixture>): Promise<void> {
     const settled = new Set(this.sought.value);
     for (const { competitionId } of known ?? []) {
@@ -216,7 +225,7 @@ export class CompetitionsService {
       if (this.held.value) {
         await this.merge([competition]);
       } else {
-        // One alone would look like all of them.
+        // Don't store this competition alone, because it would look like the complete list.
         this.lastFetch = undefined;
         void this.loadAgain();
       }

@@ -4,12 +4,12 @@ import { MINUTE_MS } from '@common/time';
 import type { EventFixture, EventUser, EventUserRequest } from '@common/wire/events';
 import { putUser } from './invited';
 
-/** No question is answered later than that. */
+/** How long confirmed places are kept. No request is answered later than that. */
 const HOLDS = MINUTE_MS;
 
 /**
- * The places at events that the server confirmed a moment ago. What it was asked before then is often read only
- * afterwards, since several screens share an answer, and would take them back.
+ * Keeps the places at events that the server has just confirmed. An answer to an older request, which several screens
+ * may share, would otherwise overwrite them.
  */
 @Injectable({ providedIn: 'root' })
 export class ConfirmedPlacesService {
@@ -21,19 +21,19 @@ export class ConfirmedPlacesService {
     this.places.next([...recent, { since, place }]);
   }
 
-  /** They were taken out again. */
+  /** Drops the place of somebody who was removed from an event. */
   forget({ eventFixtureId, targetUserAccountId }: EventUserRequest): void {
     const isOther = ({ place }: { place: EventUser }) =>
       place.eventFixtureId !== eventFixtureId || place.userAccountId !== targetUserAccountId;
     this.places.next(this.places.value?.filter(isOther));
   }
 
-  /** The invited people as they were told, with what was confirmed since somebody asked. */
+  /** Updates a list of invited people with the places that were confirmed after it was requested (`asked`). */
   inUsers(eventFixtureId: number, users: EventUser[], asked: number): EventUser[] {
     return this.since(eventFixtureId, asked).reduce(putUser, users);
   }
 
-  /** The same for the place of who is signed in, which comes with the event. */
+  /** Does the same for the signed-in person's own place, which is part of the event. */
   inEvent(event: EventFixture, asked: number): EventFixture {
     const own = event.eventUserStatus?.userAccountId;
     const places = this.since(event.eventFixtureId, asked).filter((one) => one.userAccountId === own);

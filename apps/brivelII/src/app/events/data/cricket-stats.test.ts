@@ -24,8 +24,8 @@ const game = match([
   [them, [bat('91', 'run out', '12', '7'), bat('92', 'ct', '3', '8')], [bowl('7', '3.4'), bowl('8', '2.2')]],
 ]);
 
-describe('one player', () => {
-  it('bats, bowls and catches', () => {
+describe('the figures of one player', () => {
+  it('include batting, bowling and catches', () => {
     expect(playerStats(7, [game, game])).toEqual({
       matches: 2,
       batting: {
@@ -51,7 +51,7 @@ describe('one player', () => {
     [['2.1', '2.1', '2.1', '2.1', '2.1', '2.1'], 13, 13],
     [['4.3'], 4.3, 4.5],
     [['3.1', ''], 3.1, 3.17],
-  ])('bowls %j, which are %d overs', (spells, overs, asFraction) => {
+  ])('count the spells %j as %d overs', (spells, overs, asFraction) => {
     const tally = new PlayerTally();
     for (const spell of spells) {
       tally.bowl(bowl('7', spell));
@@ -65,7 +65,7 @@ it.each([
   ['Home', { 7: [1, 0, 3.67, 1], 91: [0, 0, 0, 0] }],
   ['Away', { 7: [0, 0, 0, 0], 91: [1, 1, 4, 0] }],
   ['Unknown', { 7: [0, 0, 3.67, 1], 91: [0, 1, 4, 0] }],
-] as const)('counts what the players of a club did that plays %s', (homeFixture, expected) => {
+] as const)('adds up the figures of a club’s players when it plays %s', (homeFixture, expected) => {
   const tallies = new Map([7, 91].map((id) => [id, new PlayerTally()]));
   countMatch(game, { homeFixture } as EventFixture, tallies);
   const figures = [...tallies].map(([id, tally]) => {

@@ -7,7 +7,7 @@ import type {
   Figure,
 } from '@common/wire/scorecards';
 
-/** What a player did in the matches that were counted. Downloads write the figures in this order. */
+/** A player's figures from several matches. Downloads contain them in this order. */
 export interface CricketPlayerStats {
   matches: number;
   batting: {
@@ -41,7 +41,7 @@ const dismissals = {
   st: 'stumped',
 } as const;
 
-/** Adds up one player's rows. Overs are counted in balls, so that no part of one gets lost. */
+/** Adds up the figures of one player. Overs are counted in balls, so that no part of an over gets lost. */
 export class PlayerTally {
   private readonly stats: CricketPlayerStats = {
     matches: 0,
@@ -91,7 +91,7 @@ export class PlayerTally {
     }
   }
 
-  /** "4.3" overs are 4 and 3 balls, or with `asFraction` 4.5. */
+  /** Writes 4 overs and 3 balls as 4.3, or as 4.5 with `asFraction`. */
   result(asFraction = false): CricketPlayerStats {
     const { balls, stats } = this;
     const overs = asFraction ? (balls / 6).toFixed(2) : `${Math.floor(balls / 6)}.${balls % 6}`;

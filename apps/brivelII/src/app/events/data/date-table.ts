@@ -5,17 +5,17 @@ export interface DateCell {
   millis: number;
   date: number;
   longDate: string;
-  /** Before today. */
+  /** Whether the day is before today. */
   previous: boolean;
 }
 
 export interface DateMonth {
   start: number;
-  /** From Monday on; undefined where the week belongs to another month. */
+  /** The days from Monday to Sunday. A day is undefined if it belongs to another month. */
   weeks: { days: (DateCell | undefined)[] }[];
 }
 
-/** Months as a calendar shows them. `first` decides on the zone. */
+/** The days of several months, as a calendar shows them, in the time zone of `first`. */
 export function dateTable(first: DateTime, months: number, today: DateTime): DateMonth[] {
   const from = first.startOf('month');
   return Array.from({ length: months }, (_, index) =>

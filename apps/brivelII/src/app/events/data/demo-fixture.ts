@@ -5,7 +5,7 @@ import type { DateTime } from 'luxon';
 const { demoFixture: settings } = Environment;
 const venues = [settings.europeanVenue, settings.pacificVenue, settings.otherVenue];
 
-/** Whether an event takes place where the sample match does. */
+/** Whether this is a venue of the sample match. */
 export function isDemoVenue(
   venue: Pick<EventVenue, 'addressId' | 'addressBookId'> | null | undefined,
 ): boolean {
@@ -14,7 +14,7 @@ export function isDemoVenue(
   );
 }
 
-/** A sample match on that day, for clubs of that time zone. `text` finds its words in the person's language. */
+/** A sample match on the given day, for a club in this time zone. `text` translates its words. */
 export function demoFixture(
   day: DateTime,
   timezone: string,

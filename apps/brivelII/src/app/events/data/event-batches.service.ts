@@ -14,16 +14,19 @@ import { EventFixtureService, type SaveManner } from './event-fixture.service';
 import { type Change, fieldsOf, onDay } from './event-saving';
 import { movesToSeason } from './season-move';
 
-/** "settings": the person would rather change the reminders first. Nothing when they turned back, or a save failed. */
+/**
+ * "settings" means that the person wants to change the reminders first. Undefined means that they cancelled, or that an
+ * event couldn't be saved.
+ */
 export type BatchResult = 'complete' | 'settings' | undefined;
 
-/** A save was refused, which the person was told: the others wait. */
+/** Skips the remaining events after one was refused. The person has already been told. */
 class Stopped extends Error {}
 
-/** The server tells the calendars of all who are invited before the next event comes. */
+/** A pause in which the server can update the calendars of all invited people before the next event arrives. */
 export const breath = () => wait(300);
 
-/** Many events at once, each saved after the one before. */
+/** Creates or changes many events, one after another. */
 @Injectable({ providedIn: 'root' })
 export class EventBatchesService {
   private readonly alerts = inject(AlertsService);
@@ -37,9 +40,9 @@ export class EventBatchesService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * Makes one event on each of its `dates`, after a question. When it ends early, `left` gets the dates without an event,
-   * so that the next try makes none twice; once more when another one arrives later, which may have been the last.
-   * "late": people hear at once of those for which it is too late for a first reminder.
+   * Creates an event on each of its `dates`, after a confirmation. If some are missing in the end, `left` gets their
+   * dates, so that the next try creates nothing twice. It is called again if an event is saved late. With "late",
+   * people are notified at once of the events for which a first reminder would come too late.
    */
   async createMultiple(
     event: EventFixture,
@@ -72,7 +75,7 @@ export class EventBatchesService {
         (saved, { startDate }) => {
           if (!saved) return;
           open.delete(startDate);
-          // Nobody waited for it any longer without a connection, and with the next one it is there.
+          // The person had stopped waiting, but the event was saved later, when there was a connection again.
           if (isOver) {
             tell();
           }
@@ -94,7 +97,7 @@ export class EventBatchesService {
     }
   }
 
-  /** Makes events that were read from a table. `made` hears of each, also of the one with which it ends. */
+  /** Creates events that were read from a table. `made` is called after each event, also after one that was refused. */
   async importMultiple(
     events: readonly EventFixture[],
     sendPrompts = false,
@@ -105,7 +108,7 @@ export class EventBatchesService {
     return this.doCreate(events, sendPrompts, made);
   }
 
-  /** Asks the events that start in the new season to go to its teams. */
+  /** Offers to move the events that start in the new season to the teams of that season. */
   async updateEventContactLabels(): Promise<void> {
     const [season, events, labels] = await Promise.all([
       this.cps.getCurrentClubSeason(),
@@ -127,7 +130,7 @@ export class EventBatchesService {
       sendPrompts: false,
     }));
     let saved = 0;
-    // A refused one, which the person is told, leaves the others in their right.
+    // If an event is refused, the person is told, and the others are still moved.
     await this.eachOf(
       'events.newSeason.updating',
       changes,
@@ -143,7 +146,7 @@ export class EventBatchesService {
     }
   }
 
-  /** Makes a new event, with the picture that it was given before it had an id. */
+  /** Creates an event, then uploads its picture, which needs the event's id. */
   async create(
     event: EventFixture,
     how: Omit<Change, 'eventFixtureId'>,
@@ -155,7 +158,7 @@ export class EventBatchesService {
     return saved && this.withPicture(saved, event.imageData);
   }
 
-  /** Gives a saved event the picture that its form showed. When that fails, which the person is told, the rest stays saved. */
+  /** Uploads the picture of a saved event. If that fails, the person is told, and the event stays saved without it. */
   async withPicture(saved: EventFixture, imageData: string | undefined): Promise<EventFixture> {
     const imageUrl = imageData && (await this.delivery.sendEventImage(saved.eventFixtureId, imageData));
     if (!imageUrl) return saved;
@@ -169,8 +172,8 @@ export class EventBatchesService {
   }
 
   /**
-   * Saves one after the other, and shows how far it is. False when one was refused, with which it ends. A new picture goes
-   * to the first, and from there to all.
+   * Saves the events one after another, and shows the progress. Stops and returns false if one is refused. A new
+   * picture is uploaded for the first event, and used for all.
    */
   saveAll(heading: string, changes: readonly Change[], imageData?: string): Promise<boolean> {
     let picture: Partial<EventFixture> | undefined;
@@ -191,7 +194,7 @@ export class EventBatchesService {
     });
   }
 
-  /** Does something to each event, and ends with the first that is refused. */
+  /** Calls `work` for each event and shows the progress. Unless `stops` is false, it stops when one is refused. */
   async eachOf<Item>(
     heading: string,
     items: readonly Item[],
@@ -229,7 +232,7 @@ export class EventBatchesService {
         };
         const saved = await this.create({ ...event, ...picture }, how, { isOneOfMany: true });
         made?.(saved, event);
-        // One upload is enough for all.
+        // The other events use the picture that was uploaded for the first.
         if (saved && event.imageData) {
           picture = { imageData: undefined, imageUrl: saved.imageUrl };
         }
@@ -239,15 +242,15 @@ export class EventBatchesService {
     return isDone ? 'complete' : undefined;
   }
 
-  /** The first reminder, which goes out in the morning, was due before the event is made. */
+  /** Whether the first reminder, which is sent in the morning, was already due. */
   private misses({ startDate, firstPromptDuration }: EventFixture): boolean {
     if (!firstPromptDuration) return false;
-    // Whole days before a midnight end an hour earlier when clocks were changed in between.
+    // If the clocks changed in between, whole days before midnight can end an hour earlier.
     const due = this.dates.fromMillis(startDate - firstPromptDuration).plus({ hours: 1 });
     return due.set({ hour: 9, minute: 0 }).toMillis() <= Date.now();
   }
 
-  /** The last reminder may be due before the event is made: then nobody gets it. */
+  /** Asks whether to go on if the last reminder was already due, because nobody would get it. */
   private async remindersAreFine(start = 0, duration: number | null = 0): Promise<boolean> {
     const due = start - (duration ?? 0);
     if (!((duration ?? 0) > 0) || due <= 0 || due > Date.now()) return true;

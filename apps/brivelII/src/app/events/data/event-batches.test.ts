@@ -21,7 +21,7 @@ import { EventFixtureService } from './event-fixture.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-describe('a series that breaks off', () => {
+describe('a series that is interrupted', () => {
   async function begin() {
     const device = await signIn('Maëlle Kowalczyk');
     device.enter('saltmarsh');
@@ -45,9 +45,9 @@ describe('a series that breaks off', () => {
     return { device, dates, series, made, left: vi.fn<(dates: number[]) => void>() };
   }
 
-  it('hands back the dates that are still without an event', async () => {
+  it('returns the dates that still have no event', async () => {
     const { device, dates, series, made, left } = await begin();
-    // It shows how far it is in a modal, which needs a page.
+    // The real service shows its progress in a modal, which needs a page.
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
       for (const item of items) {
         await work(item);
@@ -63,7 +63,7 @@ describe('a series that breaks off', () => {
     expect(made()).toHaveLength(1);
   });
 
-  it('tells at once of those for which it is too late to be told by a first reminder', async () => {
+  it('notifies people at once of events for which a first reminder would come too late', async () => {
     const { device, series } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
       for (const item of items) {
@@ -79,7 +79,7 @@ describe('a series that breaks off', () => {
     expect(told).toEqual([true, false, false]);
   });
 
-  it('goes on to those that followed the first, though that one has moved behind them', async () => {
+  it('also changes the events that followed the first, although the first has moved behind them', async () => {
     const { series, made } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
       for (const item of items) {
@@ -103,7 +103,7 @@ describe('a series that breaks off', () => {
     expect(counts).toEqual([0, 2]);
   });
 
-  it('gives a photo that was chosen for one event to the others, too, and uploads it once', async () => {
+  it('uploads a new photo once, and uses it for the other events, too', async () => {
     const { series, made } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
       for (const item of items) {
@@ -149,7 +149,7 @@ describe('a series that breaks off', () => {
     expect(device.toasts).toHaveBeenCalledWith('No answer', 'event.errorSaving');
   });
 
-  it('does so when the person didn’t wait for a connection, and makes the last one once', async () => {
+  it('keeps these dates up to date when events are saved after a timeout, and creates none twice', async () => {
     const { dates, series, made, left } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
       const [first, ...others] = items;
@@ -168,7 +168,7 @@ describe('a series that breaks off', () => {
   });
 });
 
-it('counts what was saved when one of the events that go to a new season is refused', async () => {
+it('counts the saved events if one of those that move to a new season is refused', async () => {
   const world = new World();
   const manager = world.personNamed('Maëlle Kowalczyk');
   world.membership('saltmarsh', manager.userAccountId)!.administrator = true;
@@ -198,7 +198,7 @@ it('counts what was saved when one of the events that go to a new season is refu
   expect(say).toHaveBeenLastCalledWith('events.batch.saved', { count: count - 1 });
 });
 
-it('shows a new event in a calendar that was filtered, and leaves a filter that shows it', async () => {
+it('resets the calendar’s filter if it hides a new event, but not otherwise', async () => {
   const device = await signIn('Maëlle Kowalczyk');
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
@@ -222,12 +222,12 @@ it('shows a new event in a calendar that was filtered, and leaves a filter that 
     return filterEventsSubject.value?.eventTypesExcluded;
   };
   expect([await filterAfter('Social'), await filterAfter('Training')]).toEqual([['Social'], undefined]);
-  // A copy doesn't repeat what was said with the first.
+  // The copy doesn't repeat the notification text of the first event.
   const [asked] = device.asked('saveEvent');
   expect(asked?.fields).toMatchObject({ updateFields: { title: event.title, notificationText: '' } });
 });
 
-it('asks only about those matches of a season that are the same team’s, and where the change holds', async () => {
+it('offers to change only matches of the same team, and only where the change makes sense', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
@@ -252,7 +252,7 @@ it('asks only about those matches of a season that are the same team’s, and wh
   expect(await asked()).toEqual([2, 4]);
 });
 
-it('keeps the goals that a colleague notes while somebody changes a whole series', async () => {
+it('keeps the goals that a colleague enters while somebody changes a whole series', async () => {
   const device = await signIn('Maëlle Kowalczyk');
   const events = TestBed.inject(EventFixtureService);
   device.enter('saltmarsh');
@@ -277,7 +277,7 @@ it('keeps the goals that a colleague notes while somebody changes a whole series
   expect(calendar.get(eventFixtureId)?.statistics).toEqual([goal(12), goal(30)]);
 });
 
-it('calls a match off while its reason is still under way on a slow line', async () => {
+it('cancels a match although its reason is still being sent on a slow connection', async () => {
   const device = await signIn('Maëlle Kowalczyk');
   const events = TestBed.inject(EventFixtureService);
   device.enter('saltmarsh');
@@ -289,7 +289,7 @@ it('calls a match off while its reason is still under way on a slow line', async
   const stored = () => eventsOf(device.world)('saltmarsh').get(match.eventFixtureId)!;
   device.trouble('saveEvent', { delay: 60_000 });
   const cancelling = TestBed.inject(EventChangesService).cancel(match, 'Frozen pitch');
-  // So long the screen is held.
+  // The loading screen is shown for this time.
   await vi.advanceTimersByTimeAsync(20_000);
   expect(isCancelled(stored())).toBe(true);
   expect(await cancelling).toBe(true);

@@ -16,20 +16,23 @@ import { type Change, fieldsOf, isSharedBy, sameChangeFor, wholesOf } from './ev
 export interface Telling {
   sendPrompts: boolean;
   onlyNonResponders: boolean;
-  /** What the invited people read with it. */
+  /** The text that invited people read in the notification. */
   notificationText: string;
 }
 
-/** Then the form says that it isn't saved. The server may be slow: it draws the event's page. */
+/**
+ * After this time, the form says that the event isn't saved. The server needs a while, because it draws the event's
+ * page.
+ */
 const PATIENCE = 20_000;
-/** Whoever calls a match off isn't kept from it by the words for that, also while the screen is held. */
+/** How long a cancellation waits for its reason to be saved. On a slow connection, it goes on without it. */
 const FOR_REASON = 8000;
 
-/** A whole season is planned in one go, for teams that have nothing to do with each other. */
+/** A whole season can be created at once, for teams that have nothing to do with each other. */
 const sharesTeam = (one: EventFixture, other: EventFixture) =>
   one.contactLabelIds.some((id) => other.contactLabelIds.includes(id));
 
-/** Saves, cancels and deletes events, one or many. What is refused, the person is told. */
+/** Saves, cancels and deletes single events or several at once. If the server refuses something, the person is told. */
 @Injectable({ providedIn: 'root' })
 export class EventChangesService {
   private readonly events = inject(EventFixtureService);
@@ -43,8 +46,8 @@ export class EventChangesService {
   private readonly account = inject(UserAccountService);
 
   /**
-   * A new event whole, of another what was changed. "settings": the reminders are to be changed first. `left` gets the
-   * dates of a series that are still without an event.
+   * Creates a new event, or saves the changed fields (`names`) of an existing one. Returns "settings" if the person
+   * wants to change the reminders first. `left` gets the dates of a series that still have no event.
    */
   async save(
     event: EventFixture,
@@ -55,7 +58,7 @@ export class EventChangesService {
     const { eventFixtureId, dates = [] } = event;
     const { sendPrompts } = telling;
     if (eventFixtureId <= 0) {
-      // A copy has the words that people read about the first.
+      // If this is a copy of another event, it still has that event's notification text.
       const planned = { ...event, notificationText };
       const made =
         dates.length < 2
@@ -72,7 +75,9 @@ export class EventChangesService {
     return this.saveOne(event, { ...change, updateFields, ...telling }, { timeLimit: PATIENCE });
   }
 
-  /** Saves what was changed beside something else that is done with the event, which people hear of. */
+  /**
+   * Saves changes without a notification, because people are notified of something else that is done with the event.
+   */
   async saveQuietly(event: EventFixture, names: string[]): Promise<boolean> {
     const change = { ...this.changeOf(event, names), sendPrompts: false };
     return !names.length || this.saveOne(event, change, { timeLimit: PATIENCE, isOneOfMany: true });
@@ -93,15 +98,15 @@ export class EventChangesService {
       updateFields: fieldsOf(event, names),
       ...wholesOf(this.known(event), names),
       ...(names.includes('contactLabelIds') && { contactLabelIds }),
-      // Somebody else may be noting what happened in the match at the same moment.
+      // Somebody else may be entering goals at the same moment.
       ...(names.includes('statistics') && { statisticsBefore: this.known(event).statistics ?? [] }),
     };
   }
 
   /**
-   * Asks whether a change, or the end, of an event is also for those that were made with it and are still to come.
-   * The others for which it is; undefined when the person turned back, or nobody could tell which those are. `before` is the
-   * event before a first try, which may have moved it.
+   * Asks whether a change or deletion also applies to upcoming events of the same batch, and returns those events.
+   * Returns undefined if the person cancels, or if the batch couldn't be loaded. `before` is the event before a first
+   * try, which may already have moved it.
    */
   async chooseBatch(
     event: EventFixture,
@@ -116,7 +121,7 @@ export class EventChangesService {
     if (eventFixtureId <= 0 || !batchId || !concerns(event)) return [];
 
     const batch = await this.events.getBatchEvents(batchId);
-    // Who means all of them may not change a single one unasked. They were told why.
+    // The batch couldn't be loaded, which the person was told. Change nothing, because they may mean all events.
     if (!batch) return undefined;
 
     const others = batch.filter(
@@ -152,7 +157,10 @@ export class EventChangesService {
     );
   }
 
-  /** Gives the change of one event, which was as `before`, to others of its batch, too. Nobody is told. */
+  /**
+   * Saves the change of an event, and applies it to others of its batch. Nobody is notified. `before` is the event
+   * before the change.
+   */
   async updateAll(
     event: EventFixture,
     edits: EventEdits,
@@ -173,7 +181,7 @@ export class EventChangesService {
     return isDone;
   }
 
-  /** With its reason, which people read in the calendar. */
+  /** Cancels an event. Its members can read the reason in the calendar. */
   async cancel(event: EventFixture, reason: string): Promise<boolean> {
     const { eventFixtureId } = event;
     const responseOptions = {
@@ -181,12 +189,15 @@ export class EventChangesService {
       cancelledById: this.account.getCurrentUser().userAccountId,
       cancelledMessage: reason || undefined,
     };
-    // Without its reason the match is off all the same.
+    // If the reason couldn't be saved, the event is cancelled anyway.
     await this.saveReason(this.known(event), responseOptions);
     return !!(await this.events.cancelEvent(eventFixtureId));
   }
 
-  /** Named by its day where that is what has changed. */
+  /**
+   * Asks whether a cancelled event takes place after all. The question names its day if that has changed, or else its
+   * title.
+   */
   askToRestore({ eventType, title, startDate }: EventFixture, byDay: boolean): Promise<boolean> {
     return this.alerts.confirm(
       `events.editEvent.restore${eventType}`,
@@ -209,7 +220,7 @@ export class EventChangesService {
     return true;
   }
 
-  /** Without a word of its own: the person hears that the event is off, or on again. */
+  /** Shows no toast, because the person is told of the cancellation itself. */
   private saveReason(known: EventFixture, responseOptions: ResponseOptions) {
     const { eventFixtureId } = known;
     const change = {
@@ -221,7 +232,7 @@ export class EventChangesService {
     return this.batches.save(change, { isOneOfMany: true, timeLimit: FOR_REASON });
   }
 
-  /** After a question. */
+  /** Deletes an event, after a confirmation. The person can include others of its batch. */
   async remove(event: EventFixture): Promise<boolean> {
     const { eventType, eventFixtureId } = event;
     const others = await this.chooseBatch(event, undefined, 'events.batch.delete');
@@ -232,7 +243,7 @@ export class EventChangesService {
       isUpcoming(event) &&
       isVisibleToInvitees(event, event.eventUsersData?.data ?? []);
     const paid = await this.fees.paidFor([event, ...others]);
-    // Nobody deletes it without hearing of the money.
+    // Don't delete anything while it isn't known whether people have paid.
     if (paid === false) return false;
 
     const question = [
@@ -267,7 +278,7 @@ export class EventChangesService {
     return isDone;
   }
 
-  /** As everybody has it: what the person hasn't saved stays out of a cancellation. */
+  /** The event as it is stored, so that unsaved changes aren't part of a cancellation. */
   private known(event: EventFixture): EventFixture {
     return this.events.find(event.eventFixtureId) ?? event;
   }

@@ -1,4 +1,4 @@
-/** What the menu of an event's invited people offers. */
+/** The entries in the menu above an event's invited people. */
 export type DetailOption =
   | 'addParticipants'
   | 'longTerm'

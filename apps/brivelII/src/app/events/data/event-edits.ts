@@ -7,14 +7,14 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { withTimesOnStartDay } from './event-times';
 
-/** What a person has changed of an event, and not saved yet. */
+/** The fields of an event that a person has changed, but not saved yet. */
 export type EventEdits = Partial<EventFixture>;
 
 export type EventTime = 'matchTime' | 'meetTime' | 'endDate';
 
 const HALF_HOUR = 30 * MINUTE_MS;
 
-/** The event with the changes over it. What others change meanwhile shows through, also within the options. */
+/** The event with a person's unsaved changes. All other fields and options show what others have changed meanwhile. */
 export function withEdits(event: EventFixture, edits: EventEdits): EventFixture {
   return {
     ...event,
@@ -26,7 +26,7 @@ export function withEdits(event: EventFixture, edits: EventEdits): EventFixture 
   };
 }
 
-/** Without what is again as everybody has it. */
+/** Drops the changes that make no difference to the stored event any more. */
 export function realEdits(stored: EventFixture, edits: EventEdits): EventEdits {
   const edited = withEdits(stored, edits);
   const names = Object.keys(edits) as (keyof EventFixture)[];
@@ -39,8 +39,8 @@ const durations = ['firstPromptDuration', 'finalPromptDuration'] as const;
 const lists = ['contactLabelIds', 'stripeProductIds'] as const;
 
 /**
- * Whom a person has chosen to invite. With the last section come the new members, who are in no section yet; they can be
- * taken out again.
+ * Adds the new members, who are in no section yet, when a person has just chosen the last section. They can be removed
+ * again.
  */
 export function withNewMembers(
   chosen: number[],
@@ -52,7 +52,7 @@ export function withNewMembers(
   return [...new Set([...chosen, ...newMemberGroups])];
 }
 
-/** What somebody changed in the settings: the options that they left alone may be changed by others meanwhile. */
+/** The settings that a person has changed. The others are left out, because somebody else may change them meanwhile. */
 export function settingEdits(before: EventFixture, after: EventFixture): EventEdits {
   const edits: EventEdits = {};
   for (const name of durations) {
@@ -72,7 +72,10 @@ export function settingEdits(before: EventFixture, after: EventFixture): EventEd
   return edits;
 }
 
-/** The changes over what others have just made of the event: what they added to its lists or took out stays so. */
+/**
+ * Adapts a person's unsaved changes to a newer version of the event. What others added to its lists or removed from
+ * them stays that way.
+ */
 export function rebased(edits: EventEdits, before: EventFixture, after: EventFixture): EventEdits {
   const moved = { ...edits };
   for (const name of lists) {
@@ -98,13 +101,13 @@ export function rebased(edits: EventEdits, before: EventFixture, after: EventFix
 
 export type Missing = 'opponent' | 'title' | 'teams' | 'price';
 
-/** Of a match on a day that was only kept free nobody knows the opponent yet. */
+/** Whether this match only keeps a day free, so that its opponent isn't known yet. */
 export const isOpenMatch = ({ eventFixtureId, eventType, opponent }: EventFixture): boolean =>
   eventFixtureId > 0 && eventType === 'Fixture' && !opponent.trim();
 
 /**
- * What an event still needs before it can be saved; `known` is how everybody has it. `isSold` is one for which people
- * shall pay.
+ * The first thing that an event still needs before it can be saved. `known` is the stored event, and `isSold` says
+ * whether people have to pay for it.
  */
 export function missingIn(event: EventFixture, known: EventFixture, isSold: boolean): Missing | undefined {
   const { eventType, opponent, title, contactLabelIds } = event;
@@ -113,7 +116,7 @@ export function missingIn(event: EventFixture, known: EventFixture, isSold: bool
   if (!title.trim()) return 'title';
   if (!contactLabelIds.length) return 'teams';
 
-  // Older events may sell places without a ticket. They can still be changed otherwise.
+  // Older events may sell places without a ticket. Their other fields can still be changed.
   const isAsBefore = hasUnpricedPlaces(known) && known.spacesAvailable === event.spacesAvailable;
   return !isMatch && isSold && !event.stripeProductIds?.length && !isAsBefore ? 'price' : undefined;
 }
@@ -121,7 +124,7 @@ export function missingIn(event: EventFixture, known: EventFixture, isSold: bool
 const hasUnpricedPlaces = ({ spacesAvailable, stripeProductIds }: EventFixture): boolean =>
   !!spacesAvailable && !stripeProductIds?.length;
 
-/** The first value of a time that isn't set. */
+/** The suggestion for a time that isn't set yet. */
 export function firstTime(event: EventFixture, field: EventTime, dates: DateTimeService): number {
   const { matchTime, startDate } = event;
   if (matchTime > 0 && field === 'meetTime') return matchTime - HALF_HOUR;
@@ -129,19 +132,19 @@ export function firstTime(event: EventFixture, field: EventTime, dates: DateTime
   return dates.fromMillis(startDate).set({ hour: 12, minute: 0, second: 0, millisecond: 0 }).toMillis();
 }
 
-/** "HH:mm" on the day of the event; undefined for what is no time. */
+/** Reads a time such as "14:30" on the day of the event. Returns undefined if the text isn't a time. */
 export function timeOnDay(startDate: number, text: string, dates: DateTimeService): number | undefined {
   const [, hour, minute] = /^(\d{2}):(\d{2})$/.exec(text)?.map(Number) ?? [];
   if (hour === undefined || minute === undefined) return undefined;
   return dates.fromMillis(startDate).startOf('day').set({ hour, minute }).toMillis();
 }
 
-/** Another start. People meet as long before it as they would have, and it lasts as long. */
+/** The changes that give an event another start. The meeting time and the end move by the same amount. */
 export function startingAt(event: EventFixture, start: number, dates: DateTimeService): EventEdits {
   const { startDate, matchTime, meetTime = -1, endDate = -1 } = event;
   if (!(matchTime > 0)) return { matchTime: start };
   const later = start - matchTime;
-  // What goes on after midnight has its end on the day of its start, too.
+  // An event that ends after midnight also stores its end on the day of its start.
   const ends = endDate > 0 && withTimesOnStartDay({ startDate, endDate: endDate + later }, dates, true);
   return {
     matchTime: start,
@@ -150,7 +153,7 @@ export function startingAt(event: EventFixture, start: number, dates: DateTimeSe
   };
 }
 
-/** Another day, to which the times move along. */
+/** The changes that move an event and its times to another day. */
 export function movedTo(event: EventFixture, startDate: number, dates: DateTimeService): EventEdits {
   const { matchTime, meetTime, endDate } = withTimesOnStartDay({ ...event, startDate }, dates, true);
   return {
@@ -161,13 +164,15 @@ export function movedTo(event: EventFixture, startDate: number, dates: DateTimeS
   };
 }
 
-/** Without the day, and the times that only went along with it: the rest can be given to other events as well. */
+/**
+ * Drops the day from the changes, and the times that only moved with it. The rest can also be applied to other events.
+ */
 export function besidesDay(stored: EventFixture, edits: EventEdits, dates: DateTimeService): EventEdits {
   const along = new Map(Object.entries(movedTo(stored, edits.startDate ?? stored.startDate, dates)));
   return Object.fromEntries(Object.entries(edits).filter(([name, value]) => along.get(name) !== value));
 }
 
-/** What somebody would see on the card or in the form if it changed. */
+/** The fields whose changes can be seen on the event's card or in its form. */
 const shown: (keyof EventFixture)[] = [
   ...(['title', 'opponent', 'startDate', 'matchTime', 'meetTime', 'endDate', 'homeFixture'] as const),
   ...(['locationAddress', 'matchLocation', 'kit', 'notes', 'imageUrl', 'competitionId'] as const),
@@ -175,7 +180,7 @@ const shown: (keyof EventFixture)[] = [
   ...(['publishOptions', 'cancelledDate', 'homeScore', 'awayScore'] as const),
 ];
 
-/** The names of what differs between two versions of an event. */
+/** The visible fields that differ between two versions of an event. */
 export function differences(before: EventFixture, after: EventFixture): (keyof EventFixture)[] {
   const text = (value: unknown) => JSON.stringify(value ?? null);
   return shown.filter((name) => text(before[name]) !== text(after[name]));

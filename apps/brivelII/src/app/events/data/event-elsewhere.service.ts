@@ -6,14 +6,14 @@ import type { ClubRecord } from '@common/wire/session';
 
 const LATE = 10_000;
 
-/** A link may be about an event of another club of the person. */
+/** Finds an event in the person's other clubs, if a link leads to one that isn't in the current club. */
 @Injectable({ providedIn: 'root' })
 export class EventElsewhereService {
   private readonly clubs = inject(ClubService);
   private readonly clubSwitch = inject(ClubSwitchService);
   private readonly wss = inject(WebsocketService);
 
-  /** Opens the address in the club that has the event. False when none of them has. */
+  /** Switches to the club that has the event, and opens the path there. Returns false if no club has it. */
   async open(eventFixtureId: number, path: string): Promise<boolean> {
     const here = this.clubs.getCurrentClub().club;
     const others = this.clubs.getClubs().filter(({ club }) => club !== here && club !== SUPPORT_CLUB);
@@ -21,7 +21,7 @@ export class EventElsewhereService {
 
     const found = await Promise.all(others.map((club) => this.has(club, eventFixtureId)));
     const club = others.find((_, at) => found[at]);
-    // The person may have changed the club or gone on by then.
+    // The person may have changed to another club meanwhile.
     if (!club || this.clubs.getCurrentClub().club !== here) return false;
 
     await this.clubSwitch.switchTo(club, { path });

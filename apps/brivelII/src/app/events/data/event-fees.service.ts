@@ -36,16 +36,16 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { productSentence } from './product-sentence';
 
-/** To the tickets of an event: load them again, go back to the choice, or book this one. */
+/** Tells the tickets of an event to load again, to go back to the choice, or to book the given product. */
 export type TicketSignal = number | { home: true } | { setProduct: Product };
 
-/** Ionic gives no answer for an alert in which nothing was ticked. */
+/** Ionic returns undefined for an alert in which nothing was ticked. */
 type Ticked = number | number[] | undefined;
 
-/** A list of tickets is so high until it has measured itself. */
+/** The height of a list of tickets until it has been measured. */
 const TICKETS_HEIGHT = 130;
 
-/** What events cost: match fees, tickets and passes, and fines; and whom they are charged to. */
+/** What events cost: match fees, tickets, passes and fines. Also charges people for them. */
 @Injectable({ providedIn: 'root' })
 export class EventFeesService {
   private readonly alerts = inject(AlertsService);
@@ -69,7 +69,7 @@ export class EventFeesService {
   private readonly links = inject(QuickLinksService);
   private readonly rights = inject(RightsService).rights;
 
-  /** Those that were loaded so far, as they are now: another event may show its own. Undefined before. */
+  /** All products that were loaded so far, for any event. Undefined until then. */
   readonly products = signal<Product[] | undefined>(undefined);
   readonly currentSeason = signal<ClubSeason | undefined>(undefined);
   readonly allClubSeasons = signal<ClubSeason[]>([]);
@@ -86,7 +86,10 @@ export class EventFeesService {
     });
   }
 
-  /** Loads these products, or all of the season, or with an empty list those of every season. False without any. */
+  /**
+   * Loads the given products. Without `productIds` it loads those of this season, and with an empty list those of every
+   * season. Returns false if there are none.
+   */
   async initProducts(includeDeleted = false, productIds?: number[]): Promise<Product[] | false> {
     const found = productIds?.length
       ? await this.loadProducts(productIds)
@@ -96,7 +99,7 @@ export class EventFeesService {
     return found;
   }
 
-  /** "Adult Ticket - £5.00, £3.00", of the products that were loaded. */
+  /** Describes what an event sells, such as "Adult Ticket - £5.00, £3.00". The products have to be loaded before. */
   calcProductSentence(event: EventFixture, withPrices = false): string {
     const products = this.products();
     if (!products) return '';
@@ -109,8 +112,8 @@ export class EventFeesService {
   }
 
   /**
-   * What an event sells: its match fee, or tickets and passes. Nothing when the person turned back, or there is none. A club's
-   * first one is taken as soon as it is made.
+   * Lets a manager choose what an event sells: its match fee, or its tickets and passes. Returns undefined if they
+   * cancel, or if there is nothing to choose. If the club's first product was just created, it is chosen at once.
    */
   async openChooseProduct(
     productTypeId: number,
@@ -127,7 +130,7 @@ export class EventFeesService {
         this.loadSeasons(),
       ]),
     );
-    // What could not be read is not missing, and the person was told.
+    // The products couldn't be loaded, which the person was told. That doesn't mean that there are none.
     if (!own || !current) return undefined;
 
     const products = once([...own, ...current]).filter(({ stripeProductTypeId }) =>
@@ -147,7 +150,7 @@ export class EventFeesService {
     if (!chosen) return undefined;
 
     const stripeProductIds = chosen.selectedProductIds;
-    // Some may have been made only now.
+    // Some of the chosen products may have been created only now.
     const made = stripeProductIds.filter(
       (id) => !products.some(({ stripeProductId }) => stripeProductId === id),
     );
@@ -161,7 +164,7 @@ export class EventFeesService {
     return { stripeProductIds };
   }
 
-  /** The same in an alert, among the products that were loaded. */
+  /** Lets a manager choose in an alert, among the products that are already loaded. */
   async selectProduct(
     chosen: number[],
     eventType: EventType,
@@ -202,7 +205,7 @@ export class EventFeesService {
     return { stripeProductIds };
   }
 
-  /** Only administrators can make one. */
+  /** Says that there is no product to choose. Administrators can create one. */
   private async offerProduct(eventType: EventType): Promise<undefined> {
     const suffix = eventType === 'Fixture' ? 'MatchFee' : '';
     const header = `events.editEvent.noProducts${suffix}`;
@@ -213,7 +216,7 @@ export class EventFeesService {
     }
   }
 
-  /** The tickets among what an event sells, of the products that were loaded. */
+  /** The tickets that an event sells, among the products that are already loaded. */
   eventTicketProducts({ stripeProductIds = [] }: Pick<EventFixture, 'stripeProductIds'>): Product[] {
     return (this.products() ?? []).filter(
       ({ stripeProductId, stripeProductTypeId, deletedTimestamp }) =>
@@ -223,13 +226,15 @@ export class EventFeesService {
     );
   }
 
-  /** Lets an administrator make a product, and loads them all again. */
+  /** Lets an administrator create a product, then loads all products again. */
   async createProduct(productInput?: ProductInput): Promise<void> {
     await this.modals.open(productEditor, { productInput }, sidePanel);
     await this.initProducts();
   }
 
-  /** The same for a kind of event. A club without a season makes that first. */
+  /**
+   * Lets an administrator create a product for this type of event. A club without a season has to create that first.
+   */
   async newProduct(eventType?: EventType): Promise<void> {
     const known = this.currentSeason() ?? (await this.cps.getCurrentClubSeason());
     const season = known === null ? await this.firstSeason() : known;
@@ -238,13 +243,16 @@ export class EventFeesService {
     await this.createProduct(eventType && (eventType === 'Fixture' ? 'matchFee' : 'ticket'));
   }
 
-  /** Leads to the match fees of an event, or of one member: to look through them, or to ask for them. */
+  /**
+   * Shows the match fees of an event. If they weren't charged yet, or not to the given member, opens the page to charge
+   * them.
+   */
   async setUpMatchFees(eventFixtureId: number, memberId?: number, event?: EventFixture): Promise<void> {
     const fees = await this.matchFees.checkHasMatchFees();
     if (!fees) return;
 
     const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId);
-    // Who was charged already would be charged again.
+    // Without the invoices, people who were already charged might be charged again.
     if (!summaries) return;
 
     const [summary] = summaries;
@@ -262,7 +270,7 @@ export class EventFeesService {
     return this.reviewFees(eventFixtureId, event?.contactLabelIds[0]);
   }
 
-  /** What a link in a text asks for. */
+  /** Follows a link in a text, such as to an event or its match fees. */
   async navToParam({ event, matchFee, tickets, reviewFees, cLId, uaId, spId }: ParamTarget): Promise<void> {
     if (event) {
       await this.navigation.navigateForward(`/app/events/open${this.suffix}/${event}`);
@@ -274,7 +282,7 @@ export class EventFeesService {
     }
   }
 
-  /** Reminds who has called an event off of the money that came in for it. */
+  /** After a cancellation, reminds the manager of the money that was paid for the event. */
   async tellPaid(event: EventFixture): Promise<void> {
     const message = await this.paidFor([event]);
     if (!message) return;
@@ -283,7 +291,10 @@ export class EventFeesService {
     }
   }
 
-  /** Says how much came in for these events, for who ends them; nothing where none did, false when the server didn't tell. */
+  /**
+   * A sentence that says how much was paid for these events, for somebody who cancels or deletes them. Empty if nothing
+   * was paid, and false if the server doesn't say.
+   */
   async paidFor(events: readonly EventFixture[]): Promise<string | false> {
     const summaries = await Promise.all(
       events
@@ -303,10 +314,10 @@ export class EventFeesService {
     return this.language.text('events.editEvent.paidText', { count: received.length, amount });
   }
 
-  /** Leads to what was asked for an event, and who has paid it. */
+  /** Opens the page that shows who was charged for an event, and who has paid. */
   async reviewFees(eventFixtureId: number, contactLabelId = -1): Promise<void> {
     const event = this.events.find(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
-    // Beside it stands the list of all events of its kind.
+    // On a wide screen, a list of all events of this type is shown beside it.
     const kinds = { Fixture: 'matchFee', Training: 'training', Social: 'social' } as const;
     const kind = kinds[(event && event.eventType) || 'Fixture'];
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
@@ -315,7 +326,10 @@ export class EventFeesService {
     );
   }
 
-  /** Who needs no ticket for an event: they have a pass that is good for it. Undefined when nobody can say. */
+  /**
+   * The people who need no ticket for an event, because they have a pass for it. Undefined if the passes couldn't be
+   * loaded.
+   */
   async passHolders(
     { stripeProductIds = [] }: EventFixture,
     people: number[],
@@ -334,8 +348,8 @@ export class EventFeesService {
   }
 
   /**
-   * Opens the page on which people are charged for an event, with the price that most of them pay. Who has the club's
-   * prices hands them over.
+   * Opens the page on which people are charged for an event, with the price that most of them pay. If the club's prices
+   * are already loaded, pass them as `fees`.
    */
   async charge(
     eventFixtureId: number,
@@ -370,7 +384,7 @@ export class EventFeesService {
     );
   }
 
-  /** Explains what to do there, to who comes from elsewhere. Once while the app runs. */
+  /** Explains how to charge people, once while the app runs. */
   async howTo({ eventType }: EventFixture): Promise<void> {
     if (this.seenHowTo) return;
     this.seenHowTo = true;
@@ -381,9 +395,9 @@ export class EventFeesService {
     );
   }
 
-  /** Fines a member, or one of several, with what the club has for the event's teams. */
+  /** Fines a member, or one of `memberList`. Only the fines for the event's teams are offered. */
   async assignFine(eventUser?: Contact, event?: EventFixture, memberList?: Contact[]): Promise<void> {
-    // What could not be read is not missing, and the person was told.
+    // The products couldn't be loaded, which the person was told. That doesn't mean that there are none.
     if (!(await this.cps.getCurrentClubSeasonProducts())) return;
 
     const teams = event && withLabelsAbove(event.contactLabelIds, this.labels.getSeasonContactLabelsById(0));
@@ -411,7 +425,7 @@ export class EventFeesService {
     }
   }
 
-  /** Takes something off what is owed for a member, first for this event. Their family's other bills stay. */
+  /** Reduces what is owed for a member, if possible for this event. Other bills of the family stay as they are. */
   async assignCreditNote(member: Contact, { eventFixtureId }: EventFixture): Promise<void> {
     const invoices = await this.invoices.getPaymentsDue(member.userAccountId);
     if (!invoices) return;
@@ -432,12 +446,12 @@ export class EventFeesService {
     return this.matchFees.hasMatchFees();
   }
 
-  /** Shows what was found out about an invited person, such as that they paid. */
+  /** Updates what is known about an invited person, for example that they have paid. */
   setEventStatus(eventFixtureId: number, eventUser: EventUser): Promise<void> {
     return this.events.updateEventUser(eventFixtureId, eventUser);
   }
 
-  /** How high the tickets of an event are, in pixels. */
+  /** The height of an event's tickets, in pixels. */
   getTicketHeight(eventFixtureId: number): Observable<number> {
     return subjectOf(this.ticketHeights, eventFixtureId, TICKETS_HEIGHT);
   }
@@ -446,7 +460,7 @@ export class EventFeesService {
     subjectOf(this.ticketHeights, eventFixtureId, TICKETS_HEIGHT).next(height);
   }
 
-  /** Only what is sent from now on. */
+  /** Emits only the signals that are sent from now on. */
   getTicketReloader(eventFixtureId: number): Observable<TicketSignal> {
     return subjectOf<TicketSignal>(this.ticketSignals, eventFixtureId, 0).pipe(skip(1));
   }
@@ -464,15 +478,15 @@ export class EventFeesService {
   }
 
   /**
-   * What the event sells, first what most people pay; where it sells nothing yet, what the manager chooses. Undefined
-   * when no ticket was chosen, and false when there is nothing to say: the person turned back, or knows that it couldn't be
+   * The products for which people can be charged, with the usual one first. If the event sells nothing yet, the manager
+   * chooses. Returns undefined if no ticket was chosen, and false if the manager cancelled or the products couldn't be
    * loaded.
    */
   private async possible(event: EventFixture, products: Product[], productId: number | undefined) {
     const ids = productId ? [productId] : (event.stripeProductIds ?? []);
     const isMatch = event.eventType === 'Fixture';
     const found = ids.length ? await this.cps.getStripeProduct(ids) : [];
-    // Another price must not stand in for one that only couldn't be read.
+    // The event's own price couldn't be loaded, so don't offer another one in its place.
     if (!found) return false;
 
     const linked = withoutPreviousPasses(found);
@@ -491,7 +505,7 @@ export class EventFeesService {
     const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
     if (!chosen) return false;
 
-    // It may have been made only now.
+    // The chosen product may have been created only now, so load it.
     const { stripeProductIds } = chosen;
     return stripeProductIds.length ? this.cps.getStripeProduct(stripeProductIds) : undefined;
   }
@@ -503,7 +517,7 @@ export class EventFeesService {
     return chosen && chosen.length > 1 ? this.askForUsual(chosen) : chosen;
   }
 
-  /** The chosen product goes to the front. */
+  /** Asks which product most people pay, and puts it first. */
   private async askForUsual(products: Product[]): Promise<Product[] | undefined> {
     const list = products.map((value) => ({ label: value.title, value }));
     const usual = await this.alerts.choose(
@@ -548,7 +562,7 @@ export class EventFeesService {
     return explained ? this.modals.open(seasonEditor, {}, sidePanel) : undefined;
   }
 
-  /** Limited places and payment at a later time don't go together. */
+  /** Warns the manager if a ticket can be paid later, because that doesn't work with limited places. */
   private async warnOfDeferral(products: Product[], chosen: number[]): Promise<void> {
     const isDeferred = products.some(
       ({ stripeProductId, stripeProductTypeId, canDefer }) =>

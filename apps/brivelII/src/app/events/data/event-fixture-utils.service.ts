@@ -38,19 +38,19 @@ import { withTimesOnStartDay } from './event-times';
 import { annotate, type InviteSummary, summarise } from './invite-summary';
 import * as order from './invitee-order';
 
-/** The day that a calendar shows, for the others to follow. */
+/** The day that one calendar shows, so that the others can show it, too. */
 export interface DateMark {
-  /** The screen that set it: the calendar tab is "events". */
+  /** The screen that has set the day. The calendar tab is "events". */
   from: string;
   timestamp: number;
-  /** One that was just made, which may be the last of its day. */
+  /** An event that was just created. It may be the last of its day. */
   eventFixtureId?: number;
 }
 
-/** So many are invited to a big social that unknown ones are not asked for. */
+/** If more people than this are invited, those who are missing in the address book aren't loaded one by one. */
 const MANY = 250;
 
-/** What every screen with events needs to show them. */
+/** What many screens need to show events. */
 @Injectable({ providedIn: 'root' })
 export class EventFixtureUtilsService {
   private readonly alerts = inject(AlertsService);
@@ -65,15 +65,15 @@ export class EventFixtureUtilsService {
   private readonly scores = inject(SimpleScoreService);
   private readonly headless = inject(EventPublishService).showPuppet();
 
-  /** Of this season; undefined until they are known. */
+  /** The teams and sections of this season. Undefined until they are loaded. */
   contactLabels?: ContactLabel[];
-  /** True once members can be looked up. */
+  /** Whether members can already be looked up. */
   addressBookReady = false;
 
-  /** Write to it the day that a calendar shows; the others follow. */
+  /** The day that the calendars show. If one of them writes another day here, the others follow. */
   readonly currentDateSubject = new BehaviorSubject<DateMark | undefined>(undefined);
   readonly currentDate = this.currentDateSubject.asObservable();
-  /** What all calendars leave out; undefined for nothing. */
+  /** What all calendars hide. Undefined if they show everything. */
   readonly filterEventsSubject = new BehaviorSubject<CalendarFilter | undefined>(undefined);
   readonly filterEvents = this.filterEventsSubject.asObservable();
 
@@ -95,17 +95,20 @@ export class EventFixtureUtilsService {
     return this.clubs.getCurrentClub();
   }
 
-  /** The event with its times on the day of its start; what was moved is marked with `dateCorrected`, unless `quietly`. */
+  /**
+   * Puts the times of an event on the day of its start. Unless `quietly` is set, a corrected event is marked with
+   * `dateCorrected`.
+   */
   fixTimes<Event extends EventFixture>(event: Event, quietly = false): Event {
     return withTimesOnStartDay(event, this.dates, quietly);
   }
 
-  /** Whether it has passed. What shows that is drawn anew when it does. */
+  /** Whether the event is over. Templates that call this are updated when the event ends. */
   hasEnded(event: EventFixture): boolean {
     return hasMatchResult(event) || hasEnded(event, this.dates.startOfToday(), this.dates.now());
   }
 
-  /** The address of a picture with the venue on a map. */
+  /** The address of an image that shows the venue on a map. */
   setUpTheMap(venue: EventVenue, small = false, club: ClubRecord | undefined = this.currentClub): string {
     const { latitude, longitude } = venue;
     const [width, height] = small ? [300, 300] : [600, 300];
@@ -123,7 +126,7 @@ export class EventFixtureUtilsService {
     })}`;
   }
 
-  /** Asks what the calendars shall leave out of these events. The choice arrives on `filterEvents`. */
+  /** Lets the person choose which events the calendars hide. The choice is written to `filterEventsSubject`. */
   async filterCalendar(events: readonly EventFixture[], at?: Event): Promise<void> {
     const teamIds = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
     const checked = this.filterEventsSubject.value ?? everything;
@@ -133,7 +136,7 @@ export class EventFixtureUtilsService {
     }
   }
 
-  /** Turns the calendars to what was just made. Whoever doesn't find it there makes it a second time. */
+  /** Shows a new event in the calendars. People who don't find it there would create it again. */
   showNew(event: EventFixture, eventFixtureId?: number): void {
     const { filterEventsSubject } = this;
     if (!filterEvents([event], filterEventsSubject.value).length) {
@@ -142,7 +145,7 @@ export class EventFixtureUtilsService {
     this.currentDateSubject.next({ from: 'form', timestamp: event.startDate, eventFixtureId });
   }
 
-  /** The oldest first, or with `latestFirst` the newest. */
+  /** Sorts events by their time, with the newest first if `latestFirst` is set. */
   eventSort<Event extends Pick<EventFixture, 'startDate' | 'matchTime'>>(
     events: readonly Event[],
     latestFirst = false,
@@ -150,12 +153,15 @@ export class EventFixtureUtilsService {
     return inCalendarOrder(events, latestFirst);
   }
 
-  /** "We won 3 to 1", or nothing before the result. Count wins with `outcomeOf`, not by the words. */
+  /**
+   * The result as a sentence, such as "We won 3 to 1". Empty before the result is known. To count wins, use
+   * `outcomeOf`.
+   */
   calcFixtureResult(event: EventFixture): string {
     return this.scores.sentence(event);
   }
 
-  /** The event as a report on the website tells of it. */
+  /** The event with its result, as a report on the website needs it. */
   eventForWebMatchReport<Event extends EventFixture>(
     event: Event,
     sportCodeId: number,
@@ -166,7 +172,7 @@ export class EventFixtureUtilsService {
     return { ...event, result, homeScore, awayScore: parseCricketScore(event.awayScore) ?? event.awayScore };
   }
 
-  /** An event's invited people with their member records and roles, by what they said. */
+  /** The invited people of an event with their member records and roles, grouped by their answers. */
   checkInviteData(
     event: EventFixture,
     { data }: Pick<EventUsersData, 'data'>,
@@ -177,7 +183,7 @@ export class EventFixtureUtilsService {
       withAges = false,
     }: {
       showGuardians?: boolean;
-      /** Where people are looked up, in place of the address book. */
+      /** The members to search in place of the address book. */
       members?: Contact[];
       withAges?: boolean;
     } = {},
@@ -196,14 +202,14 @@ export class EventFixtureUtilsService {
     return summarise(annotated, showGuardians);
   }
 
-  /** What somebody does in an event, in words: "captain" is a captain. */
+  /** The translated name of a role in an event, such as "captain". */
   partName(userType: string): string {
     const key = `events.detail.eventRole.${userType}`;
     const text = /^\w+$/.test(userType) ? this.language.text(key) : userType;
     return text === key ? userType : text;
   }
 
-  /** Those for whom a member answers an event: themselves, if they are asked, and their children. */
+  /** The people for whom a member answers an invitation: themselves, if they are invited, and their children. */
   buildAvailabilityViews(
     event: EventFixture,
     member: Contact | CurrentUser,
@@ -214,7 +220,7 @@ export class EventFixtureUtilsService {
 
     const people = isAsked(event, member) || isGuest(event, member) ? [member] : [];
     const invited = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId);
-    // While nobody knows the teams, each counts.
+    // Until the teams are loaded, assume that they still exist.
     const hasTeam =
       !labels ||
       event.contactLabelIds.some((id) =>
@@ -222,12 +228,12 @@ export class EventFixtureUtilsService {
       );
     const children = this.childrenOf(member, club)
       .filter(({ userAccountId }) => hasTeam && (!invited || invited.includes(userAccountId)))
-      // Until the invited people are known, those of its teams are expected to be.
+      // Until the invited people are loaded, assume that all children on the event's teams are invited.
       .filter((child) => invited || isOnTeam(child, event));
     return [...people, ...children];
   }
 
-  /** The member's children in the club, once it has let them in. */
+  /** The member's children in this club, without those whom the club has yet to accept. */
   private childrenOf(member: Contact | CurrentUser, club: ClubRecord): Contact[] {
     return dependantIdsOf(member, club.addressBookId)
       .sort((a, b) => a - b)
@@ -237,13 +243,13 @@ export class EventFixtureUtilsService {
       );
   }
 
-  /** Those of a family who take part in the club's life: the children, and the member who plays. */
+  /** The members of a family who take part in the club: the children, and the person themselves if they play. */
   membersOf(me: CurrentUser, club: ClubRecord): (Contact | CurrentUser)[] {
     const plays = me.addressLabels?.some((place) => isLive(place) && place.clubRole.isPlayer);
     return [...(plays ? [me] : []), ...this.childrenOf(me, club)];
   }
 
-  /** Without the drafts that the member may not see yet. */
+  /** Leaves out drafts that the member may not see yet. */
   filterDraftEvents<Event extends EventFixture & { canManageEvent?: boolean }>(
     events: readonly Event[],
     member: Contact | CurrentUser | undefined,
@@ -263,19 +269,19 @@ export class EventFixtureUtilsService {
     });
   }
 
-  /** Takes all answers of an event back, after a question. True once that is done, false when it was not to be. */
+  /** Deletes the answers to an event, after asking which. Returns false if the person cancels or is offline. */
   async clearAvailability(event: EventFixture): Promise<boolean> {
     const invited = event.eventUsersData?.data ?? [];
     const choice = await this.askWhatToClear(event, invited);
     if (!choice || (await this.offlineCheck.checkNow()).offline) return false;
 
-    // Many requests, one after another: the server decides how long that takes.
+    // Each answer needs a request, so a long list takes longer.
     const limit = MINUTE_MS + invited.length * 5000;
     await this.loader.withLoader(() => this.clearAnswers(invited, choice), limit);
     return true;
   }
 
-  /** The answers and picks of the teams' members on many days. */
+  /** Shows the answers and selections of the teams' members on many days. */
   async longTermAvailability(inputs: LongTermInputs): Promise<void> {
     await this.modals.open(longTermAvailability, inputs, sidePanel);
   }
@@ -312,7 +318,7 @@ export class EventFixtureUtilsService {
   }
 }
 
-/** Whether the event wants to know if the member comes, and not only a child of theirs. */
+/** Whether the member is invited themselves, and not only a child of theirs. */
 function isAsked(
   { eventType, eventUserStatus, contactLabelIds }: EventFixture,
   member: Contact | CurrentUser,
@@ -339,7 +345,7 @@ function isGuest({ eventUserStatus: own }: EventFixture, { userAccountId }: Cont
   return own.roleInTeam ? own.roleInTeam.includes('Guest') : !!own.player;
 }
 
-/** Six digits that stand out on a map. */
+/** The colour of the pin on a map, as six hexadecimal digits. */
 function pinColour(club: ClubRecord | undefined): string {
   const { bgColor = '', highlight } = club?.branding ?? {};
   const colour = toHexColour(lightOrDark(bgColor) === 'light' ? highlight || bgColor : bgColor);

@@ -36,7 +36,7 @@ async function open(name: string) {
   return { device, service, next, shown, own };
 }
 
-it('shows an answer at once, and takes it back when the server refuses', async () => {
+it('shows an answer at once, and removes it if the server refuses', async () => {
   const { device, service, next, shown, own } = await open('Noor Haddad');
   const id = next(/./);
   await service.getInviteData(id);
@@ -57,21 +57,21 @@ it('shows an answer at once, and takes it back when the server refuses', async (
   expect(own(id)).toEqual(['No', 'No']);
 });
 
-it('keeps an answer over what somebody had asked for before it', async () => {
+it('keeps an answer when an older request returns later', async () => {
   const { service, next, shown, own } = await open('Noor Haddad');
   const id = next(/./);
   await Promise.all([service.getInviteData(id), service.getEventFixture(id, 0)]);
   const place = shown(id).eventUserStatus!;
   await vi.advanceTimersByTimeAsync(1000);
   await service.saveResponseToEvent({ ...place, responseType: 'Yes' });
-  // Another screen wants the same, and shares what was told.
+  // Another screen gets the reply to an earlier request, which is older than the answer.
   await service.getEventFixture(id);
   expect(own(id)).toEqual(['Yes', 'Yes']);
   await service.getInviteData(id);
   expect(own(id)).toEqual(['Yes', 'Yes']);
 });
 
-it('shows at once whom a manager picks without a network, and takes back who is refused', async () => {
+it('shows selected players at once without a network, and removes them if the server refuses', async () => {
   const { device, service, next, shown } = await open('Maëlle Kowalczyk');
   const id = next(/./);
   await service.getInviteData(id);
@@ -91,7 +91,7 @@ it('shows at once whom a manager picks without a network, and takes back who is 
   expect(team()).toBe(before + 1);
 });
 
-it('lists at once whom a coach invites without a network, who can be picked until it comes', async () => {
+it('lists invited members at once without a network, so that they can already be selected', async () => {
   const { device, service, next, shown } = await open('Maëlle Kowalczyk');
   const id = next(/./);
   await service.getInviteData(id);
@@ -109,7 +109,7 @@ it('lists at once whom a coach invites without a network, who can be picked unti
   expect([isSelected(place()), place()?.unsent]).toEqual([true, undefined]);
 });
 
-it('sets nobody live who has left the draft or said “No” meanwhile', async () => {
+it('doesn’t select members who have left the draft or answered “No” in the meantime', async () => {
   const { device, service, next, shown } = await open('Maëlle Kowalczyk');
   const id = next(/./);
   await service.getInviteData(id);
@@ -134,7 +134,7 @@ it('sets nobody live who has left the draft or said “No” meanwhile', async (
   expect(isDraftSelected(places.get(declines))).toBe(true);
 });
 
-it('shows answers that a closed app left waiting, and asks what became of them', async () => {
+it('shows answers that still wait from before a restart, and loads their results', async () => {
   const { device, shown, next, own } = await open('Noor Haddad');
   const id = next(/./);
   const kept = TestBed.inject(WebsocketService).persistedQueue as BehaviorSubject<unknown[]>;
@@ -145,7 +145,7 @@ it('shows answers that a closed app left waiting, and asks what became of them',
   ]);
   expect(own(id)[0]).toBe('Maybe');
 
-  // It has arrived, and was refused, which this run of the app doesn't know yet.
+  // The server has refused the answer, but the restarted app doesn't know that yet.
   kept.next([]);
   expect(own(id)[0]).toBe('Maybe');
   await vi.advanceTimersByTimeAsync(6000);
@@ -154,7 +154,7 @@ it('shows answers that a closed app left waiting, and asks what became of them',
   expect(shown(id).eventUsersData?.data.length).toBeGreaterThan(5);
 });
 
-it('offers those whom the device knows when nobody can be asked who is invited', async () => {
+it('offers the invited people that the device knows when there is no network', async () => {
   const { device, service, next, shown } = await open('Noor Haddad');
   const [id, other] = [next(/./), service.events[0]?.eventFixtureId ?? 0];
   await service.getInviteData(id);
@@ -166,7 +166,7 @@ it('offers those whom the device knows when nobody can be asked who is invited',
   expect(await unknown).toEqual([]);
 });
 
-it('names on whose other teams a player is that day, as text', async () => {
+it('names the other teams for which a player is selected that day, as plain text', async () => {
   const { device, service, next, shown } = await open('Maëlle Kowalczyk');
   const id = next(/./);
   const calendar = calendarOf(device.world, 'saltmarsh');
@@ -193,7 +193,7 @@ it('names on whose other teams a player is that day, as text', async () => {
   ]);
 });
 
-it('knows who has paid for a ticket with who is invited', async () => {
+it('loads the paid tickets together with the invited people', async () => {
   const { device, service, next, shown } = await open('Gwenllian Prys-Abercrombie');
   const [ball, match] = [next(/ball/, 'Social'), next(/./)];
   await Promise.all([ball, match].map((id) => service.getInviteData(id)));
@@ -203,7 +203,7 @@ it('knows who has paid for a ticket with who is invited', async () => {
   expect(paid?.filter(({ responseType }) => responseType !== 'Yes')).toEqual([]);
 });
 
-it('keeps the competitions for a day, and says when a club has none', async () => {
+it('stores the competitions for a day, and knows when a club has none', async () => {
   const { device } = await open('Maëlle Kowalczyk');
   const competitions = TestBed.inject(CompetitionsService);
   await vi.advanceTimersByTimeAsync(100);
@@ -220,7 +220,7 @@ it('keeps the competitions for a day, and says when a club has none', async () =
   expect(device.asked('allCompetitions').map(({ club }) => club)).toEqual(['saltmarsh', 'tern']);
 });
 
-it('asks for a league that a colleague has just added once a match is played in it', async () => {
+it('loads the competitions again when a match is in a league that a colleague has just added', async () => {
   const { device, service, next } = await open('Maëlle Kowalczyk');
   const competitions = TestBed.inject(CompetitionsService);
   await vi.advanceTimersByTimeAsync(4000);
@@ -234,7 +234,7 @@ it('asks for a league that a colleague has just added once a match is played in 
   await vi.advanceTimersByTimeAsync(4000);
   expect(competitions.getCompetitionById(9001)).toMatchObject({ title: 'Harbour Cup' });
 
-  // Nobody knows this one, and nobody is asked again and again.
+  // This competition doesn't exist, and it is requested only once.
   await service.mergeEvents([{ ...event, competitionId: 9002 }]);
   await vi.advanceTimersByTimeAsync(MINUTE_MS);
   await service.mergeEvents([{ ...event, competitionId: 9002, title: 'Cup' }]);
@@ -242,7 +242,7 @@ it('asks for a league that a colleague has just added once a match is played in 
   expect(device.asked('allCompetitions')).toHaveLength(3);
 });
 
-it('says when the competitions couldn’t be loaded, and loads them at another try', async () => {
+it('says when the competitions couldn’t be loaded, and loads them at the next try', async () => {
   const { device } = await open('Gwenllian Prys-Abercrombie');
   const competitions = TestBed.inject(CompetitionsService);
   const listed = () => firstValueFrom(competitions.listed);
@@ -250,7 +250,7 @@ it('says when the competitions couldn’t be loaded, and loads them at another t
   device.enter('tern');
   await vi.advanceTimersByTimeAsync(100);
   expect(await listed()).toBe(false);
-  // One that is added meanwhile isn't all that there are.
+  // A competition that is added now must not look like the complete list.
   device.trouble('allCompetitions', { refuse: 'Not today' });
   const competition = { ...(competitions.getCompetitionById(-1) as Competition), title: 'Harbour Cup' };
   expect(await competitions.saveCompetition(competition)).toMatchObject({ title: 'Harbour Cup' });
@@ -260,7 +260,7 @@ it('says when the competitions couldn’t be loaded, and loads them at another t
   expect((await listed()) || []).toContainEqual(expect.objectContaining({ title: 'Harbour Cup' }));
 });
 
-it('saves what was changed of a venue or competition over what others made of it meanwhile', async () => {
+it('saves the changes to a venue or competition, and keeps what others have changed', async () => {
   const { device, service } = await open('Gwenllian Prys-Abercrombie');
   const { venues, competitions: kept } = calendarOf(device.world, 'saltmarsh');
   const found = (await service.getEventFixtureAddresses()) || [];

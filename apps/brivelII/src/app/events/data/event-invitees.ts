@@ -26,18 +26,27 @@ import { InviteNewsService } from './invite-news.service';
 import { fillUsers, putUser, withInvited, withInvoices, withOtherSelections } from './invited';
 import { isAnswer } from './pending-answers.service';
 
-/** The invited people of an event are asked for again after this time, and its invoices after the other. */
+/**
+ * How long the invited people of an event are shared before they may be loaded again, and below the same for its
+ * invoices.
+ */
 const INVITED_HOLD = 3000;
 const INVOICES_HOLD = MINUTE_MS;
-/** Who chooses among the invited waits so long for the server, and less where the device knows some. */
+/**
+ * How long a choice among invited people waits for the server. If the device already knows some of them, it waits only
+ * for the second time.
+ */
 const INVITED_PATIENCE = 5000;
 const INVITED_SOON = 1500;
-/** Cards that ask for their people one by one are answered together: those of a page at once, and more as they come. */
+/**
+ * Cards request their invited people one by one. Requests within this time are sent together, and within the second
+ * time while somebody scrolls.
+ */
 const AT_ONCE = 50;
 const BURST = 500;
 const SCROLLING = 3000;
 
-/** The requests that change one person's place in an event, and answer with it. */
+/** The requests that change one person's place in an event, and return it. */
 type PlaceMethod =
   | 'selectForEvent'
   | 'draftForEvent'
@@ -47,7 +56,7 @@ type PlaceMethod =
   | 'addEventFixtureUser'
   | 'removeEventFixtureUser';
 
-/** The people invited to events: their answers, and who is picked. */
+/** The people who are invited to events, with their answers and selections. */
 export abstract class EventInvitees extends EventSync {
   protected readonly userActions = inject(UserActionService);
   private readonly invoices = inject(ClubInvoicesService);
@@ -56,15 +65,18 @@ export abstract class EventInvitees extends EventSync {
   protected readonly dates = inject(DateTimeService);
 
   private readonly wanted = this.clubs.createClubState<Set<number>>();
-  /** Those of them for which a screen waits. */
+  /** The events for which a screen is waiting. The others are loaded in advance. */
   private readonly onScreen = new Set<number>();
-  /** Too many are invited there to read them ahead. */
+  /** Events with too many invited people to load them in advance. */
   private readonly long = new Set<number>();
   private readonly keepPlace = (eventUser: EventUser) => this.respondToEvent(eventUser);
   private burst?: ReturnType<typeof setTimeout>;
   private lastBurst = 0;
 
-  /** Loads the invited people of one event. Its managers see who looked at its page (`isOpened`). */
+  /**
+   * Loads the invited people of one event. If `isOpened` is set, the event's managers can see that the person has
+   * viewed it.
+   */
   async getInviteData(eventFixtureId: number, fresh = false, isOpened = false): Promise<boolean> {
     const { lastStart } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);
     const early = lastStart + INVITED_HOLD - Date.now();
@@ -92,11 +104,12 @@ export abstract class EventInvitees extends EventSync {
   }
 
   /**
-   * Loads the invited people of an event soon, together with those of others; again only if it must be (`force`). What no
-   * screen shows yet is read ahead (`isAhead`), if it isn't long.
+   * Loads the invited people of an event soon, together with those of other events. If they are already loaded, this
+   * does nothing unless `force` is set. With `isAhead`, they are loaded for a later screen, but only if the list isn't
+   * long.
    */
   getEventUserStats(eventFixtureId: number, force = false, isAhead = false): void {
-    // The calendar may have lost them again since they were loaded.
+    // The calendar may have lost the invited people since they were loaded.
     const isKnown = this.eums.hasUsers(eventFixtureId) && !!this.known(eventFixtureId)?.eventUsersData;
     if (this.headless || (!force && isKnown) || (isAhead && this.long.has(eventFixtureId))) return;
 
@@ -112,7 +125,7 @@ export abstract class EventInvitees extends EventSync {
     }, pause);
   }
 
-  /** For a choice among them: without an answer in time those whom the device knows. */
+  /** The invited people, for a choice among them. Without an answer in time, returns those that the device knows. */
   async invitedTo(eventFixtureId: number): Promise<EventUser[]> {
     const known = this.known(eventFixtureId)?.eventUsersData?.data;
     if (!(await this.loader.isConnected())) return known ?? [];
@@ -126,7 +139,7 @@ export abstract class EventInvitees extends EventSync {
     }
   }
 
-  /** By the event. Fails when the server can't say. */
+  /** Loads the invited people of several events, by the event's id. Fails if the server doesn't answer. */
   async getEventFixturesUsers(
     eventFixtureIds: number[],
     options?: RequestOptions,
@@ -140,7 +153,7 @@ export abstract class EventInvitees extends EventSync {
       const { eventUsersMap } = await this.wss.request('eventFixturesUsers', fields, options);
       for (const id of ids) {
         const users = eventUsersMap[id] ?? (ahead ? undefined : []);
-        // A list that was left out isn't an empty one.
+        // The server leaves out long lists. They aren't empty.
         if (users) {
           lists.set(id, this.confirmed.inUsers(id, users, asked));
         } else {
@@ -153,8 +166,8 @@ export abstract class EventInvitees extends EventSync {
   }
 
   /**
-   * Sends somebody's answer, or with null takes it back. It shows at once, waits on the device for a connection, and
-   * is taken back when the server refuses, which the person is told; then this answers null.
+   * Sends a person's answer, or deletes it if the answer is null. It is shown at once, and waits on the device for a
+   * network. If the server refuses, the answer is removed, the person is told, and this returns null.
    */
   async saveResponseToEvent(
     { eventFixtureId, userAccountId, responseType, responseMessage }: EventUser,
@@ -166,12 +179,16 @@ export abstract class EventInvitees extends EventSync {
     return this.answered('respondToEvent', fields, failed);
   }
 
-  /** Confirms that a person plays. Like an answer, it waits for a connection; null when it was refused. */
+  /**
+   * Confirms that a selected person will play. Without a network, it waits on the device. Returns null if the server
+   * refuses.
+   */
   acknowledgeSelection(eventFixtureId: number, targetUserAccountId: number): Promise<EventUser | null> {
     return this.answered('acknowledgeSelection', { eventFixtureId, targetUserAccountId });
   }
 
-  // Each of these answers with the person's place, or false when the server refused, which the person was told.
+  // Each of these methods returns the person's place in the event, or false if the server refuses, after telling the
+  // person.
 
   selectForEvent(
     eventFixtureId: number,
@@ -224,7 +241,7 @@ export abstract class EventInvitees extends EventSync {
     return this.place('removeEventFixtureUser', { eventFixtureId, targetUserAccountId });
   }
 
-  /** Publishes the team that was picked. */
+  /** Publishes the selected team. */
   async confirmTeam(eventFixtureId: number): Promise<EventFixture | false> {
     const answer = await toastOnError(this.toasts, this.wss.request('teamConfirmed', { eventFixtureId }));
     if (!answer) return false;
@@ -234,8 +251,8 @@ export abstract class EventInvitees extends EventSync {
   }
 
   /**
-   * Invites the teams anew, for the given events or for all to come of these kinds and teams. Answers who is invited
-   * to the first one.
+   * Invites the teams again, either for the given events or for all upcoming ones of these types and teams. Returns the
+   * people who are now invited to the first event.
    */
   async resetEventUsers(
     eventFixtureId: number,
@@ -250,7 +267,7 @@ export abstract class EventInvitees extends EventSync {
     return lists && (lists.get(eventFixtureId) ?? []);
   }
 
-  /** The event with what its people were picked for elsewhere on that day. Needs its invited people. */
+  /** Adds the other events of that day for which people are selected. The invited people have to be loaded before. */
   async getPlayerSelectionData(event: EventFixture, labels: ContactLabel[]): Promise<EventFixture | false> {
     const { eventFixtureId } = event;
     try {
@@ -284,7 +301,7 @@ export abstract class EventInvitees extends EventSync {
     }
   }
 
-  /** Gives each invited person what they are picked for elsewhere. */
+  /** Adds to each invited person the other events for which they are selected. */
   processOtherSelectionData(event: EventFixture): EventFixture {
     const { eventUsersData } = event;
     if (!eventUsersData?.otherSelectionData) return event;
@@ -292,7 +309,10 @@ export abstract class EventInvitees extends EventSync {
     return { ...event, eventUsersData: { ...eventUsersData, data } };
   }
 
-  /** What a member was picked for between two times. False when the server refused, which the person was told. */
+  /**
+   * The events for which a member is selected between two times. If the server refuses, tells the person and returns
+   * false.
+   */
   async getUsersSelectedEvents(
     startDate: number,
     endDate: number,
@@ -303,7 +323,7 @@ export abstract class EventInvitees extends EventSync {
     return answer && answer.selectedEventUsers;
   }
 
-  /** Finds out who paid for a place, when the event sells some. True when there was something to learn. */
+  /** Loads who has paid for a place, if the event sells tickets. Returns true if that has brought something new. */
   async checkPaymentData(
     { eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>,
     refresh = false,
@@ -315,7 +335,7 @@ export abstract class EventInvitees extends EventSync {
     return !!summaries && this.keepInvoices(eventFixtureId, summaries);
   }
 
-  /** Keeps with an event what its invoices say. False while nobody knows who is invited. */
+  /** Stores what the invoices of an event say. Returns false if the invited people aren't loaded yet. */
   async keepInvoices(eventFixtureId: number, [summary]: EventInvoiceSummary[]): Promise<boolean> {
     const event = this.known(eventFixtureId);
     if (!event || !summary) return false;
@@ -323,7 +343,7 @@ export abstract class EventInvitees extends EventSync {
     return !!event.eventUsersData;
   }
 
-  /** Shows a newer record of one invited person, or what changed of several. */
+  /** Updates one invited person, or some fields of several. */
   async updateEventUser(eventFixtureId: number, changed: EventUser | Partial<EventUser>[]): Promise<void> {
     const event = this.known(eventFixtureId);
     const users = event?.eventUsersData?.data;
@@ -332,12 +352,12 @@ export abstract class EventInvitees extends EventSync {
     await this.keepUsers([[eventFixtureId, data]]);
   }
 
-  /** Has the others' devices load who is invited. */
+  /** Makes the other members' devices load the invited people again. */
   pushEventUpdate(eventFixtureId: number): void {
     this.news.now(eventFixtureId);
   }
 
-  /** Applies a record that the server sent. */
+  /** Applies a person's place in an event, as the server has sent it. */
   async respondToEvent(eventUser: EventUser): Promise<void> {
     this.confirmed.add(eventUser);
     const { eventFixtureId, userAccountId } = eventUser;
@@ -357,15 +377,15 @@ export abstract class EventInvitees extends EventSync {
   ): Promise<EventUser | null> {
     try {
       const eventUser = await this.pending.send(method, fields, this.keepPlace);
-      // People answer and put the phone away.
+      // Store the answer at once, because many people then put the phone away.
       void this.store.save();
       return eventUser;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      // After a change of club the answer still arrives there.
+      // If the person has changed to another club, the answer still arrives, so only a refusal needs a message.
       if (error.reason === 'refused') {
         void this.toasts.presentToast(error.message, failed);
-        // Somebody may have taken the last place: then that shows, too.
+        // Somebody may have taken the last place, so load the invited people again.
         this.getEventUserStats(fields.eventFixtureId, true);
       }
       return null;
@@ -426,7 +446,7 @@ export abstract class EventInvitees extends EventSync {
     } catch (error) {
       const isSlow = error instanceof RequestError && error.reason === 'late';
       if (!isSlow || club !== this.clubs.getCurrentClub().club) throw error;
-      // Cards wait for them, and nobody else would ask again.
+      // Some cards still wait for these people, and nothing else would load them again.
       for (const id of ids) {
         this.getEventUserStats(id, true, !shown.has(id));
       }
@@ -445,7 +465,7 @@ export abstract class EventInvitees extends EventSync {
     }
   }
 
-  /** "Hillside R v Under 12 Otters,  @ 3:00 PM" */
+  /** For example "Hillside R v Under 12 Otters,  @ 3:00 PM". */
   private sameDayText({ opponent, title, contactLabelIds, matchTime }: EventFixture, labels: ContactLabel[]) {
     const team = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name;
     const time = matchTime > 0 ? ` @ ${this.dates.toFormat(matchTime, 'h:mm a')}` : '';

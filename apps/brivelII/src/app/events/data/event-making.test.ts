@@ -47,11 +47,11 @@ it.each([
   ['from a Sunday', '2026-06-14T15:00', '2026-06-20'],
   ['from a Friday', '2026-06-12T23:30', '2026-06-13'],
   ['over the end of summer time', '2026-10-25T12:00', '2026-10-31'],
-])('a new event is on the coming Saturday: %s', (_, now, saturday) => {
+])('suggests the coming Saturday for a new event: %s', (_, now, saturday) => {
   expect(defaultDate(dates.fromISO(now))).toBe(at(`${saturday}T00:00`));
 });
 
-it('takes the answers that the person likes to hear of, but check-in from the club', () => {
+it('takes the person’s own settings for answers, but the club’s setting for check-in', () => {
   const liked = { Yes: { visible: false, push: true }, kestroFromEvent: true, availabilityDeadline: DAY_MS };
   const user = { brivelSettings: { responseOptions: { training: liked } } } as unknown as CurrentUser;
   const maker = { user, club: { clientSettings: {} } as ClubRecord, now: dates.getLocal() };
@@ -89,14 +89,14 @@ it('keeps times on the day of the event', () => {
   expect(firstTime(match({ matchTime: -1 }), 'meetTime', dates)).toBe(at('2026-03-05T12:00'));
   expect(timeOnDay(event.startDate, '09:05', dates)).toBe(at('2026-03-05T09:05'));
   expect(timeOnDay(event.startDate, '', dates)).toBeUndefined();
-  // Over the start of summer time.
+  // The clocks change between the two days.
   expect(movedTo(event, at('2026-04-02T00:00'), dates)).toEqual({
     startDate: at('2026-04-02T00:00'),
     matchTime: at('2026-04-02T14:00'),
   });
 });
 
-it('lets what others change show through what somebody edits', () => {
+it('shows what others change in an event while somebody edits it', () => {
   const edits = { kit: 'Red', responseOptions: { spaces: 20 } };
   const theirs = match({ opponent: 'Oxley United', responseOptions: { spaces: 0, limitManagers: true } });
   const shown = withEdits(theirs, edits);
@@ -106,7 +106,7 @@ it('lets what others change show through what somebody edits', () => {
   expect(realEdits(theirs, { ...edits, responseOptions: { spaces: 0 } })).toEqual({ kit: 'Red' });
 });
 
-it('keeps the settings, teams and tickets that two people change at once', () => {
+it('keeps the settings, teams and tickets that two people change at the same time', () => {
   const publishOptions = { teamsheetVisible: false, availabilityVisible: false };
   const opened = match({ publishOptions, contactLabelIds: [1, 2, 3], stripeProductIds: [] });
   const mine = { ...opened, publishOptions: { ...publishOptions, teamsheetVisible: true } };
@@ -129,11 +129,11 @@ it.each<[string, Partial<EventFixture>, string | undefined]>([
   ['a ticket that was asked for and never chosen', { eventType: 'Social' }, 'price'],
   ['the ticket for a number of places', { eventType: 'Social', spacesAvailable: 40 }, 'price'],
   ['a match with a fee that depends on the player', {}, undefined],
-])('says what an event still needs: %s', (_, fields, missing) => {
+])('names what an event still needs: %s', (_, fields, missing) => {
   expect(missingIn(match(fields), match(), true)).toBe(missing);
 });
 
-it('invites the new members with the last section, unless they were taken out', () => {
+it('invites the new members together with the last section, unless they were removed', () => {
   const label = (contactLabelId: number, fields: Partial<ContactLabel>) =>
     ({ contactLabelId, deletedDate: -1, archiveSeasonId: 0, ...fields }) as ContactLabel;
   const labels = [
@@ -147,14 +147,14 @@ it('invites the new members with the last section, unless they were taken out', 
   expect(withNewMembers([1, 2], [1, 2, 4], labels)).toEqual([1, 2]);
 });
 
-it('lets the opponent of a match wait that was only a day kept free', () => {
+it('needs no opponent for a match that only keeps a day free', () => {
   const kept = match({ opponent: '', title: 'Match' });
   expect(missingIn({ ...kept, kit: 'Red' }, kept, false)).toBeUndefined();
   const made = match({ eventFixtureId: -1, opponent: '' });
   expect(missingIn(made, made, false)).toBe('opponent');
 });
 
-it('sends only what changed, as it travels', () => {
+it('sends only the changed fields, in the server’s format', () => {
   const event = match({
     homeScore: 0,
     awayScore: { runs: 12 },
@@ -172,7 +172,7 @@ it('sends only what changed, as it travels', () => {
   expect(fieldsOf(event, ['startDate'])).toEqual(moved);
 });
 
-it('lasts as long when it begins later, also over midnight', () => {
+it('keeps the length of an event that starts later, also over midnight', () => {
   const party = match({ startDate: at('2026-03-05T00:00'), matchTime: at('2026-03-05T20:00') });
   const ending = (end: string, start: string) =>
     startingAt({ ...party, endDate: at(`2026-03-05T${end}`) }, at(`2026-03-05T${start}`), dates).endDate;
@@ -181,7 +181,7 @@ it('lasts as long when it begins later, also over midnight', () => {
   expect(ending('01:00', '19:00')).toBe(at('2026-03-05T00:00'));
 });
 
-it('gives a change to the others of a batch, each on its own day and with its own history', () => {
+it('applies a change to the other events of a batch, and keeps their own days and cancellations', () => {
   const edited = match({
     eventType: 'Training',
     matchTime: at('2026-03-05T18:30'),
@@ -205,14 +205,14 @@ it('gives a change to the others of a batch, each on its own day and with its ow
     before: { responseOptions: other.responseOptions },
     updateFields: {
       matchTime: at('2026-04-02T18:30'),
-      // Nobody is to meet after the start.
+      // People can't meet after the start.
       meetTime: at('2026-04-02T18:10'),
       kit: 'Red',
       responseOptions: { limitManagers: true, cancelledById: 5, spaces: 12 },
     },
   });
 
-  // Each match has a team and an opponent of its own, whom its title names.
+  // Each match keeps its own team and opponent, and its title names the opponent.
   const derby = match({ eventType: 'Fixture', title: 'vs Oxley', opponent: 'Oxley', kit: 'Red' });
   const renamed = { title: 'vs Oxley', opponent: 'Oxley', contactLabelIds: [2], kit: 'Red' };
   expect(sameChangeFor(other, derby, renamed, dates, derby)).toEqual({
@@ -226,18 +226,21 @@ it.each([
   ['Home', { matchLocation: 'Pitch 3' }],
   ['Unknown', { matchLocation: 'Pitch 3' }],
   ['Away', {}],
-] as const)('gives the new home ground to a match of the season that is at %s', (homeFixture, fields) => {
-  const edits = { matchLocation: 'Pitch 3', kit: 'Red' };
-  const other = match({ eventFixtureId: 8, homeFixture });
-  const { updateFields } = sameChangeFor(other, withEdits(match(), edits), edits, dates, match());
-  expect(updateFields).toEqual({ kit: 'Red', ...fields });
-});
+] as const)(
+  'applies a new home ground to another match of the season, played at: %s',
+  (homeFixture, fields) => {
+    const edits = { matchLocation: 'Pitch 3', kit: 'Red' };
+    const other = match({ eventFixtureId: 8, homeFixture });
+    const { updateFields } = sameChangeFor(other, withEdits(match(), edits), edits, dates, match());
+    expect(updateFields).toEqual({ kit: 'Red', ...fields });
+  },
+);
 
 it.each([
   ['as long as before', '20:30', '21:00'],
   ['until another end', '21:00', '21:00'],
   ['until the same end', '20:00', '20:30'],
-])('starts the others of a batch later, too, when one goes on %s', (_, end, theirs) => {
+])('gives the other events of a batch the new start, too, if one now lasts %s', (_, end, theirs) => {
   const stored = match({
     eventType: 'Training',
     matchTime: at('2026-03-05T18:00'),
@@ -257,7 +260,7 @@ it.each([
   });
 });
 
-it('leaves the others of a batch their time when one is only moved to another day', () => {
+it('keeps the times of the other events when one is only moved to another day', () => {
   const stored = match({ eventType: 'Training' });
   const edits = { ...movedTo(stored, at('2026-04-02T00:00'), dates), kit: 'Red' };
   expect(besidesDay(stored, edits, dates)).toEqual({ kit: 'Red' });
@@ -265,7 +268,7 @@ it('leaves the others of a batch their time when one is only moved to another da
   expect(besidesDay(stored, { ...edits, matchTime }, dates)).toEqual({ kit: 'Red', matchTime });
 });
 
-it('moves events to the new season only where it is clear to which team', () => {
+it('moves events to the new season only if it’s clear to which team', () => {
   const label = (contactLabelId: number, name: string, fields: object = {}) =>
     ({ contactLabelId, name, archiveSeasonId: 0, deletedDate: -1, ...fields }) as ContactLabel;
   const old = { archiveSeasonId: 4 };
@@ -296,7 +299,7 @@ it('moves events to the new season only where it is clear to which team', () => 
   expect(moves.map(({ contactLabelIds }) => contactLabelIds)).toEqual([[11], [12, 11]]);
 });
 
-it('tells what an event sells', () => {
+it('describes what an event sells', () => {
   const product = (stripeProductId: number, title: string, fields: object = {}) =>
     ({
       stripeProductId,
@@ -333,7 +336,7 @@ it('tells what an event sells', () => {
   expect([sentence([]), sentence([9])]).toEqual(['', 'gone']);
 });
 
-it('writes the tables that managers take away', () => {
+it('writes the tables that managers download', () => {
   const labels = new Map([1, 2, 3, 4, 5, 6].map((id) => [id, { name: `Under ${id}` } as ContactLabel]));
   const needs = {
     labels,
@@ -377,7 +380,7 @@ it('writes the tables that managers take away', () => {
   expect(inviteTable(rows, 'Fixture', false).header).toHaveLength(4);
 });
 
-it('shows weeks from Monday on, with what is over', () => {
+it('begins the weeks on Monday, and marks past days', () => {
   const [june] = dateTable(dates.fromISO('2026-06-13'), 1, dates.fromISO('2026-06-13T15:00'));
   expect(june?.weeks.map(({ days }) => days.map((cell) => cell?.date ?? 0).join())).toEqual([
     '1,2,3,4,5,6,7',
@@ -397,7 +400,7 @@ it('shows weeks from Monday on, with what is over', () => {
   ]);
 });
 
-it('keeps deadlines and reminders as times before the start', () => {
+it('stores deadlines and reminders as durations before the start', () => {
   expect(deadlineOf({ responseOptions: { availabilityDeadline: 2 * DAY_MS } })).toEqual({
     count: 2,
     unit: DAY_MS,
@@ -423,7 +426,7 @@ it('reads a role in an event and the right to manage it from one word', () => {
   expect(fromUserType('')).toBeUndefined();
 });
 
-it('keeps notes as markup, and what was written as text', () => {
+it('converts notes from plain text to markup and back', () => {
   expect(noteText('<p>Park &amp; ride</p><p>Gate 2<br>left</p>')).toBe('Park & ride\nGate 2\nleft');
   expect(noteText(noteMarkup('1 < 2\n<b>no</b>'))).toBe('1 < 2\n<b>no</b>');
 });
@@ -433,12 +436,12 @@ it.each([
   ['Ireland', 'D01', 'The Green', 'The Green,1 Lane,,Dublin,,D01,Ireland'],
   ['Ireland', 'D01', '', undefined],
   ['England', ' ', 'The Green', undefined],
-])('looks for a venue in %s by "%s"', (country, postCode, venueName, text) => {
+])('searches for a venue in %s by "%s"', (country, postCode, venueName, text) => {
   const venue = { country, postCode, venueName, address1: '1 Lane', address2: '', city: 'Dublin', state: '' };
   expect(searchText(venue as EventVenue, !!venueName)).toBe(text);
 });
 
-it('keeps only addresses of the web with a competition', () => {
+it('stores only web addresses with a competition', () => {
   const cup = fromLeague(false, { srcData: { competitionName: 'Shield', leagueId: 9, compType: 'Cup' } });
   expect(cup).toMatchObject({ title: 'Shield', competitionData: { leagueId: '9', compType: 'Cup' } });
   const cleaned = (website: string, flId: string | null) =>

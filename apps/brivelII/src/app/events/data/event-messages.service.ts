@@ -28,11 +28,11 @@ import { EventPickersService } from './event-pickers.service';
 import { eventTable, inviteTable } from './event-tables';
 import { answerIn } from './invited';
 
-/** A list of an event's people, by what they said. */
+/** A list of an event's people, such as those with the same answer. */
 export type InviteList =
   'invited' | 'selected' | 'available' | 'maybe' | 'notAvailable' | 'unknown' | 'attendance';
 
-/** Talking to the people of an event, and taking its lists away. */
+/** Sends messages to the people of an event, and downloads its lists. */
 @Injectable({ providedIn: 'root' })
 export class EventMessagesService {
   private readonly alerts = inject(AlertsService);
@@ -56,11 +56,11 @@ export class EventMessagesService {
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly downloads = inject(DownloadCVSService);
 
-  /** Opens the chat of the players who were picked, for them, their parents and the managers of their team. */
+  /** Opens the chat for the selected players, their parents and the managers of their team. */
   async matchDayChat(selected: readonly EventUser[], event: EventFixture): Promise<void> {
     const { userAccountId, addressLabels, dependants } = this.account.getCurrentUser();
     const { eventUserStatus: own, contactLabelIds } = event;
-    // Clubs have names of their own for them, such as "Coach".
+    // Clubs have their own names for managers, such as "Coach".
     const managed = managerLabelIds(addressLabels);
     const isManager = own?.userType
       ? own.userType.toLowerCase() === 'manager'
@@ -73,7 +73,7 @@ export class EventMessagesService {
     }
 
     const find = () => this.findAndOpenEventChat(event, true, people, member);
-    // Only a new one needs a network. Without the loader it would open whenever that comes back.
+    // Only a new chat needs a network. Without the loader, it might open much later, when the network is back.
     const isThere = !!event.conversationMap?.SelectedTeam;
     const conversationId = await (isThere ? find() : this.loader.withLoader(find));
     if (conversationId) {
@@ -81,7 +81,9 @@ export class EventMessagesService {
     }
   }
 
-  /** The chat of the players who were picked; with `create` it is made when there is none. Null without one. */
+  /**
+   * Finds the chat of the selected players. With `create`, it creates a missing one. Returns null if there is no chat.
+   */
   async findAndOpenEventChat(
     event: EventFixture,
     create: boolean,
@@ -101,7 +103,7 @@ export class EventMessagesService {
 
     const fresh = await this.events.getEventFixture(eventFixtureId);
     if (!fresh) return null;
-    // Somebody made it on another device since.
+    // Somebody has created the chat on another device in the meantime.
     if (fresh.conversationMap?.SelectedTeam) {
       return this.findAndOpenEventChat(fresh, create, selected, userAccountId);
     }
@@ -116,7 +118,7 @@ export class EventMessagesService {
     return conversationId;
   }
 
-  /** Opens a chat from an event. Among the chats, where the event lies over them, it takes its place. */
+  /** Opens a chat from an event. If the event was opened from the list of chats, the chat replaces it. */
   async openChat(conversationId: number): Promise<void> {
     if (!location.pathname.includes('app/chats'))
       return this.chatOpener.navToParamFake({ chatId: conversationId });
@@ -125,7 +127,7 @@ export class EventMessagesService {
     await this.navigation.navigateBack(`/app/chats/open${suffix}/${conversationId}`);
   }
 
-  /** Writes to everybody who is invited, or to those of one answer: the person chooses. */
+  /** Writes to all invited people, or to those with a certain answer, as the person chooses. */
   async messageInvited(event: EventFixture, invited: readonly EventUser[]): Promise<void> {
     const lists: [InviteList, readonly EventUser[]][] = [
       ['unknown', invited.filter((user) => !answerIn(event, user))],
@@ -140,7 +142,7 @@ export class EventMessagesService {
     }
   }
 
-  /** How many of them a message of the person reaches. */
+  /** How many people get a message from the signed-in person. */
   private othersOf(people: readonly EventUser[]): number {
     const me = this.account.getCurrentUser().userAccountId;
     return this.membersOf(people).filter(({ contact }) => contact.userAccountId !== me).length;
@@ -154,7 +156,7 @@ export class EventMessagesService {
     return this.sheets.choose('eventMessaging.toWhom', choices);
   }
 
-  /** Writes to some of an event's people: a message, or with `asNotification` only a notification. */
+  /** Sends a message to some of an event's people, or only a notification if `asNotification` is set. */
   async sendEventBroadcastMessage(
     event: EventFixture,
     invitees: readonly EventUser[],
@@ -176,7 +178,7 @@ export class EventMessagesService {
     );
   }
 
-  /** A table of an event's people. */
+  /** Downloads a table of an event's people. */
   async inviteDataDownload(
     event: EventFixture,
     invitees: readonly EventUser[],
@@ -197,7 +199,7 @@ export class EventMessagesService {
     await this.downloads.makeCVS(header, cells, `inviteData_${list}`);
   }
 
-  /** A table of events. -1 may stand among the competitions for friendlies. */
+  /** Downloads a table of events. In `competitions`, -1 stands for friendlies. */
   async download(
     events: readonly EventFixture[],
     labels: ReadonlyMap<number, ContactLabel>,
@@ -212,7 +214,7 @@ export class EventMessagesService {
     await this.downloads.makeCVS(header, cells, 'events');
   }
 
-  /** Whom nobody knows is left out. */
+  /** The member records of invited people. Unknown people are left out. */
   private membersOf(invitees: readonly EventUser[]): { contact: Contact; eventUser: EventUser }[] {
     return invitees.flatMap((eventUser) => {
       const contact = eventUser.contact ?? this.addressBook.getContactSync(eventUser.userAccountId);

@@ -8,7 +8,10 @@ const answers = (visible: boolean, maybe = visible): ResponseOptions => ({
   kestroFromEvent: false,
 });
 
-/** What managers hear of, and whether people check in from the event: as the person and the club like it. */
+/**
+ * The initial options of an event: the person's settings say which answers managers are notified of, and the club's
+ * settings say whether people can check in from the event.
+ */
 export function responseOptionsFor(
   eventType: EventType,
   user?: Pick<CurrentUser, 'brivelSettings'>,
@@ -28,7 +31,7 @@ export const publishOptionsForNew = (): PublishOptions => ({
   teamsheetVisible: false,
 });
 
-/** The event with both option records, which older ones lack. */
+/** Adds the two option records that older events lack. */
 export function withOptions(event: EventFixture, user?: CurrentUser, club?: ClubRecord): EventFixture {
   return {
     ...event,

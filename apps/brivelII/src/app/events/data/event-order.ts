@@ -1,7 +1,10 @@
 import { eventStart } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 
-/** The oldest first, or with `latestFirst` the newest. What has no time yet stands first on its day. */
+/**
+ * Sorts events by their time, with the newest first if `latestFirst` is set. An event without a time counts as the
+ * start of its day.
+ */
 export function inCalendarOrder<Event extends Pick<EventFixture, 'startDate' | 'matchTime'>>(
   events: readonly Event[],
   latestFirst = false,

@@ -43,15 +43,15 @@ import { withOptions } from './event-options';
 import { type InviteeRow, sortListData } from './invitee-order';
 
 export interface VenueOptions {
-  /** Offers only where visitors can check in. */
+  /** Whether to offer only venues where visitors can check in. */
   kestro?: boolean;
-  /** What an import or a league calls the place, for a new venue. */
+  /** The name of the place in an import or a league, for a new venue. */
   suggestion?: ImportedCell;
-  /** The administrators' list of venues, in which nothing is chosen. */
+  /** Whether administrators edit the list of venues, and don't choose one. */
   isAdminEdit?: boolean;
 }
 
-/** What screens with events ask a person for. Each answers with nothing when the person turned back. */
+/** The dialogs in which people choose something for an event. Each method returns undefined if the person cancels. */
 @Injectable({ providedIn: 'root' })
 export class EventPickersService {
   private readonly events = inject(EventFixtureService);
@@ -73,7 +73,10 @@ export class EventPickersService {
   private readonly popovers = inject(PopoverController);
   private readonly sheets = inject(SheetsService);
 
-  /** One day, or with `multiple` many. A `proposed` one gives way to the first that the person chooses. */
+  /**
+   * Lets the person choose a day, or several with `multiple`. If the days are only `proposed`, the first choice
+   * replaces them.
+   */
   selectDates(
     dates: number | number[],
     multiple = false,
@@ -82,7 +85,7 @@ export class EventPickersService {
     return this.modals.open(datePicker, { dates, multiple, proposed }, sidePanel);
   }
 
-  /** Where an event takes place. With a venue, that one is changed. */
+  /** Lets the person choose where an event takes place. If a `venue` is given, the person can change that one. */
   async selectLocation(
     venue: EventVenue | undefined,
     event?: EventFixture,
@@ -98,18 +101,18 @@ export class EventPickersService {
     return choice;
   }
 
-  /** The club's venues, one after another, until the administrator has done with them. */
+  /** Lets an administrator edit the club's venues, one after another. */
   async editVenues(): Promise<void> {
     for (;;) {
       const inputs = { kestro: false, isAdminEdit: true, missing: '' };
       const choice = await this.modals.open(venueList, inputs, sidePanel);
       if (!choice) return;
-      // Whoever turns back from one of them may go on with the next.
+      // If the administrator cancels the form of a venue, the list opens again.
       await this.editNewLocation('venue' in choice ? choice.venue : undefined, undefined, undefined, true);
     }
   }
 
-  /** Changes a venue, or makes a new one. */
+  /** Opens the form for a venue, or for a new one. */
   editNewLocation(
     venue?: EventVenue,
     event?: EventFixture,
@@ -120,7 +123,7 @@ export class EventPickersService {
     return this.modals.open(venueForm, { location, suggestNewLocation, isAdminEdit }, sidePanel);
   }
 
-  /** The id of a league or cup, or -1 for a friendly. A new one can be made for the team. */
+  /** Lets the person choose a league or cup, or create one for the team. Returns its id, or -1 for a friendly. */
   async selectCompetition(
     competitions: Competition[],
     contactLabel: ContactLabel | undefined,
@@ -135,7 +138,10 @@ export class EventPickersService {
     return (await this.modals.open(competitionForm, { contactLabel, importData }, sidePanel))?.competitionId;
   }
 
-  /** Members to invite; none when the person would rather add somebody new to the club. */
+  /**
+   * Lets the person choose members to invite. Returns an empty list if they want to add somebody new to the club
+   * instead.
+   */
   async addParticipants(options: PickerInputs): Promise<Contact[] | undefined> {
     const picked = await this.modals.open(memberPicker, options, sidePanel);
     if (picked === undefined) return undefined;
@@ -146,13 +152,13 @@ export class EventPickersService {
     return contact && [contact];
   }
 
-  /** The event with other settings. The given one stays as it is. */
+  /** Opens the settings of an event, and returns a changed copy of it. */
   async advancedSettings(event: EventFixture): Promise<EventFixture | undefined> {
     const copy = structuredClone(withOptions(event));
     return (await this.modals.open(eventSettings, { event: copy }, sidePanel))?.data;
   }
 
-  /** What an invited person does in this event, as `setEventUserType` takes it. */
+  /** Lets the person choose the role of somebody in this event. The result is for `setEventUserType`. */
   async editEventRoleMenu(eventUser: EventUser, event: EventFixture): Promise<EventRole | undefined> {
     if ((await this.offlineCheck.checkNow()).offline) return undefined;
     const contact = this.addressBook.getContactSync(eventUser.userAccountId);
@@ -161,12 +167,12 @@ export class EventPickersService {
     return this.modals.open(eventRole, inputs, { cssClass: 'modal-fullscreen-center' });
   }
 
-  /** A member's page over the event. */
+  /** Opens a member's page over the event. */
   viewContact(contactId: number, adminSource: AdminSource = ''): Promise<void> {
     return this.modals.open(contactDetail, { contactId, adminSource }, sidePanel);
   }
 
-  /** Leads to the calendars of the club's sections: beside what was tapped, or from the foot of a phone. */
+  /** Offers the calendars of the club's sections, in a menu beside `anchor` or at the bottom of a phone's screen. */
   async openClubSectionMenu(
     sections: ContactLabel[],
     { current, anchor }: { current?: number; anchor?: Event } = {},
@@ -199,8 +205,8 @@ export class EventPickersService {
   }
 
   /**
-   * Invites members, one after another, and lists them among `rows`. Whom the server refuses is left out, which the
-   * person is told. Answers with the new list. Without a network the invitations wait on the device.
+   * Invites members one after another, and returns `rows` with them. Members whom the server refuses are left out, and
+   * the person is told. Without a network, the invitations wait on the device.
    */
   async addContactsOneByOne(
     contacts: Contact[],
@@ -236,7 +242,7 @@ export class EventPickersService {
     return [...rows, ...added].sort(sortListData);
   }
 
-  /** Tells the team that it stands. True once that was sent. */
+  /** Publishes the selected team. Returns false without a network. */
   async confirmTeam(eventFixtureId: number): Promise<boolean> {
     if ((await this.offlineCheck.checkNow()).offline) return false;
     const confirmed = this.loader.withLoader(() => this.events.confirmTeam(eventFixtureId));
@@ -251,7 +257,10 @@ export class EventPickersService {
     return true;
   }
 
-  /** One step back from an event, wherever it is shown: on a stack, in a modal, or as a page, which names a way out. */
+  /**
+   * Goes one step back from an event, whether it is shown on a stack, in a modal or as a page. A page then opens the
+   * `fallback`.
+   */
   async modalBack(event?: Event, fallback?: string): Promise<void> {
     const isShown = ({ offsetWidth, offsetHeight }: HTMLElement) => !!offsetWidth && !!offsetHeight;
     const [inModal] = [...document.querySelectorAll<HTMLIonNavElement>('.modalBase')]
@@ -268,7 +277,7 @@ export class EventPickersService {
     }
   }
 
-  /** Closes the modal on top. False when none was open. */
+  /** Closes the top modal. Returns false if none is open. */
   async closeTop(): Promise<boolean> {
     const top = await this.modalController.getTop();
     await top?.dismiss();
@@ -307,7 +316,7 @@ export class EventPickersService {
       canManageEvent(event, contact, labelsById(this.contactLabels() ?? []), place);
     return {
       isManager: manages(eventUser),
-      // Whatever part they are given in it.
+      // Whether they manage the event without a special role in it.
       defaultManager: manages(null),
       managerReason: { isAdmin, isCreator, teamManager },
     };

@@ -11,10 +11,10 @@ import type { EventFixture } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import { assignHelper } from '../events.screens';
 
-/** Where the club's website has what somebody wrote about an event. */
+/** The path of an event's report on the club's website. */
 export const reportUrl = (eventFixtureId: number): string => `events/reports/${Number(eventFixtureId)}`;
 
-/** Finds the reports of events, and lets people write them. */
+/** Finds the reports of events, and opens the editor for them. */
 @Injectable({ providedIn: 'root' })
 export class EventReportService {
   private readonly alerts = inject(AlertsService);
@@ -26,10 +26,12 @@ export class EventReportService {
   private readonly readers = inject(RoPublishService);
 
   private readonly count = signal(0);
-  /** Changes with every visit to the editor: who shows a report looks again. */
+  /** Changes after each visit to the editor, so that pages load the report again. */
   readonly visits = this.count.asReadonly();
 
-  /** Opens the editor. While there is no report, the person can ask somebody else to write it. */
+  /**
+   * Opens the editor for an event's report. If there is no report yet, the person can ask somebody else to write it.
+   */
   async writeReport(event: EventFixture, teams: readonly ContactLabel[]): Promise<void> {
     const url = reportUrl(event.eventFixtureId);
     if (!event.publishOptions?.reportUrl) {
@@ -44,7 +46,10 @@ export class EventReportService {
     await this.edit(url, event, teams);
   }
 
-  /** A message asked the person to write it. Other pages of the website are for those who build it. */
+  /**
+   * Follows a link from a message that asks the person to write a report. Links to other pages of the website work only
+   * for its editors.
+   */
   async openLink(url: string): Promise<void> {
     const { SiteWriter } = await import('@app/website/data/site-writer');
     const isReport = /^events\/reports\/\d+$/.test(url);
@@ -54,7 +59,10 @@ export class EventReportService {
     }
   }
 
-  /** Begins the report when there is none. The server refuses who neither manages the event nor was asked to. */
+  /**
+   * Opens the editor, after creating the report if there is none. The server refuses people who neither manage the
+   * event nor were asked to write its report.
+   */
   private async edit(url: string, event?: EventFixture, teams?: readonly ContactLabel[]): Promise<void> {
     const { WebPagesService } = await import('@app/website/data/web-pages.service');
     const pages = this.injector.get(WebPagesService);
@@ -65,9 +73,12 @@ export class EventReportService {
     this.count.update((count) => count + 1);
   }
 
-  /** Nothing while there is none, "error" when nobody could say, which the person is told. */
+  /**
+   * Loads the report. Returns undefined if there is none. If that can't be found out, tells the person and returns
+   * "error".
+   */
   private async find(url: string): Promise<SitePage | 'error' | undefined> {
-    // Without a network the question would wait, and open the editor over something else later.
+    // Without a network, the request would wait, and open the editor much later.
     const { offline } = await this.offlineCheck.checkNow({ tells: false });
     const ask = () => this.readers.loadPage(url, this.clubs.getCurrentClub());
     const page = offline ? 'error' : await this.loader.withLoader(ask);

@@ -25,7 +25,7 @@ function setUp(found: unknown, way?: string, mayEdit = false) {
     isHeld = true;
     return work().finally(() => (isHeld = false));
   };
-  // On a slow line, whoever sees nothing taps again.
+  // The loader has to be shown, because people on a slow line would tap again.
   const loadPage = async () => (expect(isHeld).toBe(true), found);
   const findOrCreate = vi.fn(async (url: string) => (expect(isHeld).toBe(true), { url }));
   TestBed.configureTestingModule({
@@ -67,7 +67,7 @@ it.each([
   ['events/reports/7/../../menu', false, 0],
   ['about', false, 0],
   ['about', true, 1],
-])('follows a link to edit %s, of a webmaster: %s', async (url, mayEdit, screens) => {
+])('follows a link to edit %s (by a webmaster: %s)', async (url, mayEdit, screens) => {
   const { reports, opened } = setUp(page, undefined, mayEdit);
   await reports.openLink(url);
   expect(opened()).toHaveLength(screens);

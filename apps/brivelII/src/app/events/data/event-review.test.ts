@@ -43,7 +43,7 @@ const summary = (owingInvoices: Invoice[], paidInvoices: Invoice[] = []) => ({
   paidUserAccountIds: [],
 });
 
-it('lists fees, then passes, then fines, each by last name, and strangers last', () => {
+it('lists fees, then passes, then fines, each by last name, and unknown people last', () => {
   const rows = reviewRows(
     summary([invoice(2, {}, fine), invoice(1), invoice(2, {}, pass), invoice(99), invoice(3)]),
     find,
@@ -58,7 +58,7 @@ it('lists fees, then passes, then fines, each by last name, and strangers last',
   ]);
 });
 
-it('counts money where it is: in the bank, on its way, taken monthly, given back or still owed', () => {
+it('adds up money in the bank, on its way, taken monthly, refunded or still owed', () => {
   const paid = { paidTimestamp: 5, paymentType: 'CASH', amendById: 2 } as const;
   const owing = [invoice(1), invoice(2, { goCardlessStatus: 'DEFERRED' }), invoice(3)];
   const all = summary(owing, [
@@ -67,7 +67,7 @@ it('counts money where it is: in the bank, on its way, taken monthly, given back
     invoice(3, { ...paid, refundedTimestamp: 9, isMoved: true }),
   ]);
   const rows = reviewRows(all, find, () => true);
-  // Only who has somebody to pay monthly is charged so.
+  // Only the third member has a monthly payment.
   expect(reviewTotals(rows)).toEqual({
     counts: { paid: 2, refunded: 1, moved: 1, pending: 1, owing: 1 },
     totalPaid: 18,
@@ -77,18 +77,18 @@ it('counts money where it is: in the bank, on its way, taken monthly, given back
     totalPending: 10,
   });
   expect(spacesSold(all)).toBe(2);
-  // The event may still say how many there were before the money went back.
+  // The event may still have the number from before the refund.
   expect(spacesSold({ ...all, spacesTaken: 0 }, { spacesTaken: 1 })).toBe(0);
   expect(treasurerSummary(rows, find).cashCollectors).toEqual([{ contact: find(2), cashCollected: 8 }]);
 });
 
-it('misses who has paid and is not invited any more', () => {
+it('finds people who have paid, but aren’t invited any more', () => {
   const forTwo = { paidTimestamp: 5, stripeInvoiceItems: [{ userAccountId: 1 }, { userAccountId: 3 }] };
   const rows = reviewRows(summary([invoice(2)], [invoice(1, forTwo as never)]), find, () => false);
   expect(missingPeople(rows, [{ userAccountId: 1 } as EventUser], find)).toEqual([find(3)]);
 });
 
-it('finds the ticket of who also owes a fine, or got the money for another ticket back', () => {
+it('finds the ticket of somebody who also owes a fine, or got a refund for another ticket', () => {
   const paid = invoice(1, { paidTimestamp: 5 });
   const returned = invoice(1, { paidTimestamp: 5, refundedTimestamp: 9 });
   const rows = reviewRows(
@@ -103,7 +103,7 @@ it('finds the ticket of who also owes a fine, or got the money for another ticke
   expect(others?.attendees[0]?.ticketInfo?.invoice).toBe(paid);
 });
 
-it('finds the tickets that parents have bought for their children, and none whose money went back', () => {
+it('finds the tickets that parents have bought for their children, but no refunded ones', () => {
   const ticket = (cost: number) => ({ stripeProductTypeId: 1020, cost }) as InvoiceProduct;
   const forFamily = invoice(1, {
     amount: 15,

@@ -5,7 +5,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/payments/invoices';
 
-/** What became of what was asked for an event. */
+/** The state of an invoice for an event. */
 export type ReviewSection = 'paid' | 'refunded' | 'moved' | 'pending' | 'owing';
 
 export interface PaymentReviewRow {
@@ -14,12 +14,12 @@ export interface PaymentReviewRow {
   contact?: Contact;
   isFine: boolean;
   isPass: boolean;
-  /** The monthly payment takes it. */
+  /** Whether the monthly payment will pay this invoice. */
   paidWithAutoPay: boolean;
   guestsPaidFor: GuestPaidFor[];
 }
 
-/** Somebody else who comes for this money: a member, or a guest with a name. */
+/** Another person for whom the invoice is paid: a member, or a guest with a name. */
 export interface GuestPaidFor {
   user?: Contact;
   name: string;
@@ -28,7 +28,7 @@ export interface GuestPaidFor {
 
 type Find = (userAccountId: number) => Contact | undefined;
 
-/** Fees first, then passes, then fines, each by the payers' last names. */
+/** The invoices of an event: fees first, then passes, then fines, each by the payers' last names. */
 export function reviewRows(
   { paidInvoices, owingInvoices }: EventInvoiceSummary,
   find: Find,
@@ -74,14 +74,14 @@ function guestsOf({ stripeInvoiceItems: items, userAccountId: payer }: Invoice, 
 }
 
 export interface ReviewTotals {
-  /** How many invoices each section has. */
+  /** The number of invoices in each state. */
   counts: Record<ReviewSection, number>;
-  /** With what the monthly payment will take. */
+  /** Includes what the monthly payments will take. */
   totalPaid: number;
-  /** Without that. */
+  /** Doesn't include what the monthly payments will take. */
   totalPaidInBank: number;
   totalPaidAutoPay: number;
-  /** Nobody has begun to pay it. */
+  /** The invoices for which no payment has been started. */
   totalOutstanding: number;
   totalPending: number;
 }
@@ -108,8 +108,8 @@ export function reviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
 }
 
 /**
- * The places that were paid for or are being paid. Who looks after one team knows only its invoices, and the event's places
- * all the same.
+ * The places that were paid for, or whose payment is on its way. Managers of one team see only its invoices, but the
+ * server tells them the total.
  */
 export function spacesSold(
   summary: EventInvoiceSummary | undefined,
@@ -123,7 +123,7 @@ export function spacesSold(
   return spacesTaken ?? (known || (event?.spacesTaken ?? 0));
 }
 
-/** By which ways the money came, and who took it in hand. */
+/** How much was paid in each way, who collected the cash, and who created the match fees. */
 export interface TreasurerSummary {
   cashCollected: number;
   stripeCollected: number;
@@ -165,7 +165,7 @@ export function treasurerSummary(rows: readonly PaymentReviewRow[], find: Find):
 
 export interface TeamTicketGroup {
   contactLabelId: number;
-  /** Empty for those on none of the event's teams. */
+  /** Empty for people who are on none of the event's teams. */
   name: string;
   attendees: { contact: Contact; ticketInfo?: PaymentReviewRow }[];
   attendeesPaidLength: number;
@@ -173,10 +173,12 @@ export interface TeamTicketGroup {
   attendeesLength: number;
 }
 
-/** Who belongs to none of the event's teams. */
+/** The group of people who are on none of the event's teams. */
 const OTHERS = 999;
 
-/** Who is invited, by the first of the event's teams on which they are, with their tickets. */
+/**
+ * Groups the invited people and their tickets by team. People on several of the event's teams are in the first of them.
+ */
 export function ticketsByTeam(
   { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
   invited: readonly EventUser[],
@@ -194,7 +196,7 @@ export function ticketsByTeam(
     .filter((label) => contactLabelIds.includes(label.contactLabelId))
     .map((label) => group(label.contactLabelId, label.name, idsBelow(label)));
   const others = group(OTHERS, '');
-  // Who has paid for a ticket has it, whatever they owe besides, such as a fine. Who got the money back owes nothing.
+  // A paid ticket counts, even if the person owes something else, such as a fine. Refunded invoices don't count.
   const rank = ({ isFine, eventStatus }: PaymentReviewRow) =>
     (isFine ? 2 : 0) + (eventStatus === 'paid' ? 0 : 1);
   const ranked = rows
@@ -226,7 +228,10 @@ export function ticketsByTeam(
   });
 }
 
-/** What of an invoice is for somebody: parents also pay for their children, and for guests, who have no account. */
+/**
+ * The part of an invoice that is for one person. Parents also pay for their children, and for guests without an
+ * account.
+ */
 export function partFor(invoice: Invoice, userAccountId: number): Invoice {
   const { stripeInvoiceItems: all, userAccountId: payer } = invoice;
   const items = all.filter((item) => (item.userAccountId > 0 ? item.userAccountId : payer) === userAccountId);
@@ -241,13 +246,13 @@ export function partFor(invoice: Invoice, userAccountId: number): Invoice {
   };
 }
 
-/** A whole section may be invited, whose people are on the teams in it. */
+/** The ids of a section and of all teams in it, because a whole section can be invited. */
 const idsBelow = ({ contactLabelId, childLabels = [] }: ContactLabel): number[] => [
   contactLabelId,
   ...childLabels.flatMap(idsBelow),
 ];
 
-/** Who has paid, or for whom was paid, and isn't invited any more. */
+/** People who have paid, or for whom somebody has paid, but who aren't invited any more. */
 export function missingPeople(
   rows: readonly PaymentReviewRow[],
   invited: readonly EventUser[],

@@ -10,23 +10,23 @@ import { canManageAllEvents } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
-/** What the signed-in person may do with events, as screens ask it. */
+/** What the signed-in person may do with events. */
 @Injectable({ providedIn: 'root' })
 export class EventRightsService {
   private readonly account = inject(UserAccountService);
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
-  /** Who has just changed the club may administer only the one before. */
+  /** Right after a change of club, this right may still be the one for the previous club. */
   readonly currentUser = computed(() => {
     const user = this.user();
     const isHere = user.addressBookId === this.club().addressBookId;
     return isHere || !user.voucherAdministrator ? user : { ...user, voucherAdministrator: false };
   });
-  /** Of every season, the deleted ones too. */
+  /** The teams and sections of all seasons, including deleted ones. */
   readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
-  /** Read it where members are looked up, to look again when the address book has changed. */
+  /** Read this signal wherever members are looked up, so that the result is updated with the address book. */
   readonly members = toSignal(inject(AddressBookService).viewAddressBook);
-  /** Whether there is anything that the person manages: their own teams, or all as who looks after the fixtures. */
+  /** Whether the person manages any events: those of their own teams, or all events of the club. */
   readonly isManager = computed(
     () =>
       canManageAllEvents(this.currentUser()) || managerLabelIds(this.currentUser().addressLabels).size > 0,
@@ -38,7 +38,10 @@ export class EventRightsService {
     return canManageEvent(event, this.currentUser(), this.labels());
   }
 
-  /** The teams for which the person may plan the same again. Of a joint training some are others' to invite; to a social all are asked. */
+  /**
+   * The event's teams for which the person may plan the same event again. A joint training may also have other
+   * managers' teams. A social is for all of its teams.
+   */
   plannedFor({ contactLabelIds, eventType }: Pick<EventFixture, 'contactLabelIds' | 'eventType'>): number[] {
     const isTheirs = (id: number) =>
       canManageEvent(
@@ -49,13 +52,19 @@ export class EventRightsService {
     return eventType === 'Social' ? contactLabelIds : contactLabelIds.filter(isTheirs);
   }
 
-  /** Whether past matches say if their fees were asked for: for administrators, in a club that has match fees. */
+  /**
+   * Whether past matches show if their fees were charged. Only administrators see this, and only if the club has match
+   * fees.
+   */
   marksMatchFees(events: readonly EventFixture[]): boolean {
     const isWanted = this.club().clientSettings?.['showMatchFeeIndicator'] !== false;
     return this.inClub().clubAdmin && isWanted && events.some(hasMatchFee);
   }
 
-  /** Who is kept from the club's money still collects that of a team of their own. To them no other event seems paid. */
+  /**
+   * Whether the person may collect money for an event. Managers without access to the club's payments can still do this
+   * for their own teams.
+   */
   collects(event: EventFixture): boolean {
     const leads = () =>
       managesAnyLabel(
@@ -67,8 +76,8 @@ export class EventRightsService {
   }
 
   /**
-   * Whether the person may ask this member for any sum. Who was only invited, and is on no team of theirs, pays what the
-   * event sells, and in a match what players owe, at the club's price.
+   * Whether the person may charge this member any amount. Guests from other teams can only be charged the club's price
+   * for this event.
    */
   collectsFrom({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean {
     const { canManagePayments, noPayments } = this.inClub();
@@ -76,7 +85,7 @@ export class EventRightsService {
 
     const { addressLabels: own } = this.currentUser();
     const kept = noPayments ? [] : treasurerLabelIds(own, this.labels());
-    // Parents are on a team for their children's sake.
+    // Parents are on a team only because of their children.
     const places = addressLabels.filter((place) => isLive(place) && place.clubRole.name !== 'Guardian');
     return managesAnyLabel(
       new Set([...managerLabelIds(own), ...kept]),

@@ -1,11 +1,11 @@
 import type { EventUser } from '@common/wire/events';
 
-/** A part that somebody can have in one event. */
+/** A role that somebody can have in one event. */
 export interface RoleOption {
   name: string;
   player: boolean;
   manager: boolean;
-  /** It says nothing about who manages the event, so that can be switched. */
+  /** Whether people with this role can also be managers of the event. */
   managerOptional: boolean;
 }
 
@@ -24,7 +24,7 @@ export const roleOptions: readonly RoleOption[] = [
   ...['coach', 'nonPlayer', 'umpire', 'referee', 'scorer', 'physio'].map((name) => option(name, false)),
 ];
 
-/** "captainManager": other screens read the rights from the words in it. */
+/** Returns a text such as "captainManager". Other screens read the rights from its words. */
 export function toUserType({ name, managerOptional }: RoleOption, manages: boolean): string {
   return managerOptional && manages ? `${name}Manager` : name;
 }
@@ -35,13 +35,13 @@ export function fromUserType(userType: string | null | undefined): RoleOption | 
   return managing ? { ...managing, manager: true } : known(userType ?? '');
 }
 
-/** What the invitation makes of somebody, from their role on the team. */
+/** The role that somebody has in the event because of their role on the team. */
 export function inviteRole(
   { originalRoleInTeam, roleInTeam = '', player, userType }: EventUser,
   manager: boolean,
 ): { name: string; player: boolean; manager: boolean } {
   const name = originalRoleInTeam ?? roleInTeam;
-  // The part that they were given in the event says nothing about their invitation.
+  // If somebody was given a role for this event, `player` belongs to that role, and not to the invitation.
   const plays = userType ? !name : !!player;
   return { name, player: plays || /player/i.test(name), manager };
 }

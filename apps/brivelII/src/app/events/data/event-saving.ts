@@ -6,7 +6,7 @@ import { cleanVenue } from './venue-fields';
 
 export type Change = Omit<EventSaveRequest, 'localId'>;
 
-/** What the server works out, or what only the app knows. */
+/** Fields that the server works out itself, or that only the app uses. */
 const neverSent: (keyof EventFixture)[] = [
   'eventFixtureId',
   'contactLabelIds',
@@ -30,7 +30,7 @@ const neverSent: (keyof EventFixture)[] = [
 
 const prompts = { firstPromptDuration: 'firstPrompt', finalPromptDuration: 'finalPrompt' } as const;
 
-/** The fields of an event as they travel, with its reminders as times. */
+/** The fields of an event in the server's format, with its reminders as times. */
 export function fieldsOf(event: EventFixture, names = Object.keys(event)): Partial<EventFixture> {
   const fields: Partial<EventFixture> = {};
   for (const name of names as (keyof EventFixture)[]) {
@@ -60,7 +60,10 @@ export function fieldsOf(event: EventFixture, names = Object.keys(event)): Parti
   return fields;
 }
 
-/** Of what is sent whole, how it was: somebody else may be changing another part of it. */
+/**
+ * The previous values of the records and lists that are sent as a whole, because somebody else may be changing another
+ * part of them.
+ */
 export function wholesOf(known: EventFixture, names: string[]): Pick<Change, 'before'> {
   const wholes = (
     ['responseOptions', 'publishOptions', 'stripeProductIds', 'contactLabelIds'] as const
@@ -74,7 +77,7 @@ export function wholesOf(known: EventFixture, names: string[]): Pick<Change, 'be
 
 type Result = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
 
-/** As it travels. A score says little without the side on which the club played. */
+/** The result in the server's format. A score always needs to say whether the club played at home. */
 export const sentResult = ({ homeScore, awayScore, homeFixture }: Result): Result => ({
   homeScore: scoreText(homeScore),
   awayScore: scoreText(awayScore),
@@ -86,7 +89,7 @@ function scoreText(score: FixtureScore | undefined): string | null {
   return typeof score === 'object' ? JSON.stringify(score) : String(score);
 }
 
-/** The event on another day. Its times keep their hour, and so do its reminders their distance. */
+/** Moves an event to another day. Its times keep their hour, and its reminders stay as long before it. */
 export function onDay<Event extends EventFixture>(
   event: Event,
   startDate: number,
@@ -95,7 +98,10 @@ export function onDay<Event extends EventFixture>(
   return withTimesOnStartDay({ ...event, startDate }, dates, true);
 }
 
-/** What of one event can be given to all events that were made with it. Each keeps how long before it people meet. */
+/**
+ * The fields that can be changed for all events of a batch at once. Each event keeps its own time between meeting and
+ * start.
+ */
 const shared = [
   'title',
   'kit',
@@ -116,13 +122,16 @@ const shared = [
   'contactLabelIds',
 ];
 
-/** Each match has a team of its own, and its title is the opponent, who is another one each time. */
+/** Each match has its own team, and its title names the opponent. */
 const ofMatch = ['title', 'contactLabelIds'];
 const places = ['locationAddress', 'matchLocation'];
 
 type Sided = Pick<EventFixture, 'eventType' | 'homeFixture'>;
 
-/** Whether a change of one event is also for another: the place of a match at home isn't that of one away. */
+/**
+ * Whether a changed field of one event also applies to another. For example, the place of a home match doesn't apply to
+ * an away match.
+ */
 export const isSharedBy = (event: Sided, other: Sided) => (name: string) => {
   if (!shared.includes(name)) return false;
   if (event.eventType !== 'Fixture') return true;
@@ -131,15 +140,15 @@ export const isSharedBy = (event: Sided, other: Sided) => (name: string) => {
   return !ofMatch.includes(name) && !(isElsewhere && places.includes(name));
 };
 
-/** Whether the event has another start, and lasts as long as before. */
+/** Whether an event with a new start still lasts as long as before. */
 function lastsAsLong(known: EventFixture, event: EventFixture, dates: DateTimeService): boolean {
   const moved = { ...known, ...movedTo(known, event.startDate, dates) };
   return { ...moved, ...startingAt(moved, event.matchTime, dates) }.endDate === event.endDate;
 }
 
 /**
- * The change that was made to one event, `known` as it was before, for another of the same batch: on its own day, with
- * what else it has of its own.
+ * Applies the change of one event to another event of the same batch, which keeps its own day and anything else of its
+ * own. `known` is the changed event as it was before.
  */
 export function sameChangeFor(
   other: EventFixture,

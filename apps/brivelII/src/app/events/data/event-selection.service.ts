@@ -17,20 +17,26 @@ import { isPlayer } from './invitee-lists';
 import type { InviteeRow } from './invitee-order';
 import { isDraft, TeamsheetService } from './teamsheet.service';
 
-/** What people are picked for elsewhere on that day is asked for again after this time. */
+/** After this time, people's other selections on that day are loaded again. */
 const OTHERS_HOLD = MINUTE_MS;
 const PATIENCE = 3000;
-/** What has no answer by then waits for a network. It shows already, and more can be changed. */
+/**
+ * A request without an answer after this time waits for a network. Its result is already shown, and the person can go
+ * on.
+ */
 const WAITS = 1500;
-/** Who taps twice means one person. */
+/** Two taps within this time are a double tap, and select only one person. */
 const SETTLED = 400;
-/** Taps closer than this are at the same place. */
+/** Two taps that are closer than this, in pixels, are at the same place. */
 const THUMB = 24;
 
-/** Many a team is picked without a network. */
+/** Selections wait on the device, because many teams are picked without a network. */
 const keep = { persisted: true };
 
-/** Picks the team of an event, or marks who came. Each page provides its own, beside its `EventViewService`. */
+/**
+ * Selects the team of an event, or marks who came. Each page provides its own instance, together with its
+ * `EventViewService`.
+ */
 @Injectable()
 export class EventSelectionService {
   private readonly view = inject(EventViewService);
@@ -43,12 +49,12 @@ export class EventSelectionService {
   private readonly teamsheets = inject(TeamsheetService);
   private readonly toasts = inject(ToastService);
 
-  /** For whom something is on its way to the server. */
+  /** The people for whom a request is on its way. */
   readonly working = signal<ReadonlySet<number>>(new Set());
   readonly teamSheetProcessing = signal(false);
   readonly selectMode = signal(false);
   readonly checked = signal<ReadonlySet<number>>(new Set());
-  /** Another manager may have picked or removed some of them since. */
+  /** Only ticked people who are still in the list, because another manager may have selected or removed some. */
   private readonly ticked = computed(() =>
     this.view.viewListData().filter(({ eventUser }) => this.checked().has(eventUser.userAccountId)),
   );
@@ -63,7 +69,7 @@ export class EventSelectionService {
     return rows.filter(({ eventUser }) => isPlayer(eventUser)).length;
   }
 
-  /** Puts somebody into the team, who hears of it while the event is ahead. */
+  /** Selects somebody for the team. They are notified if the event hasn't begun yet. */
   async select({ eventUser }: InviteeRow, tap?: MouseEvent): Promise<void> {
     if (this.isSecondTap(eventUser.userAccountId, tap)) return;
 
@@ -90,7 +96,7 @@ export class EventSelectionService {
     });
   }
 
-  /** Adds somebody to the draft, or takes them out of it. Nobody hears of that. */
+  /** Adds somebody to the draft team, or removes them from it. Nobody is notified. */
   async selectPlayerDraft({ eventUser }: InviteeRow, remove = false): Promise<void> {
     const { eventFixtureId, userAccountId, position } = eventUser;
     await this.work(
@@ -122,12 +128,12 @@ export class EventSelectionService {
     );
   }
 
-  /** Takes the invitation back. */
+  /** Withdraws a person's invitation, after a confirmation. */
   async remove({ eventUser }: InviteeRow): Promise<void> {
     const { eventFixtureId, userAccountId, paid, paidInvoice } = eventUser;
     const isMatch = this.view.event()?.eventType === 'Fixture';
     const names = { user: nameOf(eventUser) };
-    // A pass is good elsewhere, too.
+    // Somebody with a pass has no invoice for this event, and can use the pass for others.
     const hasPaid = paid && paidInvoice;
     const isSure = await this.alerts.confirm(
       isMatch ? 'events.detail.removePlayer' : 'events.detail.uninviteHeading',
@@ -142,7 +148,7 @@ export class EventSelectionService {
     await this.work(userAccountId, () => this.events.removeEventFixtureUser(eventFixtureId, userAccountId));
   }
 
-  /** Several can be ticked, beside what they are picked for elsewhere on that day. */
+  /** Lets the person tick several members, and shows for which other events these are selected that day. */
   async startMultiSelect(): Promise<void> {
     this.checked.set(new Set());
     const event = this.view.event();
@@ -160,7 +166,7 @@ export class EventSelectionService {
     this.checked.set(ticked);
   }
 
-  /** Puts those who are ticked into the draft. True once all of them are there, without a network too. */
+  /** Adds the ticked members to the draft team. Returns true once all of them are in it, also without a network. */
   async confirmSelection(): Promise<boolean> {
     const ticked = this.ticked();
     const answers = Promise.all(ticked.map((row) => this.selectPlayerDraft(row)));
@@ -174,9 +180,9 @@ export class EventSelectionService {
     return !left.length;
   }
 
-  /** Publishes the draft, after two questions. */
+  /** Publishes the draft team, after two questions. */
   async setLive(): Promise<void> {
-    // Who has no name yet isn't in the list, and would stay in the draft.
+    // People whose name isn't loaded yet are missing in the list, and would stay in the draft.
     if (!(await this.view.invited())) return;
 
     const event = this.view.event();
@@ -200,7 +206,7 @@ export class EventSelectionService {
     }
   }
 
-  /** Answers for somebody, as a manager; with null it takes an answer back. */
+  /** Answers for somebody else, as a manager. With null, it deletes their answer. */
   async setAvailabilityNow({ eventUser }: InviteeRow, responseType: ResponseType | null): Promise<void> {
     const answer = { ...eventUser, responseType, responseMessage: '' };
     const save = async () => (await this.events.saveResponseToEvent(answer)) ?? false;
@@ -221,7 +227,7 @@ export class EventSelectionService {
     await this.work(userAccountId, save, false);
   }
 
-  /** Has the others' devices load the event, 5 seconds after the last change. */
+  /** Makes the other members' devices load the event again, 5 seconds after the last change. */
   debounceChanges(): void {
     const { eventFixtureId } = this.view.event() ?? {};
     if (eventFixtureId) {
@@ -229,7 +235,10 @@ export class EventSelectionService {
     }
   }
 
-  /** The next row may just have slid under the thumb. Whoever taps elsewhere means somebody else. */
+  /**
+   * Whether this is the second tap of a double tap. The next row may just have moved under the thumb, so a tap at the
+   * same place counts, too.
+   */
   private isSecondTap(userAccountId: number, tap?: MouseEvent): boolean {
     const last = this.lastPick;
     if (!last || Date.now() - last.at >= SETTLED) return false;
@@ -238,7 +247,7 @@ export class EventSelectionService {
     return Math.hypot(tap.clientX - last.x, tap.clientY - last.y) < THUMB;
   }
 
-  /** Once it has begun, nobody needs to hear who is in the team. */
+  /** Players are notified of their selection only until the event begins. */
   private notifies(): boolean {
     const event = this.view.event();
     return !!event && isUpcoming(event);
@@ -251,7 +260,7 @@ export class EventSelectionService {
     try {
       await this.loader.withLoader(() => this.events.getPlayerSelectionData(event, labels), PATIENCE);
     } catch (error) {
-      // One can pick without it.
+      // The team can also be selected without this information.
       if (!(error instanceof TimeOutError)) throw error;
     }
   }

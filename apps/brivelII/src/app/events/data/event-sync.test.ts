@@ -33,14 +33,14 @@ async function open(device: Device, club = 'saltmarsh') {
   return service;
 }
 
-/** The next match, far enough away for everything. */
+/** The next match that is more than three days away. */
 function nextMatch(service: EventFixtureService): EventFixture {
   const isNext = ({ eventType, startDate, cancelledDate }: EventFixture) =>
     eventType === 'Fixture' && startDate > Date.now() + 3 * DAY_MS && cancelledDate === -1;
   return service.events.find(isNext) as EventFixture;
 }
 
-/** Somebody else changes an event. */
+/** Changes an event on the server, as another member would do it. */
 function change(
   { world }: Device,
   event: Pick<EventFixture, 'eventFixtureId'>,
@@ -58,7 +58,7 @@ function change(
 
 const titles = (events: EventFixture[]) => events.map(({ title }) => title);
 
-it('asks for half a year at first, and after a restart for what changed', async () => {
+it('loads half a year at first, and after a restart only what has changed', async () => {
   const first = await signIn(manager);
   const service = await open(first);
   expect(service.events.length).toBeGreaterThan(20);
@@ -73,14 +73,14 @@ it('asks for half a year at first, and after a restart for what changed', async 
   expect(titles((await open(soon)).events)).toContain('Moved');
   expect(asked(soon)).toEqual([newest]);
 
-  // The clock of the phone was two days ahead, and somebody has put it right.
+  // The phone's clock was two days ahead, and somebody has corrected it.
   vi.setSystemTime(Date.now() - 2 * DAY_MS);
   const corrected = await signIn(manager, { world, store });
   await open(corrected);
   expect(asked(corrected)).toEqual([editedDate]);
 });
 
-it('shows at once what moved during a quick restart, and syncs no club that was left', async () => {
+it('shows at once what changed during a quick restart, and doesn’t sync the previous club', async () => {
   const first = await signIn(manager);
   const near = (await open(first)).events
     .filter(({ eventUserStatus, startDate }) => eventUserStatus && startDate > Date.now())
@@ -103,7 +103,7 @@ it('shows at once what moved during a quick restart, and syncs no club that was 
   expect(device.asked('syncEvents')).toHaveLength(length);
 });
 
-it('keeps what it hears of an event before the device’s calendar is read', async () => {
+it('keeps a change that arrives before the device’s calendar is read', async () => {
   const first = await signIn(manager);
   const last = (await open(first)).events.at(-1)!;
   const soon = await signIn(manager, first);
@@ -115,7 +115,7 @@ it('keeps what it hears of an event before the device’s calendar is read', asy
   expect(titles(service.events)).toContain('Moved');
 });
 
-it('lets go of what a team has planned once the person has left it', async () => {
+it('removes the events of a team once the person has left it', async () => {
   const device = await signIn('Wren Ito');
   const service = await open(device);
   const { world, userAccountId } = device;
@@ -135,7 +135,7 @@ it('lets go of what a team has planned once the person has left it', async () =>
   expect(planned()).toEqual([]);
 });
 
-it('asks whom somebody moves to another team to what that one has planned', async () => {
+it('shows members who were moved to another team the events of that team', async () => {
   const device = await signIn('Wren Ito');
   const service = await open(device);
   TestBed.inject(AddressBookService);
@@ -158,7 +158,7 @@ it('asks whom somebody moves to another team to what that one has planned', asyn
   expect(planned.filter((event) => event.contactLabelIds[0] !== to || !event.eventUserStatus)).toEqual([]);
 });
 
-it('shows home what comes next before it reads the whole calendar', async () => {
+it('shows home the next events before it reads the whole calendar', async () => {
   const device = await signIn(manager);
   const service = await open(device);
   const { length } = service.events;
@@ -174,7 +174,7 @@ it('shows home what comes next before it reads the whole calendar', async () => 
   expect(known).toHaveLength(length);
 });
 
-it('misses no change that happened before one which came by itself', async () => {
+it('misses no change that happened before a later one was pushed', async () => {
   const device = await signIn(manager);
   const service = await open(device);
   const match = nextMatch(service);
@@ -195,7 +195,7 @@ it('misses no change that happened before one which came by itself', async () =>
   expect(kits()).toEqual(['Socks', 'Bibs']);
 });
 
-it('keeps what others change of an event while somebody makes up their mind in a question', async () => {
+it('keeps what others change in an event while somebody answers a question about it', async () => {
   const device = await signIn(manager);
   const service = await open(device);
   const seen = nextMatch(service);
@@ -218,7 +218,7 @@ it('keeps what others change of an event while somebody makes up their mind in a
   });
 });
 
-it('counts no answers for the old day once somebody has moved a match themselves', async () => {
+it('ignores answers for the old day once the person has moved a match themselves', async () => {
   const service = await open(await signIn(manager));
   const { eventFixtureId, startDate } = nextMatch(service);
   await service.getInviteData(eventFixtureId);
@@ -233,7 +233,7 @@ it('counts no answers for the old day once somebody has moved a match themselves
   expect(answered()).toBe(0);
 });
 
-it('finds what lies before the calendar, and keeps it on show while the app runs', async () => {
+it('finds events from before the calendar’s start, and shows them until the app is closed', async () => {
   const device = await signIn(manager);
   const service = await open(device);
   const old = { startDate: Date.now() - 300 * DAY_MS, editedDate: Date.now() - 300 * DAY_MS };
@@ -256,7 +256,7 @@ it('finds what lies before the calendar, and keeps it on show while the app runs
   expect(stored.some(({ eventFixtureId }) => eventFixtureId === 9999)).toBe(false);
 });
 
-it('keeps the calendar when a sync fails, and while it is fetched afresh', async () => {
+it('keeps the calendar when a sync fails, and while it is loaded again', async () => {
   const device = await signIn(manager);
   const service = await open(device);
   const before = service.events.length;
@@ -268,7 +268,7 @@ it('keeps the calendar when a sync fails, and while it is fetched afresh', async
     await vi.advanceTimersByTimeAsync(2000);
     expect(await fetch()).toBe(false);
   }
-  // What the device should not have any more goes with the answer.
+  // Events that the device shouldn't have any more disappear when the answer arrives.
   calendarOf(device.world, 'saltmarsh').events.delete(nextMatch(service).eventFixtureId);
   expect(await service.reSyncAll()).toBe(true);
   expect([...lengths]).toEqual([before, before - 1]);
@@ -293,7 +293,7 @@ it.each([
   expect(seen['hasFailed']).toBeUndefined();
 });
 
-it('follows what others do to an event, but no older state of it, and keeps the person’s own place', async () => {
+it('applies what others change in an event, but no older version, and keeps the person’s own place', async () => {
   const device = await signIn('Noor Haddad');
   const service = await open(device);
   const { eventFixtureId, editedDate } = nextMatch(service);
@@ -342,7 +342,7 @@ it('finds any event of the club by its id, and says when there is none', async (
   expect(TestBed.inject(EventUserMapService).clubCalendarEvents.size).toBe(0);
 });
 
-it('shares the invited people for three seconds, but never shows old ones after somebody changed them', async () => {
+it('reuses the invited people for three seconds, but not after somebody has changed them', async () => {
   const device = await signIn(manager);
   const service = await open(device);
   const { eventFixtureId } = nextMatch(service);
@@ -361,7 +361,7 @@ it('shares the invited people for three seconds, but never shows old ones after 
   expect(invited()?.some(({ userAccountId }) => userAccountId === someone?.userAccountId)).toBe(false);
 });
 
-it('keeps who was invited to an older event for a day after somebody looked, in a long calendar', async () => {
+it('keeps the invited people of an older event for a day after somebody has viewed it, in a long calendar', async () => {
   const device = await signIn(manager);
   const service = await open(device);
   const isOld = ({ startDate }: EventFixture) => startDate < Date.now() - 8 * DAY_MS;
@@ -399,7 +399,7 @@ it('loads the invited people of many events together', async () => {
   expect(service.events.slice(0, 4).every(({ eventUsersData }) => eventUsersData?.data.length)).toBe(true);
 });
 
-it('asks once more for the invited people, for whom cards wait, when a slow line brought no answer', async () => {
+it('loads the invited people of visible cards again when a slow connection brought no answer', async () => {
   const device = await signIn(manager);
   const service = await open(device);
   const [{ eventFixtureId } = nextMatch(service)] = service.events;
@@ -410,7 +410,7 @@ it('asks once more for the invited people, for whom cards wait, when a slow line
   expect(service.find(eventFixtureId)?.eventUsersData?.data.length).toBeGreaterThan(0);
 });
 
-it('knows who is invited to what comes before there is no network, from the first start on', async () => {
+it('knows who is invited to the next events before the network is lost, from the first start on', async () => {
   const device = await signIn(manager);
   const service = await open(device);
   const isOwn = ({ eventUserStatus, startDate }: EventFixture) => eventUserStatus && startDate > Date.now();
@@ -418,7 +418,7 @@ it('knows who is invited to what comes before there is no network, from the firs
   expect(next?.eventUsersData?.data.length).toBeGreaterThan(5);
 });
 
-it('adds a new event to the calendar of who makes it, unless it is only for others', async () => {
+it('adds a new event to its creator’s calendar, unless it is only for others', async () => {
   const device = await signIn(manager);
   const service = await open(device);
   const [training] = service.events.filter(({ eventType }) => eventType === 'Training');
@@ -449,28 +449,36 @@ it('adds a new event to the calendar of who makes it, unless it is only for othe
 it.each([
   ['goes on showing', true],
   ['opens', false],
-])('%s a match that is another team’s now, which leaves the own calendar', async (_, isOpen) => {
-  const device = await signIn('Noor Haddad');
-  const service = await open(device);
-  const { eventFixtureId } = nextMatch(service);
-  const shown = vi.fn();
-  const look = () => service.getEvent(eventFixtureId).subscribe(shown);
-  if (isOpen) {
-    look();
-  }
-  const { world } = device;
-  const other = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
-  const change = { eventFixtureId, localId: 1, sendPrompts: false, contactLabelIds: [other.teamId] };
-  const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
-  const request = { method: 'saveEvent', club: 'saltmarsh', metadata: { uuid: 'another device' }, ...change };
-  await new Answering(world).answer(request, { userId: userAccountId });
-  await vi.advanceTimersByTimeAsync(100);
-  if (!isOpen) {
-    look();
-  }
-  await vi.advanceTimersByTimeAsync(10_000);
-  const event = { eventFixtureId, contactLabelIds: [other.teamId], deletedDate: -1 };
-  expect(shown).toHaveBeenLastCalledWith(expect.objectContaining(event));
-  const own = service.events.filter(isExistingEvent).map((one) => one.eventFixtureId);
-  expect(own).not.toContain(eventFixtureId);
-});
+])(
+  '%s a match that now belongs to another team, and removes it from the person’s calendar',
+  async (_, isOpen) => {
+    const device = await signIn('Noor Haddad');
+    const service = await open(device);
+    const { eventFixtureId } = nextMatch(service);
+    const shown = vi.fn();
+    const look = () => service.getEvent(eventFixtureId).subscribe(shown);
+    if (isOpen) {
+      look();
+    }
+    const { world } = device;
+    const other = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
+    const change = { eventFixtureId, localId: 1, sendPrompts: false, contactLabelIds: [other.teamId] };
+    const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+    const request = {
+      method: 'saveEvent',
+      club: 'saltmarsh',
+      metadata: { uuid: 'another device' },
+      ...change,
+    };
+    await new Answering(world).answer(request, { userId: userAccountId });
+    await vi.advanceTimersByTimeAsync(100);
+    if (!isOpen) {
+      look();
+    }
+    await vi.advanceTimersByTimeAsync(10_000);
+    const event = { eventFixtureId, contactLabelIds: [other.teamId], deletedDate: -1 };
+    expect(shown).toHaveBeenLastCalledWith(expect.objectContaining(event));
+    const own = service.events.filter(isExistingEvent).map((one) => one.eventFixtureId);
+    expect(own).not.toContain(eventFixtureId);
+  },
+);

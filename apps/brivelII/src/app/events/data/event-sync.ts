@@ -45,25 +45,25 @@ import { PendingAnswersService } from './pending-answers.service';
 import { REACH } from './reach';
 import { type Merge, StoredEventsService } from './stored-events.service';
 
-/** So long home has the line and the device for itself. */
+/** After the start, home has the connection and the device to itself for this time. */
 const AFTER_START = 2000;
-/** So long a sync waits for what is stored. */
+/** How long a sync waits until the stored events are read. */
 const PATIENCE = 10_000;
-/** A second sync within this time would bring nothing. */
+/** A second sync within this time would bring nothing new, so it shares the result of the first. */
 const SYNC_PAUSE = 1000;
-/** Answers from before a restart are asked about together. */
+/** Answers from before a restart are sent one after another. After this pause, their results are loaded together. */
 const SETTLED = 1500;
 const YEAR = 365 * DAY_MS;
-/** So many of the coming events are kept up to date with who answered. */
+/** The number of upcoming events whose answers are kept up to date. */
 const SOON = 30;
-/** And so many of last week's matches. */
+/** The number of last week's matches whose invited people are loaded in advance. */
 const FEW = 5;
-/** The server needs a moment to invite who bought a pass. */
+/** The server needs a moment to invite people who have bought a pass. */
 const AFTER_PURCHASE = 1000;
-/** A single event is asked for again after this time. */
+/** After this time, a single event is loaded again. */
 const EVENT_HOLDS = 5000;
 
-/** The events of the current club: their sync, and what other devices do to them. */
+/** Loads the events of the current club, and applies what other devices change. */
 export abstract class EventSync {
   protected readonly wss = inject(WebsocketService);
   protected readonly toasts = inject(ToastService);
@@ -86,19 +86,19 @@ export abstract class EventSync {
   private lastSync?: { club: string; at: number; done: Promise<boolean>; isRunning: boolean };
 
   /**
-   * The person's events in the order of their start, the deleted ones too (ask `isLiveEvent`), with answers that are
-   * still on their way. Undefined until they are known.
+   * The person's events in the order of their start, with answers that are still being sent. Deleted events are
+   * included, so check `isLiveEvent`. Undefined until the events are loaded.
    */
   readonly viewEvents: Observable<EventFixture[] | undefined> = this.shown.asObservable();
-  /** The same, and until they are known those of the coming weeks. */
+  /** The same events. Until they are loaded, only those of the coming weeks. */
   readonly comingEvents: Observable<EventFixture[] | undefined> = combineLatest([
     this.shown,
     this.stored.comingWeeks,
     this.pending.answers,
   ]).pipe(map(([all, coming]) => all ?? coming?.map((event) => this.pending.inEvent(event))));
-  /** The server refused to tell the events, and the device knows none. */
+  /** Whether the server has refused to send the events, and the device has none either. */
   readonly hasFailed = this.failed.asObservable();
-  /** True once the club's stored events are there. */
+  /** True once the club's stored events have been read. */
   readonly eventsLoadedReady = this.loaded.pipe(distinctUntilChanged());
 
   constructor() {
@@ -127,13 +127,13 @@ export abstract class EventSync {
     });
     this.wss.pushes('saveEvent').subscribe((push) => quietly(this.hear(push, true), 'The calendar'));
     this.wss.pushes('pushEventUpdate').subscribe((push) => quietly(this.hear(push, false), 'The calendar'));
-    // Other teams are other events to know, and those of a team that was left are gone.
+    // Members of other teams see other events, so load all of them again.
     const { rightsChanged, teamsChanged } = inject(StoredContactsService);
     merge(rightsChanged, teamsChanged).subscribe(() => quietly(this.reSyncAll(), 'The calendar'));
     inject(PassProductUpdateService)
       .passProductPurchase.pipe(skip(1), delay(AFTER_PURCHASE))
       .subscribe(() => quietly(this.wsEventFixtures(), 'The calendar'));
-    // They leave the device one after another.
+    // The answers are sent one after another, so load the results once for all of them.
     this.pending.settled.pipe(debounceTime(SETTLED)).subscribe((settled = []) => {
       const ids = new Set(settled.map(({ eventFixtureId }) => eventFixtureId));
       if (!ids.size) return;
@@ -145,14 +145,14 @@ export abstract class EventSync {
     });
   }
 
-  /** The events as they are now; empty until they are known. */
+  /** The current value of `viewEvents`, or an empty list until the events are loaded. */
   get events(): EventFixture[] {
     return this.shown.value ?? [];
   }
 
-  /** Brings what changed, since `time` if one is given. False when the server couldn't be asked. */
+  /** Loads what has changed since the last sync, or since `time`. Returns false if that fails. */
   async wsEventFixtures(time?: number): Promise<boolean> {
-    // Before the device's own events are read, everything would seem to be missing.
+    // Wait until the stored events have been read. Before that, all of them would seem to be missing.
     if (!this.loaded.value) {
       await firstValueFrom(race(this.loaded.pipe(filter(Boolean)), timer(PATIENCE)));
     }
@@ -163,8 +163,8 @@ export abstract class EventSync {
   }
 
   /**
-   * Fetches the whole calendar afresh, or what changed since `time`. The events stay until the new ones are there.
-   * False when the server couldn't be asked.
+   * Loads the whole calendar again, or only what has changed since `time`. The old events stay until the new ones have
+   * arrived. Returns false if that fails.
    */
   async reSyncAll(time?: number): Promise<boolean> {
     if (!(await firstValueFrom(this.store.clubIsLoaded))) return false;
@@ -175,8 +175,8 @@ export abstract class EventSync {
   }
 
   /**
-   * Looks further back than the calendar reaches. What is found stays as long as the app runs. Answers with how many
-   * events those are, or false when the server couldn't be asked.
+   * Loads events from before the calendar's start, and keeps them until the app is closed. Returns how many there are,
+   * or false if that fails.
    */
   async searchEarlier(years = 1): Promise<number | false> {
     if (this.headless || !this.stored.isKnown) return false;
@@ -193,7 +193,10 @@ export abstract class EventSync {
     }
   }
 
-  /** The event, now and after every change: undefined while it is looked for, false when there is none for the person. */
+  /**
+   * Emits the event now and after every change. Emits undefined while it is being loaded, and false if it doesn't exist
+   * for this person.
+   */
   getEvent(
     eventFixtureId: number,
     force = false,
@@ -213,7 +216,7 @@ export abstract class EventSync {
       switchMap((isGone, times) => {
         const isKnown = times > 0 || (!force && !this.headless && !!this.find(eventFixtureId));
         if (elsewhere || (isKnown && !isGone)) return of(null);
-        // What has left their calendar may still be the person's to see.
+        // The person may still see an event that has left their own calendar, so ask the server.
         const holds = isGone ? 0 : EVENT_HOLDS;
         return from(this.getEventFixture(eventFixtureId, holds)).pipe(startWith(undefined));
       }),
@@ -230,7 +233,7 @@ export abstract class EventSync {
     );
   }
 
-  /** Asks the server for one event. False when there is none for the person. */
+  /** Loads one event. Returns false if it doesn't exist for this person, or can't be loaded. */
   async getEventFixture(eventFixtureId: number, holds = EVENT_HOLDS): Promise<EventFixture | false> {
     try {
       const { eventFixture, asked } = await this.ask(eventFixtureId, holds);
@@ -248,7 +251,7 @@ export abstract class EventSync {
     return { ...(await answer), asked };
   }
 
-  /** For events that came with something else. */
+  /** Updates the calendar with events that arrived together with something else. */
   mergeEvents(events: readonly EventFixture[], how?: Merge): Promise<void> {
     return this.stored.merge(events, how);
   }
@@ -256,19 +259,19 @@ export abstract class EventSync {
   abstract getInviteData(eventFixtureId: number, fresh?: boolean, isOpened?: boolean): Promise<boolean>;
   abstract getEventUserStats(eventFixtureId: number, force?: boolean, isAhead?: boolean): void;
 
-  /** The event as it is known now. */
+  /** The event as the app knows it, with answers that are still being sent. */
   find(eventFixtureId: number, others = this.eums.clubCalendarEvents): EventFixture | undefined {
     const event = this.known(eventFixtureId, others);
     return event && this.pending.inEvent(event);
   }
 
-  /** The event without the answers that are on their way: those are never stored. */
+  /** The event without answers that are still being sent, because those are never stored. */
   protected known(eventFixtureId: number, others = this.eums.clubCalendarEvents): EventFixture | undefined {
     const own = this.stored.get(eventFixtureId);
     return own && !isWithheld(own) ? own : (others.get(eventFixtureId) ?? own);
   }
 
-  /** The members go before the events, which name them. */
+  /** Waits for the club's members, because the events refer to them. */
   protected bookIsReady(): Promise<boolean> {
     return firstValueFrom(this.addressBook.fullAddressBookReady.pipe(filter(Boolean)));
   }
@@ -294,7 +297,7 @@ export abstract class EventSync {
     await this.wsEventFixtures();
   }
 
-  /** Of the family, the next ones. */
+  /** The next events to which somebody of the family is invited. */
   private coming(): EventFixture[] {
     return this.stored.list
       .filter(
@@ -306,14 +309,16 @@ export abstract class EventSync {
       .slice(0, SOON);
   }
 
-  /** An answer changes no event, so what others answered meanwhile comes with no sync. */
+  /**
+   * Loads the answers to the next events again. They aren't part of a sync, because an answer doesn't change its event.
+   */
   private refreshPeople(): void {
     for (const { eventFixtureId } of this.coming()) {
       this.getEventUserStats(eventFixtureId, true, true);
     }
   }
 
-  /** A coach needs them at a ground without a network, also of what was planned since the last start. */
+  /** Loads the invited people of the next events in advance, because coaches need them at grounds without a network. */
   private learnPeople(club: string): void {
     if (club !== this.clubs.getCurrentClub().club) return;
     for (const { eventFixtureId } of [...this.coming(), ...this.justPlayed()]) {
@@ -321,7 +326,7 @@ export abstract class EventSync {
     }
   }
 
-  /** Results are often written down days later. What was known of the people before stays that long anyway. */
+  /** Last week's matches whose invited people aren't loaded yet. Many results are entered days after the match. */
   private justPlayed(): EventFixture[] {
     const [from, until] = [Date.now() - 7 * DAY_MS, Date.now() - DAY_MS];
     const isLacking = (event: EventFixture) =>
@@ -348,7 +353,7 @@ export abstract class EventSync {
       await this.store.whenReady(StoreCollection.EVENT_FIXTURES);
       const { club } = this.clubs.getCurrentClub();
       if (this.headless || this.crs.isRegForm()) return false;
-      // Who waits to be let in has none.
+      // People whom the club has yet to accept have no events.
       if (isWaiting(this.account.getCurrentUser())) {
         if (!this.stored.isKnown) {
           await this.stored.replace([]);
@@ -364,7 +369,7 @@ export abstract class EventSync {
       const asked = this.wss.request('syncEvents', { syncTimestamp }, { noDuplicates: true });
       const [answer] = await Promise.all([asked, this.bookIsReady()]);
       const eventFixtures = answer.eventFixtures.map((event) => this.confirmed.inEvent(event, sent));
-      // To read a long answer is work enough for one task.
+      // Reading a long answer has already blocked the browser for a while.
       if (eventFixtures.length > 500) {
         await yieldToBrowser();
       }
@@ -379,12 +384,12 @@ export abstract class EventSync {
         await this.mergeEvents(eventFixtures);
       }
       if (club !== this.clubs.getCurrentClub().club) return false;
-      // Somebody may have answered.
+      // Somebody may have answered in the meantime.
       for (const { eventFixtureId } of seen) {
         this.getEventUserStats(eventFixtureId, true);
       }
       setTimeout(() => this.learnPeople(club), AFTER_START);
-      // What changed while the server answered comes with the next sync.
+      // Store the time before the request, so that the next sync also brings what changed while the server answered.
       if (syncTimestamp <= known) {
         await this.store.setClubSyncTime(SyncTimeKey.eventFixturesSyncTime, false, sent);
       }
@@ -398,7 +403,10 @@ export abstract class EventSync {
     }
   }
 
-  /** Whom the club has yet to accept has no events; of others' events nobody could say anything. */
+  /**
+   * Finds out what a refusal means. People whom the club has yet to accept have no events, but for everybody else it is
+   * an error.
+   */
   private async explainRefusal(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     const person = await firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
@@ -410,7 +418,10 @@ export abstract class EventSync {
     }
   }
 
-  /** The server's clock counts, so the newest event does, unless it came by itself, ahead of others. */
+  /**
+   * The time up to which all changes are known. It is taken from the newest event, because that has the server's time
+   * and not the device's. An event that was pushed may be newer than the last sync, and then that counts.
+   */
   private knownUntil(lastSync: number): number {
     const newest = this.stored.list.reduce((latest, { editedDate }) => Math.max(latest, editedDate), 0);
     return newest ? Math.min(newest, lastSync) : lastSync;
@@ -426,7 +437,8 @@ export abstract class EventSync {
 
     const { eventFixtureId } = eventFixture;
     const isForOthers = this.isForOthers(eventFixture);
-    // Whose place it names is that of who caused the push, and how many are gone isn't said to all at once.
+    // A push contains the place of the person who caused it, and doesn't say how many places are taken. Keep both as
+    // they are.
     const { spacesTaken } = this.known(eventFixtureId) ?? eventFixture;
     await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined, spacesTaken }], { persist });
     if (!persist || isForOthers) {
@@ -434,7 +446,7 @@ export abstract class EventSync {
     }
   }
 
-  /** What people answered was for another day, or others are asked by now. */
+  /** Whether the event has moved to another day or to other teams, so that the known answers don't apply any more. */
   protected isForOthers({ eventFixtureId, startDate, contactLabelIds }: EventFixture): boolean {
     const known = this.known(eventFixtureId);
     const isSame = known?.startDate === startDate && `${known.contactLabelIds}` === `${contactLabelIds}`;
@@ -442,7 +454,7 @@ export abstract class EventSync {
   }
 
   private async refresh(eventFixtureId: number): Promise<void> {
-    // An answer from before the change arrived would take it back.
+    // An answer that was requested before the change would undo it.
     await this.getEventFixture(eventFixtureId, 0);
     await this.getInviteData(eventFixtureId, true);
   }

@@ -12,11 +12,11 @@ interface Table {
 interface InviteRow {
   contact: Contact;
   eventUser: EventUser;
-  /** As markup; a match needs none. */
+  /** The member's teams, as markup. Not needed for a match. */
   teams?: string;
 }
 
-/** The people of an event, with their answers where those are asked for. */
+/** A table of an event's people, if necessary with their answers. */
 export function inviteTable(rows: readonly InviteRow[], eventType: EventType, withAnswers: boolean): Table {
   const withTeams = eventType !== 'Fixture';
   return {
@@ -91,7 +91,7 @@ function venueText(venue: EventVenue | null): string {
   return [venueName ?? '', ...(city ? [city] : []), postCode ?? ''].join(', ');
 }
 
-/** The first five, and how many more there are. */
+/** The first five teams, and the number of further ones. */
 function linkedTeams(teams: string[]): string {
   const more = teams.length - 5;
   return `${teams.slice(0, 5).join(', ')}${more > 0 ? ` +${more}` : ''}`;

@@ -7,7 +7,7 @@ import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { type TicketState, ticketStateOf } from './event-tickets';
 
-/** Who of a family has a ticket for an event, and what it sells. */
+/** Finds out who in a family has a ticket for an event, and which tickets they can buy. */
 @Injectable({ providedIn: 'root' })
 export class EventTicketService {
   private readonly events = inject(EventFixtureService);
@@ -15,7 +15,7 @@ export class EventTicketService {
   private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
 
-  /** False when that can't be found out, which the person is told. */
+  /** Loads the family's tickets and those on sale. If that fails, tells the person and returns false. */
   async startEventTicketStuff(
     event: EventFixture,
     people: number[],
@@ -27,14 +27,14 @@ export class EventTicketService {
     ]);
     if (!products || !summaries) return false;
 
-    // The calendar, and who looks after the event, go by what is kept with it.
+    // The calendar and the event's managers use the invoices that are stored with the event.
     await this.events.keepInvoices(event.eventFixtureId, summaries);
     const [summary] = summaries;
     const paidCount = summary?.spacesTaken ?? this.getPaidCount(event);
     return ticketStateOf({ event, people, userAccountId, products, summary, paidCount });
   }
 
-  /** The places that are taken. */
+  /** The number of places that are taken. */
   getPaidCount(event: EventFixture): number {
     return paidPlaces(event);
   }

@@ -52,7 +52,7 @@ function state(paidInvoices: Invoice[], owingInvoices: Invoice[] = []) {
   return { ...found, held: found.usersPaid.map((ticket) => [ticket.invoice.stripeInvoiceId, ticket.status]) };
 }
 
-it('asks those of the family who have no ticket, and shows what is still to be paid', () => {
+it('finds family members without a ticket, and invoices that are still to be paid', () => {
   expect(state([]).ticketProducts.map(({ stripeProductId }) => stripeProductId)).toEqual([6, 5]);
   expect(state([]).usersNotPaid).toEqual([me, child]);
   const paid = invoice(1, [me], { paidTimestamp: 5 });
@@ -72,13 +72,13 @@ it('asks those of the family who have no ticket, and shows what is still to be p
   const later = invoice(7, [me], { firstInstalmentInvoiceId: 1 });
   expect(state([paid], [later])).toMatchObject({ held: [[1, 'PAID']], outstandingInvoices: [] });
 
-  // A friend's order, and one of the other parent.
+  // One invoice was created by a friend, the other by the other parent.
   const [friends, parents] = [[me], [child]].map((people) => invoice(6, people, { userAccountId: other }));
   expect(state([], [friends!])).toMatchObject({ outstandingInvoices: [], usersNotPaid: [me, child] });
   expect(state([], [parents!]).usersNotPaid).toEqual([me]);
 });
 
-it('knows guests by name, and the child for whom a parent pays', () => {
+it('finds guests by name, and the child for whom a parent pays', () => {
   expect(coveredBy(invoice(1, [me, 0]))).toEqual([
     { userAccountId: me, name: '' },
     { userAccountId: 0, name: 'Ada' },
@@ -86,7 +86,7 @@ it('knows guests by name, and the child for whom a parent pays', () => {
   expect(coveredBy(invoice(1, [0], { userAccountId: child }))).toEqual([{ userAccountId: child, name: '' }]);
 });
 
-it('tells what somebody was charged of what was bought for several', () => {
+it('finds one person’s share of an invoice for several', () => {
   const asks = (people: number[], fields: Partial<Invoice> = {}) => {
     const bought = invoice(1, people, { amount: 24, ...fields });
     const stripeInvoiceItems = bought.stripeInvoiceItems.map((item) => ({
@@ -109,7 +109,7 @@ it('counts places and guests', () => {
   expect(numbered([row(0), row(4), row(9)], 2).map(({ guestIndex }) => guestIndex)).toEqual([0, 3, 4]);
 });
 
-it('keeps what was ticked while more of the family and new prices come in', () => {
+it('keeps what was ticked when more family members and new prices are loaded', () => {
   const ticket = (cost: number, concession: number) =>
     ({
       ...product(5, ProductType.Ticket),
@@ -118,7 +118,7 @@ it('keeps what was ticked while more of the family and new prices come in', () =
     }) as unknown as Product;
   const alone = bookingRows([me], ticket(10, 4), [], true);
   expect(alone.map((row) => row.includeInSubtotal)).toEqual([true]);
-  // Nobody chose that, so it ends when there is a choice.
+  // The app ticks somebody who is alone. This ends when there is a choice.
   const both = bookingRows([me, child], ticket(10, 4), alone, true);
   expect(both.map((row) => row.includeInSubtotal)).toEqual([false, false]);
 
@@ -141,7 +141,7 @@ it('keeps what was ticked while more of the family and new prices come in', () =
   ]);
 });
 
-it('finds the ticket that the other parent has paid for meanwhile', () => {
+it('finds the ticket that the other parent has paid for in the meantime', () => {
   const theirs = invoice(1, [child], { paidTimestamp: 5, userAccountId: other, creatorId: other });
   expect(alreadyServed([theirs, invoice(2, [me])], [me, child]).map((held) => held.covered)).toEqual([
     [{ userAccountId: child, name: '' }],

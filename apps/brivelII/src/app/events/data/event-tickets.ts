@@ -13,28 +13,28 @@ import type { EventFixture } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 
-/** One payment for an event: whom it covers, and how far it is. */
+/** An invoice for an event, with its state and the people whom it covers. */
 export interface HeldTicket {
   invoice: Invoice;
   status: 'PAID' | 'PENDING' | 'DEFERRED';
   covered: CoveredPerson[];
 }
 
-/** A member by id, or a guest by name. */
+/** A member with an id, or a guest with a name. */
 export interface CoveredPerson {
   userAccountId: number;
   name: string;
 }
 
 export interface TicketState {
-  /** What can be bought, in the order of the event. */
+  /** The tickets on sale, in the event's order. */
   ticketProducts: Product[];
-  /** They are good for this event among others. */
+  /** The passes that are valid for this event, among others. */
   passProducts: Product[];
   usersPaid: HeldTicket[];
-  /** Ordered, and still to be paid. */
+  /** Invoices that still have to be paid. */
   outstandingInvoices: Invoice[];
-  /** Who of the people has no place and no order yet. */
+  /** The people who have neither a place nor an invoice yet. */
   usersNotPaid: number[];
   paidCount: number;
 }
@@ -45,7 +45,7 @@ export const passesOnSale = ({ passProducts }: Pick<TicketState, 'passProducts'>
 
 interface Known {
   event: EventFixture;
-  /** The signed-in person, and those for whom they answer. */
+  /** The signed-in person. `people` are those for whom they can buy tickets. */
   userAccountId: number;
   people: number[];
   products: readonly Product[];
@@ -53,7 +53,7 @@ interface Known {
   paidCount: number;
 }
 
-/** What a family has of an event's tickets, and what they can get. */
+/** The tickets that a family has for an event, and those that it can buy. */
 export function ticketStateOf({
   event,
   userAccountId,
@@ -68,11 +68,11 @@ export function ticketStateOf({
   const ofType = (type: ProductType) =>
     listed.filter(({ stripeProductTypeId }) => stripeProductTypeId === type);
   const family = new Set([userAccountId, ...people]);
-  // Who charges a whole team has made its invoices, which are the members' own.
+  // If a manager has charged a whole team, the invoices belong to the members.
   const isOurs = (invoice: Invoice) =>
     family.has(invoice.userAccountId) ||
     invoice.stripeInvoiceItems.some((item) => people.includes(item.userAccountId));
-  // Of a ticket in instalments the first one stands for its place; the others are paid when they are due.
+  // A ticket that is paid in instalments counts once, with its first instalment.
   const ours = firstInstalments([...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])]).filter(
     (invoice) => isTicket(invoice) && isOurs(invoice),
   );
@@ -80,7 +80,7 @@ export function ticketStateOf({
     const status = statusOf(invoice);
     return status ? [{ invoice, status, covered: coveredBy(invoice) }] : [];
   });
-  // Whom a friend wants to bring along pays nothing of it, and can book until the friend has.
+  // If a friend has ordered a ticket for this person, the friend pays. Until then, the person can still buy one.
   const isForUs = (invoice: Invoice) =>
     family.has(invoice.userAccountId) ||
     invoice.stripeInvoiceItems.some(
@@ -96,7 +96,7 @@ export function ticketStateOf({
   );
   return {
     ticketProducts: ofType(ProductType.Ticket).filter((ticket) => isOnSale(ticket)),
-    // Also those that the club doesn't sell any more: people still have them.
+    // Passes that aren't sold any more are included, because people still have them.
     passProducts: ofType(ProductType.Pass),
     usersPaid,
     outstandingInvoices,
@@ -108,7 +108,7 @@ export function ticketStateOf({
 const isTicket = ({ invoiceProducts }: Invoice) =>
   invoiceProducts.some(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Ticket);
 
-/** Nothing for what is still owed, or was given back. */
+/** The state of an invoice. Undefined if it has still to be paid, or was refunded. */
 function statusOf(invoice: Invoice): HeldTicket['status'] | undefined {
   if (isPaid(invoice)) return 'PAID';
   if (invoice.refundedTimestamp > -1) return undefined;
@@ -117,7 +117,10 @@ function statusOf(invoice: Invoice): HeldTicket['status'] | undefined {
   return isPaymentExpected(invoice) ? 'DEFERRED' : undefined;
 }
 
-/** A parent who pays for a child alone names nobody on the item. */
+/**
+ * The people whom an invoice covers. If a parent pays for a single child, the item names nobody, and the invoice itself
+ * belongs to the child.
+ */
 export function coveredBy(invoice: Invoice): CoveredPerson[] {
   return invoice.stripeInvoiceItems.map(({ userAccountId, notes = '' }: InvoiceItem) => {
     if (userAccountId > 0) return { userAccountId, name: '' };
@@ -128,7 +131,7 @@ export function coveredBy(invoice: Invoice): CoveredPerson[] {
   });
 }
 
-/** What an invoice asks for somebody's own place. Others may stand on it, and guests whom they bring. */
+/** The part of an invoice that is for this person's own place. Other members and guests may be on the same invoice. */
 export function askedFor(invoice: Invoice, userAccountId: number): number {
   const covered = coveredBy(invoice);
   const { amount, partPaid = 0, stripeInvoiceItems: items } = invoice;
@@ -139,25 +142,25 @@ export function askedFor(invoice: Invoice, userAccountId: number): number {
   return fromMinorUnits(Math.round((toMinorUnits(sumAmounts([amount, partPaid])) * part) / all));
 }
 
-/** Somebody for whom a place may be booked. */
+/** A person for whom a place can be booked. */
 export interface BookingRow {
-  /** The member's id, or below 0 for a guest. */
+  /** The member's id, or a negative number for a guest. */
   key: number;
-  /** 0 for a guest who is no member. */
+  /** The member's id, or 0 for a guest. */
   userAccountId: number;
-  /** Of a guest. */
+  /** The name of a guest. */
   name: string;
-  /** Counts the guests; 0 for members of the family. */
+  /** The number of the guest, or 0 for family members. */
   guestIndex: number;
   ticketProduct: Price;
   includeInSubtotal: boolean;
-  /** It was ticked without the person. */
+  /** Whether the app has ticked this row, and not the person. */
   isOwnTick?: boolean;
 }
 
 /**
- * A place for each of the family, with what was chosen for them before, and the guests after them. What was ticked by
- * itself, for who is alone, is no choice.
+ * The rows of all family members, with what was chosen for them before, followed by the guests. If only one person is
+ * left, the app ticks them. That isn't kept when others are added.
  */
 export function bookingRows(
   people: readonly number[],
@@ -188,7 +191,7 @@ export function bookingRows(
   return [...members, ...before.filter(({ guestIndex }) => guestIndex).map(priced)];
 }
 
-/** Of these people, those for whom the invoices hold a ticket. */
+/** The tickets among these invoices that cover any of the given people. */
 export function alreadyServed(invoices: readonly Invoice[], people: readonly number[]): HeldTicket[] {
   return invoices.filter(isTicket).flatMap((invoice): HeldTicket[] => {
     const status = statusOf(invoice);
@@ -197,7 +200,7 @@ export function alreadyServed(invoices: readonly Invoice[], people: readonly num
   });
 }
 
-/** How many more can be booked; undefined for any number. */
+/** How many places can still be booked. Undefined if places aren't limited. */
 export function placesLeft(
   { spacesAvailable = 0 }: Pick<EventFixture, 'spacesAvailable'>,
   paidCount: number,
@@ -207,7 +210,7 @@ export function placesLeft(
   return Math.max(0, spacesAvailable - paidCount - rows.filter((row) => row.includeInSubtotal).length);
 }
 
-/** The guests count on without a gap. */
+/** Numbers the guests without gaps, from `before` on. */
 export function numbered(rows: readonly BookingRow[], before: number): BookingRow[] {
   let last = before;
   return rows.map((row) => (row.guestIndex ? { ...row, guestIndex: ++last } : row));

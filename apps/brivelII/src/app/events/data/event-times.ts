@@ -4,8 +4,8 @@ import type { EventFixture } from '@common/wire/events';
 const times = ['matchTime', 'endDate', 'meetTime'] as const;
 
 /**
- * The event with its times on the day of its start. They keep their hour in the club's zone, also on a day on which
- * clocks change. Marks what was moved with `dateCorrected`, unless `quietly`.
+ * Puts the times of an event on the day of its start. They keep their hour in the club's time zone, even if the clocks
+ * change. Unless `quietly` is set, a corrected event is marked with `dateCorrected`.
  */
 export function withTimesOnStartDay<Event extends Pick<EventFixture, 'startDate'> & Partial<EventFixture>>(
   event: Event,

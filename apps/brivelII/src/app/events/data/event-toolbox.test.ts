@@ -53,7 +53,7 @@ describe('in a club in London', () => {
   });
 });
 
-it('leaves out what the filter says, but never the way to more', () => {
+it('hides what the filter excludes, but never the rows that lead to more events', () => {
   const match = { eventType: 'Fixture', homeFixture: 'Home', contactLabelIds: [42], locationAddress: null };
   const training = { ...match, eventType: 'Training', homeFixture: 'Unknown' };
   const rows = [{ paddingStart: true }, match, training] as EventFixture[];
@@ -100,7 +100,7 @@ describe('the invited people of an event', () => {
     return summarise(annotate(of, users, { find, labels, partName, addressBookId: 9 }), showGuardians);
   };
 
-  it('are listed with what they are there, without those who only bring their child or have left', () => {
+  it('are listed with their role, without people who have left or only bring their child', () => {
     const users = [1, 2, 3, 4, 5, 6, 7].map((id) =>
       user(id, { roleInTeam: id === 4 ? 'Parent' : 'Player', player: id === 2 }),
     );
@@ -114,7 +114,7 @@ describe('the invited people of an event', () => {
     expect(captain).toMatchObject([{ roleInTeam: 'CAPTAIN', originalRoleInTeam: 'Coach' }]);
   });
 
-  it('stand in the order of their status, part, name, and when they paid', () => {
+  it('are sorted by status, role, name and time of payment', () => {
     const row = (name: string, eventStatus: string, fields: object = {}): InviteeRow => ({
       eventStatus,
       eventUser: user(1, { contact: { lastName: name }, roleInTeam: 'Player', player: true, ...fields }),
@@ -162,11 +162,11 @@ it('knows for whom a parent answers', async () => {
   expect(await asked('Social', 'Juniors')).toEqual(['Noor', 'Sami']);
   expect(await asked('Fixture', 'Women’s 2nds', { userType: 'captain' })).toEqual(['Noor']);
   expect(await asked('Fixture', 'Women’s 2nds', { userType: 'umpire' })).toEqual([]);
-  // She plays for another team, and fills in beside her son.
+  // She plays for another team, and helps out in her son's.
   expect(await asked('Fixture', 'Under 12 Otters', { roleInTeam: 'Guest' })).toEqual(['Noor', 'Sami']);
 });
 
-it('opens the chat of a match also for its coach, who doesn’t play', async () => {
+it('opens the chat of a match for its coach, too, who doesn’t play', async () => {
   vi.useFakeTimers();
   const device = await signIn('Oluwaseun Adébáyò-Fairweather');
   const events = TestBed.inject(EventFixtureService);
@@ -185,7 +185,7 @@ it('opens the chat of a match also for its coach, who doesn’t play', async () 
   expect(opened).toHaveBeenCalledWith(7);
 });
 
-it('goes on naming what an event sells after another one was opened', async () => {
+it('can still describe what an event sells after another one was opened', async () => {
   const device = await signIn('Maëlle Kowalczyk');
   const fees = TestBed.inject(EventFeesService);
   device.enter('saltmarsh');

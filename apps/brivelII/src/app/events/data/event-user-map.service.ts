@@ -8,8 +8,8 @@ const noUsers: ReadonlyMap<number, EventUser[]> = new Map();
 const noEvents: ReadonlyMap<number, EventFixture> = new Map();
 
 /**
- * What was ever loaded of the current club, by the event's id: the invited people, and all events, also those that
- * are not in the person's own calendar. A changed map is a new one.
+ * Everything that was loaded for the current club, by the event's id: the invited people, and all events, including
+ * those outside the person's own calendar. Each change creates a new map.
  */
 @Injectable({ providedIn: 'root' })
 export class EventUserMapService {
@@ -25,7 +25,7 @@ export class EventUserMapService {
     return this.users.value?.get(eventFixtureId) ?? [];
   }
 
-  /** Whether the invited people of an event were loaded, though there may be none. */
+  /** Whether the invited people of an event were loaded, even if there are none. */
   hasUsers(eventFixtureId: number): boolean {
     return !!this.users.value?.has(eventFixtureId);
   }
@@ -34,7 +34,7 @@ export class EventUserMapService {
     this.users.next(new Map([...(this.users.value ?? []), ...lists]));
   }
 
-  /** Leaves out events that the map doesn't hold yet. */
+  /** Updates only events that are already in the map. */
   updateOnly(lists: Iterable<readonly [number, EventUser[]]>): void {
     this.updateMap([...lists].filter(([id]) => this.hasUsers(id)));
   }
@@ -43,7 +43,7 @@ export class EventUserMapService {
     return this.events.pipe(map((events) => events ?? noEvents));
   }
 
-  /** The same, as it is now. */
+  /** The current value of `getClubCalendarEvents()`. */
   get clubCalendarEvents(): ReadonlyMap<number, EventFixture> {
     return this.events.value ?? noEvents;
   }
@@ -58,7 +58,7 @@ export class EventUserMapService {
     this.events.next(merged);
   }
 
-  /** Leaves out events that the map doesn't hold yet. */
+  /** Updates only events that are already in the map. */
   updateOnlyClubEventMap(events: readonly EventFixture[] | undefined): void {
     this.updateClubEventMap(
       events?.filter(({ eventFixtureId }) => this.clubCalendarEvents.has(eventFixtureId)),

@@ -29,7 +29,7 @@ import { sortInvitees, type SortChoice } from './invitee-order';
 import { isWithheld } from './merge-events';
 import { followNewcomers } from './newcomers';
 
-/** One event as its pages show it, and what the reader is there. Each page provides its own. */
+/** One event as its pages show it, with the reader's role in it. Each page provides its own instance. */
 @Injectable()
 export class EventViewService {
   private readonly events = inject(EventFixtureService);
@@ -44,7 +44,7 @@ export class EventViewService {
   private readonly isBookWhole = toSignal(this.addressBook.full2022AddressBookReady);
 
   readonly eventFixtureId = signal(0);
-  /** For who holds the event already. */
+  /** The event, if the page already has it when it opens. */
   readonly given = signal<EventFixture | undefined>(undefined);
 
   private readonly tries = signal(0);
@@ -62,7 +62,7 @@ export class EventViewService {
     if (loaded && loaded.eventFixtureId === id) return loaded;
     return given?.eventFixtureId === id ? given : undefined;
   });
-  /** "Tern Point, Friday 7 Jan" */
+  /** For example "Tern Point, Friday 7 Jan". */
   readonly name = computed(() => {
     const event = this.event();
     if (!event) return undefined;
@@ -70,23 +70,23 @@ export class EventViewService {
       .filter(Boolean)
       .join(', ');
   });
-  /** The address of a page that may have been opened by a link; a page within others has none. */
+  /** The address of the page, because it may have been opened by a link. Empty for a page within another. */
   readonly address = signal('');
   private readonly soughtElsewhere = signal(0);
   private readonly isNotHere = computed(() => this.loaded() === false && !this.event());
-  /** There is none for the person, or nobody could say. */
+  /** Whether the event doesn't exist for this person, or couldn't be loaded. */
   readonly missing = computed(
     () => this.isNotHere() && (!this.address() || this.soughtElsewhere() === this.eventFixtureId()),
   );
 
-  /** Looks for a missing event once more. */
+  /** Tries again to load a missing event. */
   readonly lookAgain = () => this.tries.update((tries) => tries + 1);
 
   readonly currentUser = this.eventRights.currentUser;
-  /** The club has yet to let the person in, and shows them no event. */
+  /** Whether the club has yet to accept the person, and therefore shows them no events. */
   readonly waits = computed(() => isWaiting(this.currentUser()));
   readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  /** Of this season. */
+  /** The teams and sections of this season. */
   readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
   readonly oldAndNewContactLabels = computed(() => this.eventRights.allLabels() ?? []);
   readonly eventContactLabels = computed(() => {
@@ -95,7 +95,7 @@ export class EventViewService {
   });
   readonly theSport = computed(() => calcSportCode(this.currentClub(), this.eventContactLabels()));
 
-  /** It was deleted, perhaps by somebody else while it stands here. */
+  /** Whether the event was deleted, perhaps by somebody else while this page is open. */
   readonly isGone = computed(() => {
     const event = this.event();
     return !!event && !isExistingEvent(event);
@@ -108,13 +108,13 @@ export class EventViewService {
     const event = this.event();
     return !!event && this.isManager() && this.eventRights.collects(event);
   });
-  /** Manages one of the teams, whom the event may keep out all the same. */
+  /** Whether the person manages one of the event's teams. They may still not be allowed to manage this event. */
   readonly mightOfBeenManager = computed(() => {
     const event = this.event();
     const labels = labelsById(this.oldAndNewContactLabels());
     return !!event && isLabelManager(this.currentUser(), event.contactLabelIds, labels, event.eventType);
   });
-  /** The person and their children, as far as they are asked. */
+  /** The people for whom the reader can answer: themselves and their children, if they are invited. */
   readonly availabilityViewsRequired = computed(() => {
     const event = this.event();
     if (!event) return [];
@@ -130,7 +130,7 @@ export class EventViewService {
     return invitedAmong(family, event);
   });
 
-  /** Lists parents who come only with their child, too. Socials always do. */
+  /** Whether to list parents who only accompany their child. Socials always list them. */
   readonly showGuardians = signal(false);
   readonly sortBy = signal<SortChoice>('statusName');
 
@@ -139,7 +139,7 @@ export class EventViewService {
     if (!event?.eventUsersData || !this.addressBookReady()) return undefined;
 
     this.eventRights.members();
-    // The list of members may be told a moment after the book is whole.
+    // The address book may be complete a moment before the list of members changes.
     this.isBookWhole();
     this.contactLabels();
     return this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
@@ -147,7 +147,7 @@ export class EventViewService {
     });
   });
   private readonly summaries = toObservable(this.summary);
-  /** In the first seconds the invited people still lack their names. */
+  /** Whether the invited people are loaded with their names, which takes a few seconds after the start. */
   readonly isKnown = computed(() => {
     const summary = this.summary();
     return (
@@ -158,16 +158,22 @@ export class EventViewService {
     const summary = this.summary();
     return summary && inviteeLists(summary);
   });
-  /** The team with its draft, or who came to what is no match, as far as the person may know it. */
+  /**
+   * The players who are selected or drafted for a match, or the people who came to another event, as far as the reader
+   * may see them.
+   */
   readonly selectedTeam = computed(() => sortInvitees(this.lists()?.selectedTeam ?? [], this.sortBy()));
-  /** Everybody else who is invited. */
+  /** All other invited people. */
   readonly viewListData = computed(() => sortInvitees(this.lists()?.viewListData ?? [], this.sortBy()));
-  /** Else the person is only told whether they are picked themselves, and their children. */
+  /** Whether the reader sees the whole team. If not, they only see whether they or their children are selected. */
   readonly knowsTeam = computed(() => this.isManager() || !!this.event()?.publishOptions?.teamsheetVisible);
   readonly hasTeamSheet = computed(
     () => this.event()?.eventType === 'Fixture' && this.knowsTeam() && !!this.selectedTeam().length,
   );
-  /** The invited people come a moment after the event, which often tells that somebody was picked. */
+  /**
+   * Whether there will probably be a team sheet. The invited people are loaded a moment after the event, which often
+   * shows already that somebody was selected.
+   */
   readonly expectsTeamSheet = computed(() => {
     const event = this.event();
     if (event?.eventType !== 'Fixture' || this.summary() || this.hasFailed()) return this.hasTeamSheet();
@@ -186,14 +192,14 @@ export class EventViewService {
     return !!event && isCancelled(event);
   });
 
-  /** Asks who is invited. */
+  /** Loads the invited people. */
   readonly tapToLoad = new Task(async (fresh: boolean) => {
     const id = this.eventFixtureId();
     if (id > 0) {
       await this.askWho(id, fresh);
     }
   });
-  /** Nobody could say who is invited. */
+  /** Whether the invited people couldn't be loaded. */
   readonly hasFailed = signal(false);
 
   constructor() {
@@ -204,7 +210,7 @@ export class EventViewService {
         untracked(() => void this.lookElsewhere(id, address));
       }
     });
-    // The answer belongs to the event, so that has to be there.
+    // The invited people are stored with the event, so the event has to be loaded first.
     const found = computed(() => {
       const event = this.loaded();
       return event && isExistingEvent(event) ? event.eventFixtureId : 0;
@@ -214,15 +220,15 @@ export class EventViewService {
       if (!id) return;
       untracked(() => {
         void this.askWho(id, false, true);
-        // What the device keeps may be some minutes old.
+        // The stored event may be some minutes old.
         void this.events.getEventFixture(id);
       });
     });
   }
 
   /**
-   * Who is invited, for what a person begins before the list is there. Undefined when nobody can say, which they were
-   * told.
+   * The invited people, for an action that can't wait for the list on the screen. If they can't be loaded, tells the
+   * person and returns undefined.
    */
   async invited(): Promise<EventUser[] | undefined> {
     if (!this.isKnown()) {

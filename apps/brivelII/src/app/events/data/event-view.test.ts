@@ -26,7 +26,7 @@ async function open(
   }
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(7000);
-  // Of what was long ago nobody is known yet.
+  // The invited people of an old match aren't loaded yet.
   const isLong = Object.keys(trouble).length > 0;
   const next = events.events.find(
     ({ eventType, startDate, cancelledDate }) =>
@@ -41,7 +41,7 @@ async function open(
   return { device, view, selection: page.get(EventSelectionService) };
 }
 
-/** Signals reach streams with the next round of effects. */
+/** Runs several rounds of effects, because signals reach streams only in the next round. */
 async function answerOf<T>(asked: Promise<T>): Promise<T> {
   for (let round = 0; round < 20; round++) {
     await vi.advanceTimersByTimeAsync(500);
@@ -50,19 +50,19 @@ async function answerOf<T>(asked: Promise<T>): Promise<T> {
   return asked;
 }
 
-it('waits for who is invited when somebody wants to write to them at once', async () => {
+it('waits for the invited people when somebody wants to write to them at once', async () => {
   const { view } = await open({ delay: 2000 });
   expect(view.summary()).toBeUndefined();
   expect((await answerOf(view.invited()))?.length).toBeGreaterThan(5);
 });
 
-it('names nobody when the server can’t say who is invited', async () => {
+it('returns nobody if the server refuses to send the invited people', async () => {
   const { device, view } = await open({ refuse: 'Not today' });
   expect(await answerOf(view.invited())).toBeUndefined();
   expect(device.toasts).toHaveBeenCalledWith('event.errorGettingInviteData');
 });
 
-it('lets a manager go on picking without a network, and put right what was wrong', async () => {
+it('lets a manager go on selecting without a network, and correct a mistake', async () => {
   const { device, view, selection } = await open({});
   await answerOf(view.invited());
   const [wrong, right] = view.viewListData();
@@ -83,7 +83,7 @@ it('lets a manager go on picking without a network, and put right what was wrong
   expect(device.asked('draftForEvent')).toHaveLength(3);
 });
 
-it('sets everybody live whom a manager has drafted, also on a device that still lacks their names', async () => {
+it('selects everybody in the draft, even if the device doesn’t know their names yet', async () => {
   const { view, selection } = await open({}, { syncAddressBook: 12_000, getContacts: 12_000 });
   await vi.advanceTimersByTimeAsync(500);
   TestBed.tick();
@@ -99,7 +99,7 @@ it('sets everybody live whom a manager has drafted, also on a device that still 
   expect(asked.mock.calls[0]?.[1].filter(isDraft)).toHaveLength(drafted.length);
 });
 
-it('finds who comes onto the team while the event is open', async () => {
+it('finds people who join the team while the event is open', async () => {
   const { device, view } = await open({});
   const before = (await answerOf(view.invited()))?.length ?? 0;
   const { world } = device;

@@ -10,22 +10,22 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { positionOf } from './venue-address';
 
-/** So far ahead there is a forecast. */
+/** There are forecasts for this time ahead. */
 const REACH = 120 * HOUR_MS;
-/** A forecast serves for so long. */
+/** After this time, a forecast is loaded again. */
 const HOLDS = 2 * HOUR_MS;
 
-/** One step of a forecast, as the server has it. */
+/** One step of a forecast, as the server returns it. */
 export interface Forecast {
-  /** In seconds. */
+  /** The time, in seconds. */
   dt: number;
-  /** In kelvin. */
+  /** The temperature, in kelvin. */
   main: { temp: number };
   wind?: { speed: number };
   weather: { icon: string; description: string }[];
 }
 
-/** The weather around kick-off, for the few days that somebody can foresee. */
+/** Loads the weather around the start of an event, if it is only a few days away. */
 @Injectable({ providedIn: 'root' })
 export class EventWeatherService {
   private readonly geocoding = inject(GeocodingService);
@@ -35,13 +35,13 @@ export class EventWeatherService {
   private readonly clubs = inject(ClubService);
   private readonly headless = inject(EventPublishService).showPuppet();
 
-  /** Whether somebody can foresee it: the event is near, and one knows where. */
+  /** Whether there can be a forecast: the event is near enough, and has a venue. */
   isWithinReach({ matchTime, locationAddress }: EventFixture): boolean {
     const ahead = matchTime - Date.now();
     return !this.headless && matchTime > 0 && ahead >= 0 && ahead < REACH && !!locationAddress;
   }
 
-  /** Empty when nobody knows. */
+  /** The forecast for an event. Empty if there is none. */
   async loadWeather(event: EventFixture): Promise<Forecast[]> {
     const { weatherNearGame, locationAddress } = event;
     if (!this.isWithinReach(event) || !locationAddress) return [];
@@ -71,7 +71,7 @@ export class EventWeatherService {
     return data;
   }
 
-  /** Finds the venue on the map, once for everybody when a manager looks first. */
+  /** Finds the coordinates of a venue. A manager's app also saves them for everybody. */
   private async locate(event: EventFixture, venue: EventVenue): Promise<EventVenue | undefined> {
     const address = addressOf(venue);
     if (!address) return undefined;
@@ -85,7 +85,7 @@ export class EventWeatherService {
     const isOurs = venue.addressBookId === this.clubs.getCurrentClub().addressBookId;
     if (isOurs && this.eventRights.manages(event)) {
       const kept = await this.events.getEventFixtureAddresses();
-      // The club may have deleted it since.
+      // The club may have deleted the venue since.
       const known = kept && kept.find(({ addressId }) => addressId === venue.addressId);
       if (known) {
         await this.events.saveAddress(known, position);
@@ -95,7 +95,7 @@ export class EventWeatherService {
   }
 }
 
-/** From three hours before kick-off to five after it. */
+/** The part of a forecast from three hours before the start of a match to five hours after it. */
 export function nearGame(list: readonly Forecast[], matchTime: number): Forecast[] {
   return list.filter(({ dt }) => dt * 1000 > matchTime - 3 * HOUR_MS && dt * 1000 < matchTime + 5 * HOUR_MS);
 }

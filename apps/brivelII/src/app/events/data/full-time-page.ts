@@ -2,25 +2,28 @@ import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { Environment } from '@common/environment';
 import { pageBody } from './league-pages';
 
-/** What Full-Time's page of a match shows. */
+/** What the page of a match on Full-Time shows. */
 export interface FullTimeFixtureDetail {
   homeScore?: string;
   awayScore?: string;
-  /** How the match stands, such as "In Progress". */
+  /** The state of the match, such as "In Progress". */
   scoreText?: string;
-  /** "dd/MM/yyyy" */
+  /** In the format "dd/MM/yyyy". */
   match_date?: string;
-  /** "HH:mm" */
+  /** In the format "HH:mm". */
   match_time?: string;
 }
 
-/** The server fetches the page, which lies on another site. */
+/** The address at which the server returns a page of Full-Time, because browsers can't read pages of another site. */
 export function fullTimeAddress(fixtureId: string | number): string {
   const page = `${Environment.fullTimeSite}/displayFixture.html?id=${encodeURIComponent(fixtureId)}`;
   return `${Environment.webHost}/brivel/data/fulltime.jsp?url=${encodeURIComponent(page)}`;
 }
 
-/** Undefined when the page tells nothing of the match. Fails for what is no page. */
+/**
+ * Reads the page of a match. Returns undefined if it says nothing about the match, and fails if the text isn't a web
+ * page.
+ */
 export function readFullTimePage(text: string, dates: DateTimeService): FullTimeFixtureDetail | undefined {
   const body = pageBody(text);
   const textOf = (selector: string) => body.querySelector(selector)?.textContent ?? undefined;

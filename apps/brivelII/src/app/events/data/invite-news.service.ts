@@ -4,9 +4,9 @@ import type { SocketRequest } from '@app/session/data/request-queue';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Request } from '@common/wire/wire';
 
-/** A series of changes has ended so long after its last one. */
+/** A series of changes is over if nothing else changes for this time. */
 const SERIES = 5000;
-/** Who marks at another gate hears of several marks at once, but soon. */
+/** People who mark others at the same event hear of several marks at once, after this time. */
 const SOON = 1500;
 
 interface ClubEvent {
@@ -20,18 +20,18 @@ interface Waiting {
 }
 
 /**
- * Has the others' devices load who is invited to an event, once for several changes. It goes to the club of the event,
- * wherever the person is by then.
+ * Makes other members' devices load the invited people of an event again, once for several changes. The message goes to
+ * the event's club, even if the person has changed to another.
  */
 @Injectable({ providedIn: 'root' })
 export class InviteNewsService {
   private readonly wss = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
-  /** By club and event. */
+  /** The messages that have yet to be sent, by club and event. */
   private readonly waiting = new Map<string, Waiting>();
 
   constructor() {
-    // Who has marked everybody puts the phone away, which stops its timers.
+    // Many people put the phone away after the last mark. That stops the timers, so send all messages now.
     document.addEventListener('visibilitychange', () => {
       if (document.hidden) {
         for (const { event } of [...this.waiting.values()]) {
@@ -78,7 +78,10 @@ const keyOf = ({ eventFixtureId, club }: ClubEvent) => `${club} ${eventFixtureId
 
 const marks = ['selectForEvent', 'draftForEvent', 'dropFromEvent', 'userPosition', 'setEventUserType'];
 
-/** In which event a manager picked somebody or marked who is there. Of answers the server tells by itself. */
+/**
+ * The event in which a manager has selected or marked somebody. Answers are left out, because the server itself tells
+ * others about them.
+ */
 function markedIn(request: SocketRequest): number | undefined {
   if (request.method === 'kestroCheckIn') {
     const { checkInData } = request as unknown as Request<'kestroCheckIn'>;

@@ -26,7 +26,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-it('tells of a series of marks once, in the club in which they were made', () => {
+it('reports a series of marks once, to the club in which they were made', () => {
   news.soon(7);
   vi.advanceTimersByTime(1000);
   news.soon(7);
@@ -38,7 +38,7 @@ it('tells of a series of marks once, in the club in which they were made', () =>
   expect(told).toEqual(['saltmarsh 7', 'saltmarsh 8']);
 });
 
-it('tells at once when the phone is put away, and of marks that left after a restart', () => {
+it('reports marks at once when the phone is put away, and also those from before a restart', () => {
   news.afterSeries(7);
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));

@@ -10,36 +10,39 @@ import {
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 
-/** An event's invited people by what they said, each with their member record and role. */
+/** An event's invited people with their member records and roles, grouped by their answers. */
 export interface InviteSummary {
-  /** Players who are in the team, or on its draft (`selected` -1). */
+  /** Players who are selected, or in the draft (`selected` is -1). */
   teamSheetList: EventUser[];
   selected: EventUser[];
-  /** Who came to what is no match. */
+  /** People who came to an event that isn't a match. */
   attendance: EventUser[];
   invited: EventUser[];
   available: EventUser[];
   maybe: EventUser[];
   notAvailable: EventUser[];
-  /** No answer yet. */
+  /** People who haven't answered yet. */
   unknown: EventUser[];
-  /** The address book doesn't know them yet. */
+  /** People who aren't in the address book yet. */
   missing: EventUser[];
 }
 
 export interface Annotating {
   find: (userAccountId: number) => Contact | undefined;
-  /** Live labels of this season, or undefined while they are not known. */
+  /** The teams and sections of this season. Undefined until they are loaded. */
   labels: ReadonlyMap<number, ContactLabel> | undefined;
-  /** In words, for a part in the event such as "captain". */
+  /** Translates a role in the event, such as "captain". */
   partName: (userType: string) => string;
   addressBookId: number;
   withAges?: boolean;
-  /** Of the club; decides who is a junior. */
+  /** The club's date that decides who is a junior. */
   cutOffDate?: number;
 }
 
-/** Sorts annotated people. Parents who come only with their child are left out unless they are asked for. */
+/**
+ * Groups people whom `annotate` has prepared. Parents who only accompany their child are left out, unless
+ * `showGuardians` is set.
+ */
 export function summarise(users: EventUser[], showGuardians: boolean): InviteSummary {
   const missing = users.filter(({ contact, isWaiting: waits }) => !contact && !waits);
   const invited = users.filter(
@@ -65,10 +68,10 @@ export function summarise(users: EventUser[], showGuardians: boolean): InviteSum
 
 const plays = ({ player, roleInTeam = '' }: EventUser) => !!player || roleInTeam.includes('Player');
 
-/** Gives each invited person the member record and the role beside the name. */
+/** Adds the member record of each invited person, and the role to show beside their name. */
 export function annotate(event: EventFixture, users: readonly EventUser[], how: Annotating): EventUser[] {
   const viewed = new Map(users.map((user) => [user.userAccountId, user.lastViewedDate ?? -1]));
-  // A section is invited with its teams.
+  // A section is invited together with its teams.
   const teams = withDescendantLabels(event.contactLabelIds, how.labels ?? new Map());
   return users.map((user) => {
     const contact = how.find(user.userAccountId);
@@ -88,13 +91,16 @@ export function annotate(event: EventFixture, users: readonly EventUser[], how: 
       lastViewedDate,
       originalRoleInTeam,
       roleInTeam,
-      // A club's day out has thousands of them: copies would take longer than all else.
+      // Copying the record of each member would be slow for an event with thousands of people.
       contact: how.withAges ? { ...contact, calculatedAge: ageOf(contact.dob, how.cutOffDate) } : contact,
     };
   });
 }
 
-/** Whether the person is not to be listed. */
+/**
+ * Whether the list leaves somebody out: people who had left the club before the event, and parents who only accompany
+ * their child.
+ */
 function listing(
   { eventType, matchTime, startDate }: EventFixture,
   teams: ReadonlySet<number>,
@@ -127,7 +133,7 @@ function roleOf(
   { addressLabels }: Contact,
   labels: ReadonlyMap<number, ContactLabel> | undefined,
 ): string {
-  // With a space that keeps both words on one line.
+  // The space doesn't break, so both words stay on one line.
   const guest = player ? 'Guest\u00A0Player' : 'Guest';
   if (!addressLabels.length) return guest;
 

@@ -19,12 +19,12 @@ function paymentsOf({ paid = [], owing = [] }: { paid?: Partial<Invoice>[]; owin
 
 const forChild = { stripeInvoiceItems: [{ userAccountId: child }] as Invoice['stripeInvoiceItems'] };
 
-it('finds what a parent pays for a child with the child', () => {
+it('assigns what a parent pays for a child to the child', () => {
   expect(paymentsOf({ paid: [{ ...forChild, paidTimestamp: 5 }] })).toEqual([undefined, 5]);
   expect(paymentsOf({ owing: [forChild] })).toEqual([undefined, 0]);
 });
 
-it('counts what is paid or being collected, not what went back or was a fine', () => {
+it('counts what was paid or is being collected, but no refunds and fines', () => {
   const fine = [{ stripeProductTypeId: ProductType.Fine }] as Invoice['invoiceProducts'];
   expect(paymentsOf({ paid: [{ paidTimestamp: 5 }], owing: [{}] })[0]).toBe(5);
   expect(paymentsOf({ owing: [{ goCardlessStatus: 'PENDING', createdTimestamp: 4 }] })[0]).toBe(4);
@@ -32,14 +32,14 @@ it('counts what is paid or being collected, not what went back or was a fine', (
   expect(paymentsOf({ paid: [{ paidTimestamp: 5, invoiceProducts: fine }] })[0]).toBeUndefined();
 });
 
-it('forgets the place of who isn’t asked any more', () => {
+it('removes the place of somebody who isn’t invited any more', () => {
   const [own, other] = [parent, child].map((userAccountId) => ({ userAccountId }) as EventUser);
   const event = { eventUserStatus: own } as EventFixture;
   expect(withInvited(event, [own!, other!], parent).eventUserStatus).toEqual(own);
   expect(withInvited(event, [other!], parent).eventUserStatus).toBeNull();
 });
 
-it('goes on saying what people are picked for elsewhere when somebody else picks meanwhile', () => {
+it('keeps people’s other selections when somebody else changes the team', () => {
   const users = [parent, child].map((userAccountId) => ({ userAccountId }) as EventUser);
   const eventUsersData = {
     data: users,
@@ -55,8 +55,11 @@ it.each([
   ['Entrenadora', 13, true, false],
   ['Jugador', 12, false, false],
   ['Captain', 12, false, true],
-])('has people ask a %s of team %i, who manages it (%s): %s', (name, contactLabelId, isManager, isFound) => {
-  const addressLabels = [{ contactLabelId, deletedTimestamp: -1, clubRole: { name, isManager } }];
-  const user = { roleInTeam: name, contact: { addressLabels } } as unknown as EventUser;
-  expect(isAsked({ contactLabelIds: [12] }, user)).toBe(isFound);
-});
+])(
+  'offers a %s of team %i, who manages it (%s), as a person to ask: %s',
+  (name, contactLabelId, isManager, isFound) => {
+    const addressLabels = [{ contactLabelId, deletedTimestamp: -1, clubRole: { name, isManager } }];
+    const user = { roleInTeam: name, contact: { addressLabels } } as unknown as EventUser;
+    expect(isAsked({ contactLabelIds: [12] }, user)).toBe(isFound);
+  },
+);

@@ -6,8 +6,8 @@ import type { EventFixture, EventUser, EventUsersData, ResponseType } from '@com
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 
 /**
- * The event with its invited people, what was paid, and the place of who looks. What came with somebody's place is newer
- * than the invoices that are known.
+ * Adds the invited people to an event, with their payments and the viewer's own place. If a person's place already says
+ * whether they have paid, that is newer than the stored invoices.
  */
 export function withInvited(event: EventFixture, users: EventUser[], viewerId: number): EventFixture {
   const before = event.eventUsersData;
@@ -18,12 +18,12 @@ export function withInvited(event: EventFixture, users: EventUser[], viewerId: n
   });
   const data = withOtherSelections(paying, before?.otherSelectionData);
   const eventUsersData: EventUsersData = { ...before, data, lastUpdated: Date.now() };
-  // Who left a team isn't asked any more.
+  // Somebody who has left the team isn't invited any more.
   const own = users.find(({ userAccountId }) => userAccountId === viewerId) ?? null;
   return { ...event, eventUsersData, eventUserStatus: own };
 }
 
-/** Each with what they are picked for elsewhere on that day, as far as that was asked. */
+/** Adds the other events of that day for which people are selected, if these were loaded. */
 export function withOtherSelections(
   users: EventUser[],
   texts: EventUsersData['otherSelectionData'],
@@ -31,7 +31,7 @@ export function withOtherSelections(
   return texts ? users.map((user) => ({ ...user, otherSelections: texts[user.userAccountId] ?? [] })) : users;
 }
 
-/** The event with what its invoices say of the people who are invited. */
+/** Adds to the invited people of an event what its invoices say. */
 export function withInvoices(event: EventFixture, paymentData: EventInvoiceSummary): EventFixture {
   const { eventUsersData, eventUserStatus } = event;
   const own = eventUserStatus && withPayments([eventUserStatus], paymentData)[0];
@@ -45,7 +45,7 @@ export function withInvoices(event: EventFixture, paymentData: EventInvoiceSumma
   };
 }
 
-/** Those of a family who are asked. Until the invited people are known that is everybody. */
+/** The family members who are invited. Until the invited people are loaded, all of them. */
 export function invitedAmong<Person extends { userAccountId: number }>(
   people: readonly Person[],
   { eventUsersData, eventUserStatus }: Pick<EventFixture, 'eventUsersData' | 'eventUserStatus'>,
@@ -57,7 +57,10 @@ export function invitedAmong<Person extends { userAccountId: number }>(
   );
 }
 
-/** Whom people ask when they can't answer themselves any more. Clubs have names of their own for who manages a team. */
+/**
+ * Whether members can ask this person when it's too late to answer themselves. Clubs have their own names for people
+ * who manage a team.
+ */
 export function isAsked(
   { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
   { roleInTeam = '', userType, contact }: Pick<EventUser, 'roleInTeam' | 'userType' | 'contact'>,
@@ -67,7 +70,7 @@ export function isAsked(
   return isManager || /manager|captain|coach/i.test(`${roleInTeam} ${userType}`);
 }
 
-/** The place of somebody whom the server hasn't invited yet. */
+/** A preliminary place for somebody whom the server hasn't invited yet. */
 export const newcomer = (eventFixtureId: number, userAccountId: number): EventUser => ({
   eventUserId: 0,
   eventFixtureId,
@@ -78,13 +81,13 @@ export const newcomer = (eventFixtureId: number, userAccountId: number): EventUs
   player: true,
 });
 
-/** Puts a record in the place of the one of the same person, or behind the others. */
+/** Replaces the record of the same person, or adds a new one at the end. */
 export function putUser(users: readonly EventUser[], user: EventUser): EventUser[] {
   const isSame = (other: EventUser) => other.userAccountId === user.userAccountId;
   return users.some(isSame) ? users.map((other) => (isSame(other) ? user : other)) : [...users, user];
 }
 
-/** Writes the fields that say something over those of the same person. */
+/** Copies all fields that have a value to the records of the same people. */
 export function fillUsers(users: readonly EventUser[], changes: readonly Partial<EventUser>[]): EventUser[] {
   const byId = new Map(changes.map((change) => [change.userAccountId, change]));
   return users.map((user) => {
@@ -96,8 +99,8 @@ export function fillUsers(users: readonly EventUser[], changes: readonly Partial
 }
 
 /**
- * Who has paid for the event, and who owes. Money that went back pays for nothing, and a fine for no place. What is being
- * collected counts as paid.
+ * Adds who has paid for a place, and who still has to. Payments that are being collected count as paid. Refunds and
+ * fines don't count.
  */
 export function withPayments(users: readonly EventUser[], summary: EventInvoiceSummary): EventUser[] {
   const owing = summary.owingInvoices.filter(isForPlace);
@@ -132,7 +135,7 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
 const isForPlace = (invoice: Invoice) =>
   !isCredit(invoice) && invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine;
 
-/** Parents pay for their children: each line says whom it is for. */
+/** The invoices by the people whom they are for, because parents also pay for their children. */
 function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
   return new Map(
     invoices.flatMap((invoice) => {
@@ -143,14 +146,14 @@ function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
   );
 }
 
-/** What somebody has said. Who has a ticket comes, without a word. */
+/** A person's answer. If they have a ticket, they are coming, even without an answer. */
 export const answerIn = (
   { eventType }: Pick<EventFixture, 'eventType'>,
   user: Pick<EventUser, 'responseType' | 'answeredFor' | 'paid'>,
 ): ResponseType | undefined =>
   currentResponse(user) ?? (eventType !== 'Fixture' && user.paid ? 'Yes' : undefined);
 
-/** Who has neither paid for a place nor been asked to. Unknown, and so false, before the invoices are there. */
+/** Whether somebody has neither paid for a place nor been charged. False until the invoices are loaded. */
 export const lacksTicket = (event: EventFixture, { paid, unPaidInvoice }: EventUser): boolean =>
   event.eventType !== 'Fixture' &&
   sellsTickets(event) &&

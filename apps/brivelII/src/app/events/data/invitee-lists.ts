@@ -5,15 +5,15 @@ import type { InviteSummary } from './invite-summary';
 import type { InviteeRow } from './invitee-order';
 
 export interface InviteeLists {
-  /** The team with its draft, or who came to what is no match. */
+  /** The players who are selected or drafted for a match, or the people who came to another event. */
   selectedTeam: InviteeRow[];
-  /** Everybody else who is invited. */
+  /** All other invited people. */
   viewListData: InviteeRow[];
 }
 
 const groups = { Yes: 'available', Maybe: 'unknown', No: 'zAvailable' } as const;
 
-/** An event's invited people as rows: those who are picked, and the others. */
+/** Divides the invited people into those who are selected or drafted, and all others. */
 export function inviteeLists({ invited }: Pick<InviteSummary, 'invited'>): InviteeLists {
   const isPicked = (user: EventUser) => isSelected(user) || isDraftSelected(user);
   return {
@@ -32,21 +32,20 @@ function groupOf(user: EventUser): string {
   return groups[currentResponse(user) ?? 'Maybe'];
 }
 
-/** Whether somebody counts as a player of the team. */
 export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
   const plays = (role = '') => /player/i.test(role) && !/non-?player/i.test(role);
-  // The role is in the reader's language when it is one for this event.
+  // `roleInTeam` is translated if it is a role for this event only, so read that one from `userType`.
   const part = fromUserType(userType);
   if (part) return part.player;
-  // Players of other teams come as guests.
+  // Players of other teams are guests.
   const isPlayingAs = !roleInTeam || ['Captain', 'Guest'].includes(roleInTeam);
   return (!!player && isPlayingAs) || plays(roleInTeam) || plays(userType ?? '');
 }
 
-/** Nobody looks after more people at once. */
+/** If there are more players than this, nobody can look after all of them. */
 export const MOST_IN_CARE = 60;
 
-/** Whom coaches look after there: nobody, where a whole section is invited. */
+/** The players whom coaches look after at an event. Empty if a whole section is invited. */
 export function playersInCare({ eventUsersData }: Pick<EventFixture, 'eventUsersData'>): number[] {
   const mayCome = (user: EventUser) => isSelected(user) || user.responseType !== 'No';
   const players = (eventUsersData?.data ?? []).filter(

@@ -1,18 +1,18 @@
 import { cmpStringsWithNumbers } from '@app/contacts/data/natural-order';
 import type { EventUser } from '@common/wire/events';
 
-/** An invited person as the screens list them. */
+/** An invited person in a list. */
 export interface InviteeRow {
-  /** "selected", "available", "unknown" and the like. Its first letters decide the order. */
+  /** A word such as "selected", "available" or "unknown". Its first letters decide the order. */
   eventStatus: string;
   eventUser: EventUser;
-  /** The answer of who is in the team, in the same words. */
+  /** The answer of somebody in the team, in the same words. */
   availableStatus?: string;
 }
 
-/** Rows of a team that is being picked. */
+/** A row in the list from which a team is selected. */
 export interface SelectionRow extends InviteeRow {
-  /** 0 for who is in the team, then by answer. */
+  /** 0 for people in the team. All others follow by their answer. */
   listOrder: number;
 }
 
@@ -22,18 +22,18 @@ export type SortChoice = 'statusName' | 'statusResponse' | 'statusPaid';
 const NEVER = '9999999999999';
 const SHOWN_ROLES = ['Player', 'Captain', 'Manager'];
 
-/** By status, part in the event, players first, and name. */
+/** Sorts by status, role in the event, players first, and name. */
 export function sortListData(a: InviteeRow, b: InviteeRow): number {
   return key(a).localeCompare(key(b));
 }
 
-/** The same, but the first who answered before the others. */
+/** Sorts in the same way, but people who answered earlier come before the others. */
 export function sortListDataResponse(a: InviteeRow, b: InviteeRow): number {
   const since = ({ eventUser }: InviteeRow) => String(eventUser.respondedDate ?? 0);
   return cmpStringsWithNumbers(key(a, since(a)), key(b, since(b)));
 }
 
-/** The same, but the first who paid before the others, and who owes at the end. */
+/** Sorts in the same way, but people who paid earlier come before the others, and those who haven't paid come last. */
 export function sortListDataPaidResponse(a: InviteeRow, b: InviteeRow): number {
   const since = ({ eventUser }: InviteeRow) => (eventUser.paid ? String(eventUser.paid) : NEVER);
   return cmpStringsWithNumbers(key(a, since(a)), key(b, since(b)));
@@ -49,7 +49,7 @@ export function sortInvitees<Row extends InviteeRow>(rows: readonly Row[], choic
   return [...rows].sort(orders[choice]);
 }
 
-/** Who is in the team, then who could be. */
+/** Puts people in the team first, then those who could be selected. */
 export function sortSelectionManagerData<Row extends SelectionRow>(
   rows: readonly Row[],
   choice: SortChoice = 'statusName',
@@ -68,7 +68,7 @@ function key({ eventStatus, eventUser }: InviteeRow, since = ''): string {
 
 function rolePart({ userType, userTypeClean, roleInTeamClean, roleInTeam = '' }: EventUser): string {
   if (userTypeClean) return userTypeClean.slice(0, 3);
-  // What somebody does in this event is written in the reader's language.
+  // `roleInTeam` is translated if somebody has a role for this event, so use `userType`.
   const part = userType && userType.charAt(0).toUpperCase() + userType.slice(1);
   const role = roleInTeamClean ?? (part || roleInTeam);
   const isShown = SHOWN_ROLES.some((shown) => role.includes(shown)) && !/nonPlayer/i.test(role);

@@ -8,17 +8,17 @@ export interface Deadline {
   unit: DeadlineUnit;
 }
 
-/** How long before an event people are reminded, as it is offered. */
+/** The reminders that people can choose, as times before the event. */
 const offered = [0, 1, 2, 3, 4, 5, 6, 7, 10, 14, 21, 28].map((days) => days * DAY_MS);
 
-/** Times before an event, in days, with the one that was chosen. 0 is for never. */
+/** The times before an event that can be chosen, with the current one. 0 means never. */
 export function leadTimes(chosen: number): { time: number; days: number }[] {
   return [...new Set([...offered, Math.max(0, chosen)])]
     .sort((a, b) => a - b)
     .map((time) => ({ time, days: Math.round(time / DAY_MS) }));
 }
 
-/** Undefined when people may answer up to the end. */
+/** The deadline for answers. Undefined if there is none. */
 export function deadlineOf({ responseOptions }: Pick<EventFixture, 'responseOptions'>): Deadline | undefined {
   const time = responseOptions?.availabilityDeadline ?? 0;
   if (!(time > 0)) return undefined;
@@ -26,12 +26,12 @@ export function deadlineOf({ responseOptions }: Pick<EventFixture, 'responseOpti
   return { count: Math.round(time / unit), unit };
 }
 
-/** In milliseconds before the start; undefined for what is no whole number of days or hours. */
+/** The deadline in milliseconds before the start. Undefined if it isn't a whole number of days or hours. */
 export function toDeadline({ count, unit }: Deadline): number | undefined {
   return Number.isInteger(count) && count > 0 ? count * unit : undefined;
 }
 
-/** The reminders as times before the start, which is how they are edited. */
+/** Adds the reminders as times before the start, because the form edits them in this way. */
 export function withDurations<Event extends EventFixture>(event: Event): Event {
   const before = (prompt?: number | null, duration?: number | null) =>
     duration || (prompt && prompt > 0 ? Math.max(0, event.startDate - prompt) : 0);

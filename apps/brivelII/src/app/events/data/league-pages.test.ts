@@ -14,7 +14,7 @@ import {
 
 const league = `${Environment.hockeyCompetitions}/1007`;
 
-/** What the server answers at an address. */
+/** What the local server answers at an address. */
 function read(address: string | undefined): string {
   const { pathname, searchParams: query } = new URL(address ?? 'none:');
   const answer = paths(new World())[`GET ${pathname}` as `GET /${string}`];
@@ -37,17 +37,17 @@ it.each([
   [`${league}?a=1&match-day=2`, `${league}/table?a=1&match-day=2`],
   [league, `${league}/table`],
   [`${league}/table`, `${league}/table`],
-])('asks for the table of %s', (page, asked) => {
+])('finds the address of the table for %s', (page, asked) => {
   expect(new URL(grabAddress(page) ?? '').searchParams.get('url')).toBe(asked);
 });
 
-it.each([league, `${league}/table`])('asks for the fixtures of %s', (page) => {
+it.each([league, `${league}/table`])('finds the address of the fixtures for %s', (page) => {
   const asked = (address: string) => new URL(fixturesAddress(address) ?? '').searchParams.get('url');
   expect(asked(page)).toBe(`${league}/fixtures`);
   expect(asked(`${page}?a=1&match-day=2`)).toBe(`${league}/fixtures?a=1&match-day=2`);
 });
 
-it('has the server fetch pages of the league only', () => {
+it('lets the server load only pages of the league', () => {
   for (const page of [
     '1007',
     `https://elsewhere.test/?${league}`,

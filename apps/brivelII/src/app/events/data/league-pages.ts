@@ -2,7 +2,7 @@ import { markupNodes } from '@app/platform/data/markup';
 import { Environment } from '@common/environment';
 import { parseUrl } from '@common/parse-url';
 
-/** Markup of a league's page; empty for what it doesn't have. */
+/** The markup of a league's pages. A page that the league doesn't have is empty. */
 export interface LeaguePages {
   league: string;
   results: string;
@@ -12,7 +12,10 @@ export interface LeaguePages {
 export const leagueAddress = (leagueId: string) =>
   `${Environment.webHost}/brivel/gms/league.jsp?leagueId=${encodeURIComponent(leagueId)}`;
 
-/** Where the table of a competition of the hockey body is read; undefined for a text that is none of its addresses. */
+/**
+ * The address from which a competition's table is loaded. Undefined if the text isn't an address of the hockey
+ * association's competitions.
+ */
 export function grabAddress(page: string): string | undefined {
   if (!isHockeyPage(page)) return undefined;
   if (page.includes('&match-day')) {
@@ -22,7 +25,10 @@ export function grabAddress(page: string): string | undefined {
   return grab(page.includes('/table') ? page : `${page}/table`, '.js-competition-table');
 }
 
-/** People copy a competition's address from any of its pages. */
+/**
+ * The address from which a competition's fixtures are loaded. People may have copied the address of any page of the
+ * competition.
+ */
 export function fixturesAddress(page: string): string | undefined {
   if (!isHockeyPage(page)) return undefined;
   const [path = '', ...queries] = page.split('?');
@@ -30,7 +36,7 @@ export function fixturesAddress(page: string): string | undefined {
   return grab([fixtures, ...queries].join('?'), '.js-fixtures-list');
 }
 
-/** Fails when the page lacks what was looked for. */
+/** Fails if the page has no table. */
 export function readHockeyTable(text: string): LeaguePages {
   return { league: clean(find(text, '.js-competition-table')), results: '', fixtures: '' };
 }
@@ -42,7 +48,7 @@ export function readLeague(text: string): LeaguePages {
   return { league, results, fixtures };
 }
 
-/** Empty between two seasons. Its pictures have addresses that count from the page on which they stand. */
+/** Empty between two seasons. The addresses of images are completed, because they are relative to the original page. */
 export function readFixtures(text: string, page: string): string {
   const list = pageBody(text).querySelector('.js-fixtures-list');
   if (!list) return '';
@@ -53,7 +59,7 @@ export function readFixtures(text: string, page: string): string {
   return clean(list);
 }
 
-/** The server fetches whatever it is given, so it is given nothing else. */
+/** Whether the address is one of the league. The server loads any page that it is told to, so it must get no others. */
 function isHockeyPage(page: string): boolean {
   const [asked, known] = [parseUrl(page), new URL(Environment.hockeyCompetitions)];
   return asked?.origin === known.origin && asked.pathname.startsWith(known.pathname);
@@ -63,7 +69,7 @@ function grab(url: string, querySelector: string): string {
   return `${Environment.webHost}/brivel/gms/domGrab.jsp?${new URLSearchParams({ url, querySelector })}`;
 }
 
-/** What a page of another site shows; nothing in it runs or loads. Fails for what is no page. */
+/** The content of another site's page. Nothing in it is run or loaded. Fails if the text isn't a web page. */
 export function pageBody(text: string): DocumentFragment {
   const body = /<body[^>]*>([\s\S]*)<\/body>/i.exec(text)?.[1];
   if (body === undefined) throw new Error('This is no page');
@@ -76,7 +82,7 @@ function find(text: string, selector: string): Element {
   return found;
 }
 
-/** Without its links, which lead nowhere here. */
+/** Removes the links, because they wouldn't work in the app. */
 function clean(element: Element, isHockey = true): string {
   for (const link of element.querySelectorAll('a')) {
     link.replaceWith(...link.childNodes);

@@ -21,14 +21,14 @@ const user = (userAccountId: number, fields: Partial<EventUser> = {}): EventUser
 });
 
 describe('the people of an event', () => {
-  it('stand in the team once they are picked, also in draft, and else by what they said', () => {
+  it('are in the team once they are selected or drafted, and otherwise sorted by their answer', () => {
     const invited = [
       user(1, { responseType: 'No' }),
       user(2),
       user(3, { responseType: 'Yes', selected: 5 }),
       user(4, { draftSelection: 5 }),
       user(5, { responseType: 'Yes' }),
-      // A server may send 0 for never.
+      // Some servers send 0 for never.
       user(6, { responseType: 'Maybe', selected: 0, draftSelection: 0 }),
       user(7, { responseType: 'Yes', answeredFor: 3 }),
     ];
@@ -49,19 +49,19 @@ describe('the people of an event', () => {
     [{ userType: 'playerManager' }, true],
     [{ player: true, userType: 'captain', roleInTeam: 'Capitán' }, true],
     [{ player: true, userType: 'viceCaptain', roleInTeam: 'Vice-captain' }, true],
-  ])('counts as players %o: %s', (fields, counts) => {
+  ])('decides whether %o is a player: %s', (fields, counts) => {
     expect(isPlayer(user(1, fields))).toBe(counts);
   });
 });
 
-describe('a team by dates', () => {
+describe('the table of dates', () => {
   const place = (member: TeamMember) => member.eventsData[0];
   const member = (id: number, fields?: Partial<EventUser>): TeamMember => ({
     contact: { userAccountId: id } as Contact,
     eventsData: [fields && user(id, fields)],
   });
 
-  it('changes the draft by the ticks, and leaves the team and strangers alone', () => {
+  it('changes the draft as ticked, but not the team or people who aren’t invited', () => {
     const members = [
       member(1, {}),
       member(2, { draftSelection: 5 }),
@@ -74,7 +74,7 @@ describe('a team by dates', () => {
     expect(removeFromDraft.map(({ eventUser }) => eventUser.userAccountId)).toEqual([3]);
   });
 
-  it('keeps each answer below its date, also for who was not invited to all', () => {
+  it('shows each answer below its date, even if somebody wasn’t invited to all events', () => {
     const dates = [{ eventFixtureId: 6 }, { eventFixtureId: 7, contactLabelIds: [1] }] as EventFixture[];
     const contact = { userAccountId: 1, addressLabels: [] } as unknown as Contact;
     const invited = new Map([[7, [user(1, { player: true, responseType: 'Yes' })]]]);
@@ -82,7 +82,7 @@ describe('a team by dates', () => {
     expect(row?.eventsData.map((entry) => entry?.responseType)).toEqual([undefined, 'Yes']);
   });
 
-  it('lists a manager who fills in, so that the tick beside the name isn’t lost', () => {
+  it('lists managers who are ticked as players, so that the ticks aren’t lost', () => {
     const [event] = [{ eventFixtureId: 7, contactLabelIds: [1] }] as EventFixture[];
     const contacts = [1, 2, 3].map((userAccountId) => ({ userAccountId, addressLabels: [] }));
     const managers = [user(1, { player: false }), user(2, { player: false, draftSelection: 5 })];
@@ -98,7 +98,7 @@ it('shows the weather from three hours before kick-off to five after it', () => 
   expect(nearGame([-3, -2.9, 0, 4.9, 5].map(at), kickOff)).toEqual([-2.9, 0, 4.9].map(at));
 });
 
-it('tells a match in its order, with what has no minute at the end', () => {
+it('sorts what happened in a match by minute, with entries without a minute at the end', () => {
   const entries = [{ time: '' }, { time: 90 }, { time: 0 }, { time: 9 }] as const;
   expect(sortByMinute([...entries]).map(({ time }) => time)).toEqual([0, 9, 90, '']);
 });
@@ -139,7 +139,7 @@ describe('a scorecard', () => {
     expect(row(fields)).toMatchObject({ dismissal, figures, strikeRate });
   });
 
-  it('takes runs for wickets in a game of pairs, and knows who has not batted', () => {
+  it('subtracts runs for wickets in a game of pairs, and knows who hasn’t batted', () => {
     const innings = [{ team_batting_id: '2', runs: '180', wickets: '4', overs: '16' }];
     const card = { innings, game_type: 'Pairs' } as unknown as CricketScorecard;
     expect(sideTotal(card, '2')).toEqual({ text: '180 - 4 (16)', net: 360 });

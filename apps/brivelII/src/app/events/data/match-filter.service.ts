@@ -4,13 +4,13 @@ import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import { ModalService } from '@app/shared/modal.service';
 import { matchFilter } from '../events.screens';
 
-/** Lets a person choose which events and teams stand side by side. */
+/** Lets a person choose which events and teams are shown side by side. */
 @Injectable({ providedIn: 'root' })
 export class MatchFilterService {
   private readonly alerts = inject(AlertsService);
   private readonly modals = inject(ModalService);
 
-  /** At least one is left. Nothing when the person turned back. */
+  /** At least one has to be visible. Returns undefined if the person cancels. */
   async choose(matches: MatchFilterEntry[], at: Event): Promise<MatchFilterEntry[] | undefined> {
     const chosen = await this.modals.open(matchFilter, { matches }, { at });
     if (!chosen || chosen.some(({ visible }) => visible)) return chosen;

@@ -3,13 +3,13 @@ import { mergeResult, mergeStatistics, scoreText, withHomeOrAway } from '@common
 import type { EventFixture, EventSaveRequest, MatchStatistic } from '@common/wire/events';
 import { sentResult } from './event-saving';
 
-/** How a match ended, and what happened in it. */
+/** The score of a match, and what happened in it. */
 export type MatchResult = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture' | 'statistics'>;
 
-/** What one person enters of it. Somebody else may do the same meanwhile. */
+/** What one person enters about a result. Somebody else may do the same at the same time. */
 export interface ResultEdits {
   fields: Partial<Omit<MatchResult, 'statistics'>>;
-  /** As others had the result when the person last changed its score. */
+  /** The stored result at the moment when the person last changed the score. */
   before?: MatchResult;
   added: MatchStatistic[];
   removed: MatchStatistic[];
@@ -17,7 +17,10 @@ export interface ResultEdits {
 
 export const noEdits: ResultEdits = { fields: {}, added: [], removed: [] };
 
-/** The match as it is by now, with what the person entered who saw `seen` before: what others noted stays. */
+/**
+ * Applies a person's entries to the current match, and keeps what others have recorded. `seen` is the match as the
+ * person saw it.
+ */
 export function withResult(
   event: EventFixture,
   { fields, before, added, removed }: ResultEdits,
@@ -39,13 +42,13 @@ export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: Even
   statistics,
 });
 
-/** What the club scored and the other side, whichever of them others say by now was at home. */
+/** The club's score and the opponent's, no matter who played at home. */
 export function scoresOf(match: MatchResult): string[] {
   const { homeScore, awayScore } = { ...match, ...withHomeOrAway(match, 'Home') };
   return [scoreText(homeScore), scoreText(awayScore)];
 }
 
-/** How a result travels: only what is another. */
+/** The changed parts of a result, as they are sent to the server. */
 export type ResultChange = Pick<EventSaveRequest, 'updateFields' | 'statisticsBefore' | 'before'>;
 
 export function resultChange(before: MatchResult, after: MatchResult): ResultChange {
@@ -65,13 +68,13 @@ export function resultChange(before: MatchResult, after: MatchResult): ResultCha
   };
 }
 
-/** Whether a change of an event is one of its result alone. */
+/** Whether a change of an event only concerns its result. */
 export function isResultChange({ updateFields }: ResultChange): boolean {
   const names = Object.keys(updateFields ?? {});
   return names.length > 0 && names.every((name) => Object.hasOwn(resultOf({} as EventFixture), name));
 }
 
-/** The match as it will be once the server has the change. */
+/** The match as it will be once the server has applied the change. */
 export function withChange(
   event: EventFixture,
   { updateFields, statisticsBefore, before }: ResultChange,

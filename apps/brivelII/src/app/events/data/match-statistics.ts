@@ -1,7 +1,7 @@
 import { CRICKET, FOOTBALL, HOCKEY, RUGBY } from '@common/sports';
 import type { MatchStatisticKind } from '@common/wire/events';
 
-/** What can happen in a match. The icon is the name of an Ionicon. */
+/** What can happen in a match. `icon` is the name of an Ionicon. */
 export const eventStatData: readonly MatchStatisticKind[] = [
   { keyName: 'try', title: 'Try', icon: 'american-football-outline' },
   { keyName: 'conversion', title: 'Conversion', icon: 'flag-outline' },
@@ -21,20 +21,22 @@ export const eventStatData: readonly MatchStatisticKind[] = [
 
 const onlyRugby = ['try', 'conversion', 'dropGoal'];
 const neverRugby = ['goal', 'ownGoal', 'save'];
-/** All else stands in the scorecard. */
+/** What can be recorded in cricket. Everything else is in the scorecard. */
 const ofCricket = ['injury', 'playerOfTheMatch'];
 
-/** Nothing for what isn't known. Other sports have other balls. */
+/**
+ * The icon for something that happened in a match. Undefined if it is unknown. Only football has a football for a goal.
+ */
 export function statIcon(keyName: string, sportCodeId: number): string | undefined {
   const isOtherBall = keyName === 'goal' && ![FOOTBALL, -1].includes(sportCodeId);
   return isOtherBall ? 'ellipse-outline' : eventStatData.find((kind) => kind.keyName === keyName)?.icon;
 }
 
-/** Its name in the dictionary. A penalty in rugby isn't what it is in football. */
+/** The key of the text. A penalty in rugby isn't the same as in football. */
 export const statText = (keyName: string, sportCodeId: number): string =>
   `events.newEvent.stats.kinds.${keyName === 'penalty' && sportCodeId === RUGBY ? 'penaltyKick' : keyName}`;
 
-/** What can happen in a match of this sport, and what an entry says already. */
+/** What can happen in a match of this sport. The kind of an existing entry (`chosen`) is always included. */
 export function statKindsOf(sportCodeId: number, chosen?: string): MatchStatisticKind[] {
   if (sportCodeId === CRICKET) {
     return eventStatData.filter(({ keyName }) => keyName === chosen || ofCricket.includes(keyName));

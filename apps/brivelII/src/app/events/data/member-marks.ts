@@ -1,7 +1,7 @@
 import { personMarks, personMarksOf } from '@app/shared/data/person-marks';
 import type { EventUser } from '@common/wire/events';
 
-/** What managers see beside a name, and with which icon. */
+/** The marks that managers see beside a name, with their icons. */
 export const memberMarks = {
   participation: 'ribbon-outline',
   checkedIn: 'location-outline',
@@ -12,9 +12,9 @@ export const memberMarks = {
 export type MemberMark = keyof typeof memberMarks;
 
 interface Seen {
-  /** A row of the team sheet. */
+  /** Whether the row is part of the team sheet. */
   selectedTeam: boolean;
-  /** The sport's governing body has to know of its players. */
+  /** Whether the hockey association asks the club's members for their consent. */
   asksConsent: boolean;
   isCheckedIn: boolean;
 }

@@ -2,10 +2,16 @@ import type { Stored } from '@app/session/data/store/schema';
 import { isExistingEvent } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 
-/** The server says only that it is in the person's calendar no more, such as a draft, or another team's. */
+/**
+ * Whether the event has left the person's calendar, for example because it belongs to another team now. The server
+ * sends no details of it.
+ */
 export const isWithheld = (event: EventFixture) => !isExistingEvent(event) && event.creatorId === -1;
 
-/** The merged list, what is new or different in it, and with `knownOnly` what was left out of it. */
+/**
+ * Returns the merged list and the events that are new or different in it. With `knownOnly`, new events aren't added,
+ * but returned as `aside`.
+ */
 export function mergeEvents(
   known: readonly EventFixture[],
   incoming: readonly EventFixture[],
@@ -15,7 +21,7 @@ export function mergeEvents(
   const changed: EventFixture[] = [];
   const merged = known.map((event) => {
     const fresh = arriving.get(event.eventFixtureId);
-    // Whoever looks at it in a team's calendar hasn't got it back in their own.
+    // Somebody who views this event in a team's calendar doesn't get it back into their own.
     if (knownOnly && isWithheld(event)) return event;
 
     arriving.delete(event.eventFixtureId);
@@ -31,16 +37,16 @@ export function mergeEvents(
 }
 
 /**
- * The newer of two records of an event. An answer that was long under way may be the older one. The server sends an
- * event with the place of who asks but without the other invited people, so those stay.
+ * The newer of two records of an event, because a slow answer may be older. The server sends an event with the reader's
+ * own place, but without the other invited people, so those are kept.
  */
 export function inPlaceOf(event: Stored<EventFixture>, fresh: Stored<EventFixture>): EventFixture {
   if (fresh === event || fresh.editedDate < event.editedDate) return event;
 
-  // What is pushed to everybody names nobody's place.
+  // A push to all members contains nobody's place.
   const { eventUserStatus = event.eventUserStatus } = fresh;
   const merged: Stored<EventFixture> = { ...fresh, eventUserStatus };
-  // The forecast is the device's own, and holds as long as the event takes place there and then.
+  // The forecast is only stored on this device. It is kept unless the event has another time or place.
   if (event.weatherNearGame && !fresh.weatherNearGame && isThereAndThen(event, fresh)) {
     merged.weatherNearGame = event.weatherNearGame;
   }
@@ -61,7 +67,7 @@ const isThereAndThen = (event: EventFixture, fresh: EventFixture) =>
   event.matchTime === fresh.matchTime &&
   event.locationAddress?.addressId === fresh.locationAddress?.addressId;
 
-/** The list with a newer record of one person. What only the app knows of them stays. */
+/** Updates one person in the list, and keeps what only the app knows of them. */
 export function withUser(users: EventUser[], user: EventUser | null | undefined): EventUser[] {
   if (!user) return users;
   return users.map((other) => (other.userAccountId === user.userAccountId ? { ...other, ...user } : other));

@@ -1,16 +1,16 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 
-/** A month to jump to, or today, which stands in its month. */
+/** A month to jump to, or today, which has its own entry. */
 export interface StripMonth {
   millis: number;
   today: boolean;
   yearNum: number;
 }
 
-/** The strip shows a year, and moves by half of it. */
+/** The strip shows a year, and moves by half a year. */
 export const STRIP_STEP = 6;
 
-/** Twelve months, the first of them so many before today's. */
+/** Twelve months, beginning `before` months before today's. */
 export function stripMonths(startOfToday: number, before: number, dates: DateTimeService): StripMonth[] {
   const today = dates.fromMillis(startOfToday).startOf('day');
   return Array.from({ length: 2 * STRIP_STEP }, (_, index) => index - before).flatMap((months) => {

@@ -1,15 +1,15 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 
 export interface Day {
-  /** Its number in the month. */
+  /** The day of the month. */
   date: number;
-  /** Its midnight, where the club is. */
+  /** Midnight in the club's time zone. */
   millis: number;
-  /** "2026-12-23" */
+  /** For example "2026-12-23". */
   longDate: string;
-  /** Before the month, in its first week. */
+  /** Whether this is a day of the previous month, in the first week. */
   previous: boolean;
-  /** After it, in its last. */
+  /** Whether this is a day of the next month, in the last week. */
   next: boolean;
 }
 
@@ -35,13 +35,13 @@ export function weeksOf(time: number, dates: DateTimeService): Day[][] {
   return weeks;
 }
 
-/** Monday to Sunday in a few letters. */
+/** The short names of the days from Monday to Sunday. */
 export function weekdays(dates: DateTimeService): string[] {
   const monday = dates.getLocal().startOf('week');
   return [0, 1, 2, 3, 4, 5, 6].map((days) => monday.plus({ days }).toFormat('ccc'));
 }
 
-/** Events by the day on which they start, as `longDate` names it. */
+/** The events of each day, by its `longDate`. */
 export function byDay<Event extends { startDate: number }>(
   events: readonly Event[],
   dates: DateTimeService,

@@ -7,11 +7,11 @@ import { publishOptionsForNew, responseOptionsFor } from './event-options';
 interface Maker {
   user: CurrentUser;
   club: ClubRecord;
-  /** Now, in the club's zone. */
+  /** The current time in the club's time zone. */
   now: DateTime;
 }
 
-/** The coming Saturday, or today on a Saturday. */
+/** The next Saturday, or today if it is a Saturday. */
 export function defaultDate(now: DateTime): number {
   return now
     .startOf('day')
@@ -19,7 +19,7 @@ export function defaultDate(now: DateTime): number {
     .toMillis();
 }
 
-/** An event that nobody has said anything about yet. */
+/** A new event with default values. */
 export function blankEvent(eventType: EventType, title: string, { user, club, now }: Maker): EventFixture {
   const startDate = defaultDate(now);
   return {
@@ -62,7 +62,10 @@ export function blankEvent(eventType: EventType, title: string, { user, club, no
   };
 }
 
-/** The matches of a team on many days. People hear of each twelve weeks before, or at once. */
+/**
+ * The matches of a team on many days. People are notified of each match twelve weeks before it, or at once if it is
+ * sooner.
+ */
 export function blankFixtures(team: ContactLabel, title: string, maker: Maker): EventFixture {
   return {
     ...blankEvent('Fixture', title, maker),

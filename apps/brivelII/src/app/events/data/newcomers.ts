@@ -7,8 +7,8 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 
 /**
- * Who comes onto a team is asked to what it has planned, of which the server tells nobody else. So this asks again who
- * is invited to the events that somebody has open. It needs an injection context.
+ * Loads the invited people of the open events again when members join a team. They are invited to the team's events,
+ * but the server doesn't push this to others. Call it in an injection context.
  */
 export function followNewcomers(shown: () => readonly EventFixture[]): void {
   const rights = inject(EventRightsService);

@@ -1,6 +1,6 @@
 import { escapeMarkup, markupNodes } from '@app/platform/data/markup';
 
-/** Notes are kept as markup, and written as text. */
+/** Converts notes to plain text for the form. They are stored as markup. */
 export function noteText(markup: string | undefined): string {
   const lines = (markup ?? '').replace(/<br\s*\/?>|<\/(?:p|div|li)>(?=.)/gis, '\n');
   return markupNodes(lines).textContent ?? '';

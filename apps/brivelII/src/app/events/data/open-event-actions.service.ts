@@ -39,12 +39,12 @@ import { type MatchResult, resultChange, scoresOf } from './match-result';
 import type { EventOption, ShareChoice } from './open-event-options';
 import { PlayCricketService } from './play-cricket.service';
 
-/** So long the screen is held for the server. */
+/** How long the loading screen is shown while the server answers. */
 const PATIENCE = 5000;
-/** Whoever stands beside a pitch isn't held up for longer. */
+/** How long it is shown when a result is saved, because people do that beside the pitch. */
 const PATIENCE_WITH_RESULT = 8000;
 
-/** What can be done with the event of a page. Each page provides its own, beside its `EventViewService`. */
+/** What can be done with the open event. Each page provides its own instance, together with its `EventViewService`. */
 @Injectable()
 export class OpenEventActionsService {
   private readonly view = inject(EventViewService);
@@ -72,25 +72,28 @@ export class OpenEventActionsService {
   private readonly newsfeedUtils = inject(NewsfeedUtilsService);
 
   private readonly usedVimbly = toSignal(this.userActions.hasAction('vimblyUsedButtons'));
-  /** Who manages a match can make graphics of it. */
+  /** Whether to offer graphics of a match. Only its managers can make them. */
   readonly showVimbly = computed(() => {
     if (this.view.event()?.eventType !== 'Fixture' || !this.view.isManager()) return false;
     return this.usedVimbly() === false ? 'neverUsed' : true;
   });
 
-  /** The league was asked during this visit. */
+  /** Whether the league's platform was checked since the page was opened. */
   readonly checkedPlatform = signal(false);
-  /** The event's teams are of a season that is over; these took their place. */
+  /** If the event's teams belong to a past season, the teams that have replaced them. */
   readonly contacLabelSwapsIds = signal<number[]>([]);
 
-  /** Shares the event's page. With a tap, who may post can choose to share the result of a match instead. */
+  /**
+   * Shares the event's page. If `tap` is given, people who may write posts can choose to share a match's result
+   * instead.
+   */
   async shareFixture(event: EventFixture, tap?: Event): Promise<void> {
     const choice = tap && this.canShareResult(event) ? await this.askWhatToShare(tap) : 'shareFixture';
     if (choice === 'shareResult') return this.shareResult(event);
     if (choice === 'shareFixture') return this.shareLink(event);
   }
 
-  /** What managers can do with it. */
+  /** Opens the menu with what people can do with the event. */
   async chooseOption(event: EventFixture, tap: Event): Promise<EventOption | undefined> {
     const { platformName, fixtureId, fieldName } = event.platformData ?? {};
     const isLinked = !!fixtureId || fieldName === 'fixtureId';
@@ -113,17 +116,17 @@ export class OpenEventActionsService {
     return (await popover.onDidDismiss<EventOption>()).data;
   }
 
-  /** Says anew why it was cancelled. A refusal was told, and the old words stay. */
+  /** Changes the reason of a cancellation. If the server refuses, the person is told, and the old reason stays. */
   async saveCancelledMessage(event: EventFixture, cancelledMessage: string): Promise<void> {
     await this.hold(() => this.events.changeOptions(event, { responseOptions: { cancelledMessage } }));
   }
 
-  /** Opens what can be made of the event for the club's social media. */
+  /** Opens the tool that makes graphics of the event for social media. */
   doVimbly(event: EventFixture): Promise<void> {
     return this.pageOpener.open({ funcName: 'makeGraphic', funcData: { event } });
   }
 
-  /** Asks the webmaster to show the event on the first page of the club's website. */
+  /** Asks the webmaster to show the event on the home page of the club's website. */
   async promoteContent(event: EventFixture): Promise<void> {
     const eventContactlabels = this.view.eventContactLabels();
     const [currentClub, currentUser] = [this.view.currentClub(), this.view.currentUser()];
@@ -141,7 +144,7 @@ export class OpenEventActionsService {
 
   async getScorecard(event: EventFixture): Promise<void> {
     const matchDetail = await this.loadingScorecard.run(event);
-    // The person was told why.
+    // The scorecard couldn't be loaded, which the person was told.
     if (!matchDetail) return;
     if (!matchDetail.result_description) {
       return this.toasts.presentToast('events.scorecard.none');
@@ -151,11 +154,11 @@ export class OpenEventActionsService {
 
   private readonly loadingScorecard = new Task((event: EventFixture) => {
     const load = () => this.leagues.getScorecardJSON(event.eventFixtureId, this.view.currentClub(), event);
-    // The browser may have the card from before.
+    // The browser may still have an earlier copy of the scorecard.
     return this.loader.withLoader(load, undefined, { offline: true });
   });
 
-  /** The teams of this season that follow those of the event, when all of them are over. */
+  /** Finds the teams of this season that have replaced the event's teams, if all of these belong to a past season. */
   async checkSeasonDates(event: EventFixture): Promise<void> {
     const season = await this.products.getCurrentClubSeason();
     if (!season || season.startTimestamp >= event.startDate) return this.contacLabelSwapsIds.set([]);
@@ -183,7 +186,7 @@ export class OpenEventActionsService {
     await this.batches.updateEventContactLabels();
   }
 
-  /** The chat of those who play. */
+  /** Opens the chat for the selected players. */
   async matchDayChat(event: EventFixture): Promise<void> {
     if (!(await this.view.invited())) return;
     const members = this.view.selectedTeam().map(({ eventUser }) => eventUser);
@@ -198,8 +201,8 @@ export class OpenEventActionsService {
   }
 
   /**
-   * Writes down how a match ended; `before` is what the person saw of that. Without a network it waits on the device, which
-   * the person is told. False when it was refused.
+   * Saves the result of a match. `before` is the result that the person saw. Without a network, it waits on the device,
+   * and the person is told. Returns false if the server refuses.
    */
   async saveResult(
     { eventFixtureId }: EventFixture,
@@ -221,7 +224,10 @@ export class OpenEventActionsService {
     return !!answer;
   }
 
-  /** Somebody else may have written down another one while this waited. */
+  /**
+   * Shows the saved score if it isn't the one that the person entered, because somebody else has saved another one in
+   * the meantime.
+   */
   private tellOtherScore(event: EventFixture, result: MatchResult): EventFixture {
     const score = `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}`;
     const told = this.language.text('events.result.later', { score });
@@ -276,7 +282,7 @@ export class OpenEventActionsService {
     }
   }
 
-  /** Another manager may have posted the result. Without a connection the device's own posts have to do. */
+  /** Another manager may have posted the result. Without a network, the posts on the device have to be enough. */
   private async refreshNewsfeed(): Promise<void> {
     try {
       await this.loader.withLoader(() => this.newsfeed.refreshNewsFeed(), PATIENCE);
@@ -288,7 +294,7 @@ export class OpenEventActionsService {
   private async shareLink(event: EventFixture): Promise<void> {
     const { eventFixtureId, matchTime, startDate } = event;
     if (!isPublicEvent(event)) return this.toasts.presentToast('event.shareDraft');
-    // Otherwise the dialog would open whenever the network comes back.
+    // Without this check, the dialog would open much later, when the network is back.
     if ((await this.offlineCheck.checkNow()).offline) return;
 
     const published = await this.publish(event);
@@ -325,7 +331,7 @@ export class OpenEventActionsService {
     return this.hold(() => this.events.publishFixture(event.eventFixtureId, copy, { runNow: true }));
   }
 
-  /** Holds the screen for a moment. What takes longer comes all the same. */
+  /** Shows the loading screen for a moment. Work that takes longer goes on in the background. */
   private async hold<T>(work: () => Promise<T>): Promise<T> {
     const answer = work();
     try {
@@ -336,7 +342,7 @@ export class OpenEventActionsService {
     }
   }
 
-  /** What stops windows that open by themselves lets a tap on a link pass. */
+  /** Adds a link to the event's page. Browsers that block pop-up windows still open links that people tap. */
   private addPreview(alert: HTMLIonAlertElement, address: string): void {
     const link = Object.assign(document.createElement('a'), {
       href: address,
@@ -352,7 +358,7 @@ export class OpenEventActionsService {
     alert.querySelector('.alert-message')?.append(holder);
   }
 
-  /** The same for the coming Saturday, without what became of the first. */
+  /** A copy of the event for the next Saturday, without anything that happened at the first. */
   private copyOf(event: EventFixture): EventFixture {
     const today = this.dates.getLocal().startOf('day');
     const startDate = today.plus({ days: (13 - today.weekday) % 7 }).toMillis();
@@ -366,7 +372,7 @@ export class OpenEventActionsService {
       ...copy,
       contactLabelIds: this.eventRights.plannedFor(event),
       eventFixtureId: -1,
-      // A training can be copied to several days, which then belong together.
+      // A training can be copied to several days, which then form a series.
       series: crypto.randomUUID(),
       ...(event.eventType === 'Training' && { dates: [startDate] }),
       cancelledDate: -1,

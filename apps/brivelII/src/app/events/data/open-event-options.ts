@@ -1,4 +1,4 @@
-/** What a menu offers for an open event. */
+/** The entries in the menu of an open event. */
 export type EventOption =
   | 'editEvent'
   | 'playCricket'

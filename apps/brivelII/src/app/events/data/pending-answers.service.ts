@@ -9,7 +9,7 @@ import { BehaviorSubject, combineLatest, pairwise } from 'rxjs';
 import { newcomer } from './invited';
 import { isResultChange, type ResultChange, withChange } from './match-result';
 
-/** What is sent, and what it changes in somebody's place at the event. */
+/** What each request changes in a person's place at the event. */
 const changes = {
   respondToEvent: ({ responseType, responseMessage }: Request<'respondToEvent'>, time: number) => ({
     responseType,
@@ -23,7 +23,7 @@ const changes = {
     draftSelection: isOut ? -1 : time,
   }),
   dropFromEvent: () => ({ selected: -1, draftSelection: -1, acknowledgedSelection: -1 }),
-  // It brings somebody in, and changes nothing for who is invited already.
+  // This request invites somebody, and changes nothing for people who are already invited.
   addEventFixtureUser: () => ({}),
   userPosition: ({ position }: Request<'userPosition'>) => ({ position }),
   setEventUserType: ({ userType, player }: Request<'setEventUserType'>) => ({
@@ -38,17 +38,17 @@ export const isAnswer = (method: string): method is AnswerMethod => Object.hasOw
 interface Pending extends Partial<EventUserRequest> {
   uuid: string;
   eventFixtureId: number;
-  /** What an answer changes in somebody's place. */
+  /** The changed fields of the person's place. */
   change?: Partial<EventUser>;
-  /** They are invited with it. */
+  /** Whether the request also invites the person. */
   joins?: boolean;
-  /** How the match ended. */
+  /** The changed result of a match. */
   result?: ResultChange;
 }
 
 /**
- * Answers, picks and results that the server hasn't confirmed yet. They show as if it had: laid over what is stored, they
- * vanish by themselves when it refuses.
+ * Answers, selections and results that the server hasn't confirmed yet. They are shown as if it had, but never stored
+ * with the event. So they disappear by themselves if the server refuses.
  */
 @Injectable({ providedIn: 'root' })
 export class PendingAnswersService {
@@ -60,11 +60,11 @@ export class PendingAnswersService {
   private readonly unheard = this.clubs.createClubState<Pending[]>();
   private readonly all = new BehaviorSubject<ReadonlyMap<number, Pending[]>>(new Map());
 
-  /** By the event. */
+  /** The unconfirmed changes, by the event's id. */
   readonly answers = this.all.asObservable();
   /**
-   * Those that left the device while nobody waited for them, as after a restart. They go on showing until somebody has
-   * asked what became of them, and says so with `forget`.
+   * Changes that were sent while no code waited for the answer, for example after a restart. They are still shown until
+   * the result has been loaded. Then call `forget`.
    */
   readonly settled = this.unheard.asObservable();
 
@@ -90,7 +90,7 @@ export class PendingAnswersService {
     });
   }
 
-  /** Sends an answer. What it changes shows at once, until `keep` has stored the server's record. */
+  /** Sends an answer. Its effect is shown at once, until `keep` has stored the server's record. */
   async send<M extends AnswerMethod>(
     method: M,
     fields: Request<M> & EventUserRequest,
@@ -109,7 +109,7 @@ export class PendingAnswersService {
     });
   }
 
-  /** Shows the change from now on, until `send` has stored what became of it. */
+  /** Shows the change until `send` has finished. */
   async shown<T>(change: Omit<Pending, 'uuid'>, send: (uuid: string) => Promise<T>): Promise<T> {
     const uuid = crypto.randomUUID();
     this.awaited.add(uuid);
@@ -117,7 +117,7 @@ export class PendingAnswersService {
     try {
       return await send(uuid);
     } catch (error) {
-      // It goes out all the same, but nobody here will hear of it.
+      // The request is still sent, but nothing here will get the answer.
       if (error instanceof RequestError && ['club', 'late'].includes(error.reason)) {
         this.awaited.delete(uuid);
       }
@@ -153,7 +153,7 @@ export class PendingAnswersService {
       { ...event },
     );
     if (eventUserStatus) {
-      // It comes with the event, so it is the signed-in person's.
+      // This place comes with the event, so it belongs to the signed-in person.
       const { userAccountId } = this.account.getCurrentUser();
       shown.eventUserStatus = withChanges({ ...eventUserStatus, userAccountId }, pending);
     }
@@ -163,7 +163,7 @@ export class PendingAnswersService {
     return shown;
   }
 
-  /** What a request on the device will change, when it is the person's answer in this club. */
+  /** What a waiting request will change, if the signed-in person has sent it in this club. */
   private read({ uuid, time, userAccountId, wsSendData }: PersistedRequest): Pending[] {
     const { method, club } = wsSendData;
     const here = club === this.clubs.getCurrentClub().club;
@@ -185,7 +185,7 @@ export class PendingAnswersService {
   }
 }
 
-/** Once the server has them, what happened in the match would stand there twice. */
+/** Leaves out what happened in the match. As soon as the server has these entries, they would be shown twice. */
 function withoutNotes(pending: Pending): Pending {
   if (!pending.result) return pending;
 
@@ -209,7 +209,7 @@ function byEvent(pending: Pending[]): ReadonlyMap<number, Pending[]> {
   return answers;
 }
 
-/** The latest answer counts. */
+/** Applies the waiting changes to a person's place. The latest one counts. */
 function withChanges(user: EventUser, pending: Pending[]): EventUser {
   return pending
     .filter(({ targetUserAccountId }) => targetUserAccountId === user.userAccountId)

@@ -3,17 +3,17 @@ import type { EventFixture } from '@common/wire/events';
 import { startingAt } from './event-edits';
 import { withTimesOnStartDay } from './event-times';
 
-/** Something of a match that its league's platform tells differently. */
+/** A detail of a match that differs on the league's platform. */
 export interface PlatformChange {
   type: 'date' | 'time' | 'venue';
-  /** A day as its midnight, a time as "HH:mm", a venue as text. */
+  /** Midnight of the day, a time such as "14:30", or the name of a venue. */
   previous: number | string | undefined;
   update: number | string;
 }
 
 /**
- * Compares the match with what the platform shows: a date "dd/MM/yyyy", a time "HH:mm" and the name of a ground, as far
- * as there are some.
+ * Compares the match with the platform: the date as "dd/MM/yyyy", the time as "HH:mm", and the name of the ground. Any
+ * of them may be missing.
  */
 export function changesOf(
   {
@@ -41,13 +41,13 @@ export function changesOf(
   return changes;
 }
 
-/** Clubs write "The Green" for "The Green, Tolver". */
+/** Whether two names mean the same place, such as "The Green" and "The Green, Tolver". */
 export function isSamePlace(venue: string, ground: string): boolean {
   const [one, other] = [venue, ground].map((name) => name.toLowerCase().replace(/[^\p{L}\d]/gu, ''));
   return !!one && !!other && (one.includes(other) || other.includes(one));
 }
 
-/** The match on another day, at the same time of day. People are reminded as long before it as they would have been. */
+/** Moves a match to another day. It keeps its time of day, and its reminders are sent as long before it. */
 export function onDay(event: EventFixture, startDate: number, dates: DateTimeService): Partial<EventFixture> {
   const { matchTime, meetTime, endDate } = withTimesOnStartDay({ ...event, startDate }, dates, true);
   const { firstPrompt, finalPrompt } = event;
@@ -62,7 +62,7 @@ export function onDay(event: EventFixture, startDate: number, dates: DateTimeSer
   };
 }
 
-/** The match at another time, to which its others move along. */
+/** Moves a match to another time. The meeting time and the end move with it. */
 export function atTime(event: EventFixture, time: string, dates: DateTimeService): Partial<EventFixture> {
   const { hour, minute } = dates.fromFormat(time, 'HH:mm');
   const matchTime = +dates.fromMillis(event.startDate).startOf('day').set({ hour, minute });
@@ -73,7 +73,7 @@ export function atTime(event: EventFixture, time: string, dates: DateTimeService
   return { matchTime, meetTime };
 }
 
-/** "Full--time", as messages name the platform. */
+/** Turns the name of a platform into the form that messages use, such as "Full--time". */
 export function camelCaseToCapitalizedHyphenated(text: string): string {
   return text
     .replace(/([a-z])([A-Z])/g, '$1-$2')

@@ -5,17 +5,17 @@ import type { FullTimeFixtureDetail } from './full-time-page';
 
 type Result = Pick<EventFixture, 'homeScore' | 'awayScore' | 'notes'>;
 
-/** How a match stands where its score doesn't say it. Whoever asks the platform next reads it in the notes. */
+/** The state of a match that its score doesn't show. It is stored at the beginning of the notes. */
 const standing = /^<p>(In Progress|Conceded)<\/p>/;
 
-/** So long may be what explains a result. */
+/** The maximum length of the text that explains a result. */
 export const LONGEST_SENTENCE = 30;
 
-/** The platform's own words where they say that a match didn't take place, or not to its end. */
+/** The platform's own words if a match was postponed, cancelled or abandoned. */
 export const offWords = (text = ''): string | undefined =>
   /postponed|cancell?ed|abandoned/i.test(text) ? text.trim() : undefined;
 
-/** What the event has to learn from the platform; empty when it knows all. */
+/** What has changed in the result on the platform. Empty if the event is up to date. */
 export function newResult(
   event: EventFixture,
   fetched: CricketScorecard | FullTimeFixtureDetail,
@@ -50,13 +50,13 @@ function inCricket(card: CricketScorecard, { homeScore: known, homeFixture }: Ev
   });
   const [homeScore, awayScore] = [JSON.stringify(home), JSON.stringify(away)];
   const before = parseCricketScore(known)?.override;
-  // Whoever put the result right by hand knows better.
+  // If a person has corrected the result, that correction is kept.
   const override =
     before && !before.byPlatform ? before : saidBy(card, { homeScore, awayScore, homeFixture });
   return { homeScore: override ? JSON.stringify({ ...home, override }) : homeScore, awayScore, text };
 }
 
-/** The result in the platform's words where its figures tell another one, as after rain. */
+/** The result in the platform's words, if the scores alone would give another one, for example after rain. */
 function saidBy(
   card: CricketScorecard,
   match: Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>,
@@ -80,7 +80,10 @@ function saidBy(
   return /\b(drawn?|abandoned|cancell?ed|no result)\b/i.test(text) ? say('draw', text) : undefined;
 }
 
-/** "Oxley CC - Won by 5 runs", and of two sides of one club with the name of the team. */
+/**
+ * Reads the winner from a text such as "Oxley CC - Won by 5 runs". If both sides belong to one club, it also contains
+ * the name of the team.
+ */
 function winnerOf({
   home_club_name,
   home_team_name,

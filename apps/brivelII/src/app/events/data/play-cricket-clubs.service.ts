@@ -4,19 +4,19 @@ import { Environment } from '@common/environment';
 import type { PlayCricketClub } from '@common/wire/scorecards';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
-/** The clubs that Play-Cricket knows, by which league matches name their sides. */
+/** The clubs on Play-Cricket, whose names are used for the sides of league matches. */
 @Injectable({ providedIn: 'root' })
 export class PlayCricketClubsService {
   private readonly http = inject(HttpService);
   private readonly clubs = new BehaviorSubject<PlayCricketClub[] | undefined>(undefined);
 
-  /** Undefined until they are known. They are fetched once. */
+  /** Loads the clubs once. Undefined until then. */
   getClubs(): Observable<PlayCricketClub[] | undefined> {
     if (!this.clubs.value) {
       const address = `${Environment.webHost}/brivel/data/play-cricket/clubs.json?dt=${Date.now()}`;
       this.http.absoluteGetText(address).subscribe({
         next: (text) => this.take(text),
-        // Whoever asks next tries again.
+        // The next call tries again.
         error: () => undefined,
       });
     }

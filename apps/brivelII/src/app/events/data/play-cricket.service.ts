@@ -38,34 +38,34 @@ import {
 import { newResult, offWords } from './platform-result';
 import { cleanVenue } from './venue-fields';
 
-/** The page on which somebody looks at the event. */
+/** The page on which somebody views the event. */
 export interface CheckingPage {
   isManager: () => boolean;
-  /** Set once the platform was asked, until the page is shown again. */
+  /** Whether the platform was checked since the page was last opened. */
   checkedPlatform: { set(isChecked: boolean): void };
   /** Loads the event again. */
   doRefresh?: () => unknown;
-  /** Shows the map of another venue. */
+  /** Shows a map of the new venue. */
   setMap?: (address: string) => void;
 }
 
-/** Scorecards by the ids of their matches. */
+/** The scorecards of several matches, by the event's id. */
 export interface Scorecards {
   cards: ReadonlyMap<number, CricketScorecard>;
-  /** So many of the matches have one at the platform. */
+  /** The number of matches that have a scorecard on the platform. */
   of: number;
-  /** While the platform is slow: whether more have come in the end. */
+  /** Set if the platform is slow. Resolves when loading has finished, and says if there are more scorecards. */
   late?: Promise<boolean>;
 }
 
-/** So many scorecards are fetched together. */
+/** The number of scorecards that are loaded at the same time. */
 const AT_ONCE = 4;
 const PATIENCE = 4000;
 const PLATFORM_TIMEOUT_MS = 15_000;
 
 /**
- * Matches that a league's platform knows, too: their date, time, result, and in cricket the scorecard. What can't be
- * read answers false, and the person was told.
+ * Matches that are also on a league's platform: compares their date, time and result, and loads the scorecards of
+ * cricket matches. If something can't be read, tells the person and returns false.
  */
 @Injectable({ providedIn: 'root' })
 export class PlayCricketService {
@@ -85,14 +85,14 @@ export class PlayCricketService {
   private readonly loader = inject(LoaderService);
 
   readonly camelCaseToCapitalizedHyphenated = camelCaseToCapitalizedHyphenated;
-  /** The matches that are being compared with their platform. */
+  /** The matches that are being compared at the moment. */
   private readonly checking = new Set<number>();
 
   get runningCheck(): boolean {
     return this.checking.size > 0;
   }
 
-  /** Compares the match with its platform now, or without `force` when it is time to. */
+  /** Compares a match with its platform. Without `force`, only if the last check was some time ago. */
   async checkPlatform(
     page: CheckingPage,
     event: EventFixture,
@@ -128,7 +128,7 @@ export class PlayCricketService {
       const isDue = force || (page.isManager() && platformName === 'fullTime' && this.isDateDue(event));
       const checked = isDue ? await this.checkDateAndTime(page, event, force) : event;
       if (force) {
-        // What couldn't be read a moment ago can't be now.
+        // If the page couldn't be read for the date and time, it can't be read now either.
         const detail = checked !== event && (await this.getFAFixtureDetail(checked));
         if (detail) {
           await this.updateAndSaveEvent(detail, checked);
@@ -149,7 +149,7 @@ export class PlayCricketService {
     }
   }
 
-  /** Asks the person about one change after another, and gives what the event is to take over. */
+  /** Asks the person about each change, and returns what they have accepted. */
   async pcChangesAlert(
     changes: readonly PlatformChange[],
     event: EventFixture,
@@ -173,8 +173,9 @@ export class PlayCricketService {
   }
 
   /**
-   * The club's copy of the scorecard. With the event, one that isn't there yet comes from the platform. Without it the card is
-   * one of many: then false says that the club has none, and it fails when nobody can tell, since sums would lack it.
+   * Loads the club's copy of a scorecard. If `event` is given and there is no copy yet, loads it from the platform.
+   * Without `event`, returns false if there is no copy, and fails if that can't be found out, because sums would lack
+   * the match.
    */
   async getScorecardJSON(
     eventFixtureId: number,
@@ -197,7 +198,10 @@ export class PlayCricketService {
     return event ? this.fail('event.platform.noScorecard') : false;
   }
 
-  /** The scorecard as it is at the platform now. Of a match that is over, managers keep it as the club's copy. */
+  /**
+   * Loads the scorecard from the platform. If the match is over and the person manages it, this also saves the club's
+   * copy.
+   */
   async getScoredcardAPI(event: EventFixture, noSave = false): Promise<CricketScorecard | false> {
     const scorecard = await this.fetchScorecard(event, noSave);
     return scorecard ?? this.fail('event.platform.noPlayCricket');
@@ -207,7 +211,7 @@ export class PlayCricketService {
     return firstValueFrom(this.http.absoluteGetText(address).pipe(timeout(PLATFORM_TIMEOUT_MS)));
   }
 
-  /** Undefined when the platform has none, or doesn't answer. */
+  /** Returns undefined if the platform has no scorecard, or doesn't answer. */
   private async fetchScorecard(event: EventFixture, noSave = false): Promise<CricketScorecard | undefined> {
     const matchId = encodeURIComponent(event.platformData?.fixtureId ?? '');
     const address = `${Environment.webHost}/brivel/data/play-cricket/match-detail.jsp?matchId=${matchId}`;
@@ -236,8 +240,8 @@ export class PlayCricketService {
   }
 
   /**
-   * The scorecards that the club has of these matches. Those that nobody has looked at yet are fetched for who manages the
-   * match, and are there for the others from then on.
+   * The club's scorecards of these matches. If the person manages a match, a missing scorecard is loaded from the
+   * platform, and saved for everybody.
    */
   async scorecardsOf(
     fixtures: readonly EventFixture[],
@@ -261,14 +265,14 @@ export class PlayCricketService {
         cards.set(event.eventFixtureId, card);
       }
     };
-    // The platform answers each club only so often at once.
+    // The platform answers only a few requests of a club at once.
     const fetchAll = async () => {
       while (open.length) {
         await Promise.all(open.splice(0, AT_ONCE).map(fetch));
       }
       return true;
     };
-    // Nobody waits for one that hangs.
+    // Stop waiting when no further scorecard has arrived for a while.
     const fetching = fetchAll();
     let isDone: boolean | undefined;
     for (let before = -1; !isDone && answers > before;) {
@@ -283,12 +287,12 @@ export class PlayCricketService {
     };
   }
 
-  /** What one player did, by their id at Play-Cricket. */
+  /** The figures of one player, by their id at Play-Cricket. */
   readonly getIndividualStats = playerStats;
 
   /**
-   * The members with what they did in these matches, as far as the club has their scorecards. Of the overs, the part
-   * after the point is one of a whole.
+   * The members with their figures from these matches, as far as the club has the scorecards. Overs are decimal: four
+   * and a half are 4.5.
    */
   async totalPlayerStatsWithOrginal<Member extends Pick<Contact, 'address'>>(
     fixtures: readonly EventFixture[],
@@ -313,14 +317,14 @@ export class PlayCricketService {
     return rows.map(({ member, tally }) => ({ ...member, stats: tally.result(true) }));
   }
 
-  /** Gives the event the result that its platform tells. Only its managers do. */
+  /** Saves the result that the platform has. Only the event's managers do this. */
   async updateAndSaveEvent(
     fetched: CricketScorecard | FullTimeFixtureDetail,
     event: EventFixture,
   ): Promise<void> {
     if (!this.eventRights.manages(event)) return;
 
-    // The person may have been asked about changes for a while, and others have written notes.
+    // Others may have changed the notes while the person was answering questions.
     const known = this.events.find(event.eventFixtureId) ?? event;
     const result = newResult(known, fetched);
     const wasJustChecked = !isOlder(event, MINUTE_MS);
@@ -331,14 +335,14 @@ export class PlayCricketService {
     await this.save(event, { ...result, platformData }, false, undefined, wholesOf(known, names));
   }
 
-  /** Managers hear of another day or time from five days after they last did. */
+  /** Whether to check the day and time of an upcoming match. This is due five days after the last check. */
   private isDateDue(event: EventFixture): boolean {
     const { startDate, platformData } = event;
     const isAhead = +this.dates.fromMillis(startDate).startOf('day') > Date.now();
     return platformData?.status !== 'Deleted' && isAhead && isOlder(event, 5 * DAY_MS);
   }
 
-  /** On the day results come soon, and later they are only corrected. */
+  /** Whether to check the result. On the day of the match this is due often, and later only for corrections. */
   private isScoreDue(event: EventFixture): boolean {
     const { startDate, matchTime, homeScore, platformData } = event;
     const notes = event.notes ?? '';
@@ -379,8 +383,8 @@ export class PlayCricketService {
   }
 
   /**
-   * Saves what the person accepts, of which its people hear, and that the match was looked at. Gives the event as it will
-   * be.
+   * Saves the changes that the person accepts, and the time of this check. Invited people are notified of the changes.
+   * Returns the event with them.
    */
   private async takeOver(
     page: CheckingPage,
@@ -392,19 +396,19 @@ export class PlayCricketService {
     const news = this.isReplaced(event) ? [] : changes;
     const accepted = await this.pcChangesAlert(news, event, page, showTitle);
     const platformData = { ...event.platformData, lastChecked: Date.now() };
-    // A colleague may have answered the same question meanwhile, and their people have heard of it.
+    // A colleague may have accepted the same change in the meantime, and people were notified then.
     const known = this.events.find(event.eventFixtureId) ?? event;
     await this.events.mergeEvents([{ ...known, platformData }], { knownOnly: true, persist: false });
     const hasChanged = Object.keys(accepted).length > 0;
     const next = { ...known, ...accepted, platformData };
     const isOff = isCancelled(known);
     const isToCome = !isDeepEqual({ ...known, ...accepted }, known) && isUpcoming(next);
-    // Then its people hear that it is on again, and when.
+    // If the match takes place after all, people are notified of that and of the new day.
     const isBack =
       isOff && isToCome && 'startDate' in accepted && (await this.changes.askToRestore(next, true));
     const save = async () => {
       const fields = { ...accepted, platformData };
-      // What was found is said below.
+      // Another message below says what was found.
       const saved = await this.save(event, fields, isToCome && !isOff, { isOneOfMany: true });
       if (!saved || (isBack && !(await this.changes.reinstate(next)))) return;
       if (says) {
@@ -417,7 +421,7 @@ export class PlayCricketService {
       const text = hasChanged ? 'event.platform.updated' : 'event.platform.same';
       void this.toasts.presentToast(this.language.text(text, { platform }));
     };
-    // The result is looked up meanwhile.
+    // Don't wait for this, so that the result can be loaded at the same time.
     const loader = { message: 'event.platform.updating', spinner: 'bubbles' } as const;
     (hasChanged ? this.loader.withLoader(save, undefined, loader) : save()).catch((error) => {
       if (!(error instanceof TimeOutError)) {
@@ -427,7 +431,7 @@ export class PlayCricketService {
     return next;
   }
 
-  /** It was called off, and its new day has a match of its own. */
+  /** Whether this match was cancelled, and another event in the calendar has replaced it. */
   private isReplaced(event: EventFixture): boolean {
     const key = platformKey(event);
     const isNewer = (other: EventFixture) =>
@@ -446,7 +450,7 @@ export class PlayCricketService {
     return this.events.saveEvent(change, manner);
   }
 
-  /** The club may know the place by another name. */
+  /** Lets the person choose the venue, because the club may know it by another name. */
   private async chooseVenue(
     event: EventFixture,
     value: string,
@@ -491,14 +495,14 @@ function scorecardIn(text: string): CricketScorecard | undefined {
 
 const scorecardFile = (eventFixtureId: number) => `events/${Number(eventFixtureId)}/scorecard.json`;
 
-/** A match that its league has had played. */
+/** Whether a match was played, and is on the platform. */
 function hasScorecard(event: EventFixture): boolean {
   const { platformName, fixtureId, status } = event.platformData ?? {};
   const isLinked = platformName === 'playCricket' && !!fixtureId && status !== 'Deleted';
   return isLinked && hasStarted(event) && !isCancelled(event) && !event.notes?.includes('Conceded');
 }
 
-/** Whether the platform was last asked before that time, or never. */
+/** Whether the last check was longer ago than `time`, or there was none. */
 function isOlder({ platformData }: EventFixture, time: number): boolean {
   const lastChecked = platformData?.lastChecked;
   return !lastChecked || Date.now() - lastChecked > time;

@@ -25,7 +25,7 @@ import { atTime, changesOf, onDay } from './platform-changes';
 import { newResult } from './platform-result';
 import { PlayCricketService, type Scorecards } from './play-cricket.service';
 
-/** The app's requests by HTTP reach the server in this process. */
+/** Answers the app's HTTP requests with a local server in this process. */
 function serve(world: World) {
   const paths = { ...eventPaths(world), ...sitePaths(world) };
   const http = TestBed.inject(HttpService);
@@ -63,7 +63,7 @@ function serve(world: World) {
   return asked;
 }
 
-describe('a match that a platform knows', () => {
+describe('a match on a league’s platform', () => {
   let device: Awaited<ReturnType<typeof signIn>>;
   let asked: string[];
   let service: PlayCricketService;
@@ -99,7 +99,7 @@ describe('a match that a platform knows', () => {
     device.asked('saveEvent').map(({ fields }) => fields['updateFields'] as Partial<EventFixture>);
   const toasts = () => device.toasts.mock.calls.map(([text]: unknown[]) => text);
 
-  /** A match to come that Full-Time has at another time. */
+  /** An upcoming match that has another time on Full-Time. */
   const moved = () =>
     find(({ startDate, matchTime, platformData }) => {
       const there = platformMatches(device.world).get(String(platformData?.fixtureId));
@@ -109,7 +109,7 @@ describe('a match that a platform knows', () => {
   describe('of football', () => {
     beforeEach(() => open('Gwenllian Prys-Abercrombie', 'saltmarsh'));
 
-    it('takes over what its manager accepts, and keeps when it was checked', async () => {
+    it('takes over the changes that its manager accepts, and stores the time of the check', async () => {
       const event = moved();
       answers = ['confirm', 'confirm'];
       await check(event);
@@ -124,18 +124,18 @@ describe('a match that a platform knows', () => {
       expect(find(({ eventFixtureId }) => eventFixtureId === event.eventFixtureId).matchTime).toBe(
         there?.start,
       );
-      // Whoever has planned with the old day hears of it.
+      // People who have planned for the old day are notified.
       expect(device.asked('saveEvent')[0]?.fields['sendPrompts']).toBe(true);
     });
 
-    it('tells nobody once more what a colleague has just taken over', async () => {
+    it('notifies nobody again of a change that a colleague has just accepted', async () => {
       const event = moved();
       const events = TestBed.inject(EventFixtureService);
       answers = ['confirm', 'confirm'];
       await check(event);
       const now = find(({ eventFixtureId }) => eventFixtureId === event.eventFixtureId);
       answers = ['confirm', 'confirm'];
-      // The question was open before.
+      // This person was asked before the colleague accepted.
       await check(event);
       expect(device.asked('saveEvent').map(({ fields }) => fields['sendPrompts'])).toEqual([true, false]);
       expect(events.find(event.eventFixtureId)).toMatchObject({
@@ -147,7 +147,7 @@ describe('a match that a platform knows', () => {
     it.each([
       ['on again', 'confirm', 1],
       ['still off', 'cancel', 0],
-    ])('that was called off and has a new day is %s, as its manager says', async (_, answer, times) => {
+    ])('that was cancelled and has a new day is %s, as its manager decides', async (_, answer, times) => {
       const event = moved();
       await TestBed.inject(EventFixtureService).cancelEvent(event.eventFixtureId);
       answers = ['confirm', 'cancel', answer];
@@ -157,7 +157,7 @@ describe('a match that a platform knows', () => {
       expect(device.asked('reinstateEventFixture')).toHaveLength(times);
     });
 
-    it('says that its league has put it off', async () => {
+    it('says that its league has postponed it', async () => {
       const event = find(
         ({ platformData }) =>
           !!platformMatches(device.world).get(String(platformData?.fixtureId))?.isPostponed,
@@ -177,7 +177,7 @@ describe('a match that a platform knows', () => {
       expect(toasts()).toContain('event.platform.same');
     });
 
-    it('says nothing of an update that the server refused', async () => {
+    it('shows no success message if the server refuses the update', async () => {
       device.trouble('saveEvent', { refuse: 'Not today' });
       answers = ['confirm', 'confirm'];
       await check(moved());
@@ -193,7 +193,7 @@ describe('a match that a platform knows', () => {
       expect(saved().at(-1)).toMatchObject({ homeScore: String(Number(event.homeScore) + 1) });
     });
 
-    it('keeps the notes that a colleague writes while its league is asked', async () => {
+    it('keeps the notes that a colleague writes during the check', async () => {
       const event = moved();
       const changed = { ...event, notes: '<p>Bring both kits</p>', editedDate: Date.now() };
       await TestBed.inject(EventFixtureService).mergeEvents([changed]);
@@ -203,7 +203,7 @@ describe('a match that a platform knows', () => {
       expect(saved().at(-1)?.notes).toBe('<p>In Progress</p><p>Bring both kits</p>');
     });
 
-    it('is left alone when its page fails', async () => {
+    it('stays as it is if its page can’t be loaded', async () => {
       const event = find(({ platformData }) => platformData?.fixtureId === '404');
       await check(event);
       expect(saved()).toEqual([]);
@@ -225,7 +225,7 @@ describe('a match that a platform knows', () => {
     });
   });
 
-  it('of cricket moves to the ground that the person names', async () => {
+  it('of cricket moves to the venue that the person chooses', async () => {
     await open('Wren Ito', 'tern');
     const pickers = TestBed.inject(EventPickersService);
     const venue = { addressId: 7, venueName: 'Port Ellery', deleted: -1, inactive: -1 } as EventVenue;
@@ -241,7 +241,7 @@ describe('a match that a platform knows', () => {
     expect(saved()[0]).not.toHaveProperty('startDate');
   });
 
-  it('of cricket counts for its players once a manager has looked at their season', async () => {
+  it('of cricket counts for its players after a manager has viewed their season', async () => {
     await open('Wren Ito', 'tern');
     const club = device.world.clubs.get('tern')!;
     const season = TestBed.inject(EventFixtureService).events.filter(
@@ -265,7 +265,7 @@ describe('a match that a platform knows', () => {
     expect(stats.filter((member) => member.stats.batting.runs > 0).length).toBeGreaterThan(5);
   });
 
-  it('of cricket keeps nobody waiting for figures while its platform hangs', async () => {
+  it('of cricket delays no figures while its platform hangs', async () => {
     await open('Wren Ito', 'tern');
     const season = TestBed.inject(EventFixtureService).events.filter(
       ({ platformData }) => platformData?.platformName === 'playCricket',
@@ -283,14 +283,14 @@ describe('a match that a platform knows', () => {
       return found.mock.lastCall![0];
     };
     expect((await look(() => NEVER)).cards.size).toBe(0);
-    // One that is only slow has told all of them in the end.
+    // If the platform is only slow, all scorecards arrive in the end.
     const { cards, late } = await look((slow) => slow.pipe(delay(5000)));
     expect(cards.size).toBe(0);
     await vi.advanceTimersByTimeAsync(30_000);
     expect(await late).toBe(true);
   });
 
-  it('of cricket has a scorecard, which the first reader keeps for the others', async () => {
+  it('of cricket has a scorecard, which its first reader saves for everybody', async () => {
     await open('Wren Ito', 'tern');
     const isPlayed = ({ platformData, homeScore }: EventFixture) =>
       platformData?.platformName === 'playCricket' && !!homeScore;
@@ -316,7 +316,7 @@ describe('a match that a platform knows', () => {
     );
     expect(toasts()).toEqual(['event.platform.noScorecard']);
 
-    // Sums without a card that the network has lost would be too low.
+    // If a scorecard can't be loaded, the sums would be too low.
     vi.spyOn(TestBed.inject(HttpService), 'absoluteGetText').mockReturnValue(
       throwError(() => 'Unknown Error'),
     );
@@ -324,7 +324,7 @@ describe('a match that a platform knows', () => {
   });
 });
 
-describe('what a platform changes', () => {
+describe('a change on a platform', () => {
   beforeEach(async () => {
     await signIn('Wren Ito');
     TestBed.inject(DateTimeService).setTimeZone('Europe/London');
@@ -333,7 +333,7 @@ describe('what a platform changes', () => {
   const event = (fields: Partial<EventFixture>) =>
     ({ startDate: time('2026-03-21'), matchTime: -1, meetTime: -1, ...fields }) as EventFixture;
 
-  it('keeps the hour on a day on which clocks change, and the way to the match', () => {
+  it('keeps the hour when the clocks change, and the time between meeting and start', () => {
     const dates = TestBed.inject(DateTimeService);
     const match = event({
       matchTime: time('2026-03-21T14:00'),
@@ -342,7 +342,7 @@ describe('what a platform changes', () => {
       finalPrompt: -1,
     });
     const sunday = { ...match, ...onDay(match, time('2026-03-29'), dates) };
-    // Three days before, as it was.
+    // Three days before the match, as it was.
     expect(sunday).toMatchObject({ firstPrompt: time('2026-03-26'), finalPrompt: -1 });
     expect(sunday).toMatchObject({ matchTime: time('2026-03-29T14:00'), meetTime: time('2026-03-29T13:15') });
     expect(atTime({ ...sunday, endDate: time('2026-03-29T16:00') }, '11:30', dates)).toEqual({
@@ -352,7 +352,7 @@ describe('what a platform changes', () => {
     });
   });
 
-  it.each([-1, null])('leaves the meeting where it is when the match had no time yet (%s)', (matchTime) => {
+  it.each([-1, null])('leaves the meeting time as it is if the match had no time yet (%s)', (matchTime) => {
     const dates = TestBed.inject(DateTimeService);
     const match = event({ matchTime: matchTime as number, meetTime: time('2026-03-21T13:15') });
     expect(changesOf(match, { date: '21/03/2026', time: '14:00' }, dates)).toEqual([
@@ -365,12 +365,12 @@ describe('what a platform changes', () => {
     expect(changesOf(match, { time: 'TBC' }, dates)).toEqual([]);
   });
 
-  it('comes from a platform with a name', () => {
+  it('is shown with the name of the platform', () => {
     const { camelCaseToCapitalizedHyphenated: name } = TestBed.inject(PlayCricketService);
     expect(['fullTime', 'playCricket'].map(name)).toEqual(['Full--time', 'Play--cricket']);
   });
 
-  it('is the result, and how the match stands', () => {
+  it('includes the result and the state of the match', () => {
     const match = event({ homeScore: '1', awayScore: '0', notes: '<p>In Progress</p><p>Bring oranges</p>' });
     const notes = '<p>Bring oranges</p>';
     expect(newResult(match, { homeScore: '1', awayScore: '0', scoreText: 'Full time' })).toEqual({ notes });
@@ -420,7 +420,7 @@ describe('what a platform changes', () => {
     },
   );
 
-  it('corrects what the platform had said, and nobody else', () => {
+  it('corrects what the platform itself had said, but nothing that a person has entered', () => {
     const first = event({ homeFixture: 'Home', ...newResult(event({}), card('Match Abandoned')) });
     expect(overrideIn(first)?.result).toBe('draw');
     const corrected = newResult(first, card('Oxley - Won by 25 runs'));

@@ -8,9 +8,9 @@ import type { RewardConversion } from '@common/wire/fundraising';
 import { firstValueFrom } from 'rxjs';
 import { EventViewService } from './event-view.service';
 
-/** What came to the club by one player, in pounds. */
+/** How much money one player has brought the club, in pounds. */
 export interface PlayerRewards {
-  /** Could shop for the club: has the app, and shops for no other one. */
+  /** Whether the player could shop for this club: they have the app, and don't shop for another club. */
   isEligible: boolean;
   isActive: boolean;
   subTotal: number;
@@ -19,7 +19,7 @@ export interface PlayerRewards {
 
 const LOTTERY = 'LOTTERY';
 
-/** By person; the whole sum counts the lottery, too. */
+/** The amounts by player. `total` also includes the lottery. */
 export function rewardsOfPlayers(
   users: readonly EventUser[],
   { inThisClub, inOtherClub }: { inThisClub: readonly number[]; inOtherClub: readonly number[] },
@@ -47,7 +47,10 @@ export function rewardsOfPlayers(
   return { total, active: [...players.values()].filter(({ isActive }) => isActive).length, players };
 }
 
-/** What the players of a match bring the club by shopping. Each page provides its own, beside its `EventViewService`. */
+/**
+ * How much money the players of a match bring the club by shopping. Each page provides its own instance, together with
+ * its `EventViewService`.
+ */
 @Injectable()
 export class PlayerRewardsService {
   private readonly view = inject(EventViewService);
@@ -58,12 +61,12 @@ export class PlayerRewardsService {
   private readonly loaded = signal<(ReturnType<typeof rewardsOfPlayers> & { clubTotal: number }) | undefined>(
     undefined,
   );
-  /** Nothing while player info is off. */
+  /** Undefined while the person hides the players' details. */
   readonly figures = computed(() => (this.playerInfo() ? this.loaded() : undefined));
 
   readonly isOffered = computed(() => hasBegun(rewardsOf(this.view.currentClub())));
 
-  /** Once a visit. */
+  /** Loads the figures once for each visit. */
   readonly load = new Task(async () => {
     const scheme = rewardsOf(this.view.currentClub());
     const users = this.view.summary()?.invited;

@@ -11,10 +11,12 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { MOST_IN_CARE, playersInCare } from './invitee-lists';
 
-/** Today's and tomorrow's, since a phone may stay without a network from the evening on. */
+/** Today's and tomorrow's events, because a phone may have no network from the evening on. */
 const NEAR = 2 * DAY_MS;
 
-/** Has at hand what coaches must know of their players beside the pitch, whether they looked at the event before or not. */
+/**
+ * Loads in advance what coaches have to know of their players beside the pitch, even if they haven't opened the event.
+ */
 @Injectable({ providedIn: 'root' })
 export class PlayersCareService {
   private readonly dates = inject(DateTimeService);
@@ -35,7 +37,7 @@ export class PlayersCareService {
     const players = new Set<number>();
     for (const event of events ?? []) {
       const more = playersInCare(event);
-      // Who leads a whole section stands beside few of its teams.
+      // Managers of a whole section are present at few of its events.
       if (players.size + more.length > MOST_IN_CARE) break;
       for (const player of more) {
         players.add(player);
@@ -59,7 +61,9 @@ export class PlayersCareService {
     }
   }
 
-  /** Who looks after all of the club's events stands beside few of them. */
+  /**
+   * Whether the person manages one of the event's teams. Managers of all the club's events are present at few of them.
+   */
   private leads({ contactLabelIds, eventUserStatus }: EventFixture): boolean {
     const managed = managerLabelIds(this.eventRights.currentUser().addressLabels);
     return (

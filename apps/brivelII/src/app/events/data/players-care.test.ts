@@ -7,7 +7,7 @@ import { calendarOf } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { PlayersCareService } from './players-care.service';
 
-it('has a coach’s players at hand before tomorrow’s training was looked at', async () => {
+it('loads a coach’s players before anybody has opened tomorrow’s training', async () => {
   vi.useFakeTimers();
   const device = await signIn('Oluwaseun Adébáyò-Fairweather');
   const { world } = device;

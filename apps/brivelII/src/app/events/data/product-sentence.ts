@@ -5,13 +5,13 @@ import type { ClubSeason, Product } from '@common/wire/payments/products';
 interface Telling {
   seasons: readonly ClubSeason[];
   currentSeason: ClubSeason | undefined;
-  /** Writes an amount, when prices are wanted. */
+  /** Formats an amount. Without it, the text has no prices. */
   price?: (amount: number, currency: string) => string;
-  /** For products that nobody knows any more. */
+  /** The text if none of the products is known any more. */
   notFound: string;
 }
 
-/** What an event sells, in a line: "U12 Match Fee (2022/23), Adult Ticket - £5.00, £3.00". */
+/** Describes what an event sells, for example "U12 Match Fee (2022/23), Adult Ticket - £5.00, £3.00". */
 export function productSentence(
   { stripeProductIds = [], eventType }: Pick<EventFixture, 'stripeProductIds' | 'eventType'>,
   products: readonly Product[],

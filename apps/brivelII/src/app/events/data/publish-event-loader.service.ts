@@ -6,7 +6,7 @@ import { ModalController } from '@ionic/angular/modal-controller';
 
 const id = 'publish-event';
 
-/** Shows an event as the club's website tells of it, where a browser that nobody sees takes a picture of it. */
+/** Shows an event as it appears on the club's website, for the automated browser that makes a picture of it. */
 @Injectable({ providedIn: 'root' })
 export class PublishEventLoaderService {
   private readonly modalController = inject(ModalController);

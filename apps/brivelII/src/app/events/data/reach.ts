@@ -1,12 +1,12 @@
 import { DAY_MS } from '@common/time';
 
-/** How far back a calendar reaches: half a year. */
+/** How far back the calendar goes: half a year. */
 export const REACH = 15_770_000_000;
-/** The next events of home lie within this many days; the marks behind them reach further. */
+/** Home shows the events of this many days, and only marks for later ones. */
 export const NEAR = 9;
 export const LATER = 28;
 
-/** What home shows of the calendar, in whole days, so that who asks a moment later asks for the same. */
+/** The part of the calendar that home shows. It consists of whole days, so that requests within a day are equal. */
 export function comingWeeks(): { from: number; until: number } {
   const today = Math.floor(Date.now() / DAY_MS) * DAY_MS;
   return { from: today - 2 * DAY_MS, until: today + (LATER + 3) * DAY_MS };

@@ -4,11 +4,11 @@ const isGiven = (figure: Figure) => figure !== '' && Number(figure) !== 0;
 const ratio = (above: Figure, below: Figure, factor = 1) =>
   isGiven(above) && isGiven(below) ? ((Number(above) / Number(below)) * factor).toFixed(2) : '0.00';
 
-/** A batting row in words and figures. Who did not bat has none. */
+/** A batting row in words and figures. The figures are empty for somebody who didn't bat. */
 export function battingFigures({ how_out, fielder_name, bowler_name, ...row }: BattingRow) {
   const batted = how_out !== 'did not bat';
   const caught = how_out === 'b' ? '' : [how_out, fielder_name].filter(Boolean).join(' ');
-  // Who retired was bowled by nobody.
+  // Nobody has bowled a player who retired.
   const isBowled =
     !['run out', 'not out', 'did not bat'].includes(how_out) && (bowler_name || how_out === 'b');
   const bowled = isBowled ? `b ${bowler_name}`.trim() : '';
@@ -25,7 +25,10 @@ export function economy({ runs, overs }: BowlingRow): string {
   return ratio(runs, overs);
 }
 
-/** "180 - 4 (20)", and in a game of pairs what is left after the wickets. Nothing before a side has batted. */
+/**
+ * The score of a side, such as "180 - 4 (20)". `net` is the score in a game of pairs, where each wicket costs runs.
+ * Undefined if the side hasn't batted yet.
+ */
 export function sideTotal({ innings, game_type }: CricketScorecard, teamId: Figure) {
   const isSide = ({ team_batting_id }: { team_batting_id: Figure }) =>
     String(team_batting_id) === String(teamId);

@@ -9,8 +9,8 @@ export interface SeasonMove {
 }
 
 /**
- * The events after the start of a season whose teams have a copy in it. An event stays out unless each of its teams is
- * still there or has exactly one such copy.
+ * The events after the start of a season that have to move to its teams. An event is left out if one of its teams has
+ * no counterpart in the new season, or several.
  */
 export function movesToSeason(
   events: readonly EventFixture[],
@@ -34,7 +34,7 @@ function copyOf(label: ContactLabel | undefined, current: readonly ContactLabel[
   const same = known(label.contactLabelId) ?? known(label.newSeasonId);
   if (same || label.newSeasonId) return same?.contactLabelId;
 
-  // A girls' team may be called like the boys': only a name that stands alone tells.
+  // A girls' team may have the same name as the boys', so the name only counts if it is unique.
   const [alike, another] = current.filter(({ name }) => name === label.name);
   return another ? undefined : alike?.contactLabelId;
 }

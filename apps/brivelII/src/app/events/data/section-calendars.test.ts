@@ -3,7 +3,7 @@ import type { CurrentUser } from '@common/wire/session';
 import { expect, it } from 'vitest';
 import { calendarsFor } from './section-calendars';
 
-it('offers who runs the club a way to the calendar of each team', () => {
+it('gives administrators a way to the calendar of each team', () => {
   const label = (contactLabelId: number, parentId: number, more: Partial<ContactLabel> = {}) =>
     ({
       contactLabelId,
@@ -17,7 +17,7 @@ it('offers who runs the club a way to the calendar of each team', () => {
   const labels = [
     label(1, 0, { displayTeam: false, displayAddressBook: true }),
     ...[label(2, 1), label(3, 1), label(4, 0), label(5, 0, { displayTeam: false })],
-    // Its section was deleted.
+    // The section of this team was deleted.
     ...[label(6, 0, { displayAddressBook: true, deletedDate: 9 }), label(7, 6)],
   ];
   const coached = { contactLabelId: 3, deletedTimestamp: -1, clubRole: { isManager: true } };

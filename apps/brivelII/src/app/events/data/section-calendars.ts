@@ -3,7 +3,7 @@ import { canSeeAllFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 
-/** The sections and teams with a calendar of their own that a member manages. */
+/** The sections and teams that a member manages, and that have their own calendar. */
 export function clubSectionsIManage(user: CurrentUser, labels: readonly ContactLabel[]): ContactLabel[] {
   const byId = labelsById(labels);
   return labels.filter(
@@ -14,8 +14,8 @@ export function clubSectionsIManage(user: CurrentUser, labels: readonly ContactL
 }
 
 /**
- * Those to which a member can turn. Who runs the club or sees the fixtures of every team has those of the sections, in
- * which each team's are, of teams without one, and of their own teams.
+ * The calendars that a member can open. People who may see all fixtures get those of the sections, which include their
+ * teams, those of teams without a section, and those of their own teams.
  */
 export function calendarsFor(user: CurrentUser, labels: readonly ContactLabel[]): ContactLabel[] {
   const own = clubSectionsIManage(user, labels);

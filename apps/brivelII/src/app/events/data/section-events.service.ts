@@ -17,11 +17,12 @@ import { EventUserMapService } from './event-user-map.service';
 import { PendingAnswersService } from './pending-answers.service';
 import { earlierStart, type EventWindow, firstWindow, laterEnd } from './section-window';
 
-/** After this time what was loaded is worth a new look. */
+/** After this time, the events are loaded again. */
 const FRESH = 30 * MINUTE_MS;
 
 /**
- * The events of some teams and those below them, whoever is invited, from one date to another. Each list has its own.
+ * All events of some teams and the teams below them between two dates, no matter who is invited. Each list provides its
+ * own instance.
  */
 @Injectable()
 export class SectionEventsService {
@@ -32,15 +33,17 @@ export class SectionEventsService {
   private readonly dates = inject(DateTimeService);
   private readonly loader = inject(LoaderService);
 
-  /** Empty for the whole club. */
+  /** The ids of the teams. Empty for the whole club. */
   readonly contactLabelIds = signal<readonly number[]>([]);
-  /** Empty for all kinds. */
+  /** Empty for all types. */
   readonly eventTypes = signal<readonly EventType[]>([]);
 
-  /** What was loaded; undefined before. */
+  /** The dates between which events are loaded. Undefined until then. */
   readonly window = signal<EventWindow | undefined>(undefined);
   private loadedAt = 0;
-  /** Without a network: only what the device knows is shown, mostly the person's own events. */
+  /**
+   * Whether only the events on this device are shown, because there is no network. Most of them are the person's own.
+   */
   readonly isPartial = signal(false);
 
   private readonly known = toSignal(inject(EventUserMapService).getClubCalendarEvents(), {
@@ -49,14 +52,14 @@ export class SectionEventsService {
   private readonly pending = inject(PendingAnswersService);
   private readonly pendingAnswers = toSignal(this.pending.answers);
   private readonly evFilters = toSignal(this.eventUtils.filterEvents);
-  /** A phone has no room to say what was left out, so nothing is. */
+  /** Whether the person's filter applies. Phones have no room to say what is hidden, so they show everything. */
   readonly usesFilter = signal(true);
   readonly filter = computed(() => (this.usesFilter() ? this.evFilters() : undefined));
-  /** Those labels and all below them, of every season. */
+  /** The chosen teams and all teams below them, from every season. */
   private readonly teams = computed(() =>
     withDescendantLabels(this.contactLabelIds(), labelsById(this.eventRights.allLabels() ?? [])),
   );
-  /** Undefined until they were loaded, and the teams are known. */
+  /** Undefined until the events and the teams are loaded. */
   readonly viewEvents = computed(() => {
     const window = this.window();
     if (!window || !this.eventRights.allLabels()) return undefined;
@@ -75,10 +78,10 @@ export class SectionEventsService {
     const withAnswers = shown.map((event) => this.pending.inEvent(event));
     return inCalendarOrder(this.eventUtils.filterDraftEvents(withAnswers, this.eventRights.currentUser()));
   });
-  /** Without what the person's filter leaves out. */
+  /** The events that the person's filter doesn't hide. */
   readonly rows = computed(() => filterEvents(this.viewEvents(), this.filter()));
 
-  /** The part around today and that date, anew. False when the server couldn't be asked. */
+  /** Loads the events around today and the given date again. Returns false if that fails. */
   async load(date = Date.now()): Promise<boolean> {
     const { from, to } = firstWindow(Date.now(), this.dates);
     const month = this.dates.fromMillis(date);
@@ -93,7 +96,10 @@ export class SectionEventsService {
     return !!this.window() && Date.now() - this.loadedAt > FRESH;
   }
 
-  /** Goes back a month, or to the month of `until`. Answers with how many more are shown, or false when it failed. */
+  /**
+   * Loads another month in the past, or all months back to `until`. Returns how many more events are shown, or false if
+   * that fails.
+   */
   async loadEarlier(until = Infinity): Promise<number | false> {
     const window = this.window();
     if (!window) return false;
@@ -109,7 +115,7 @@ export class SectionEventsService {
     return this.extend({ from: window.to, to }, { ...window, to });
   }
 
-  /** Shows these days, too. Answers with how many more events that brings, or false when it failed. */
+  /** Also loads the events of these days. Returns how many more events are shown, or false if that fails. */
   async reach({ from, to }: EventWindow): Promise<number | false> {
     const window = this.window();
     if (window && from >= window.from && to <= window.to) return 0;
@@ -140,11 +146,11 @@ export class SectionEventsService {
     if (!found || !isHere()) return false;
 
     this.isPartial.set(found === 'waits');
-    // They come by themselves once there is a network.
+    // The events arrive by themselves when the network is back.
     if (found === 'waits') {
       void asked.then((all) => all && isHere() && this.isPartial.set(false));
     }
-    // Something else may have been loaded meanwhile.
+    // Another call may have loaded more in the meantime.
     const others = anew ? undefined : this.window();
     this.window.set({
       from: Math.min(whole.from, others?.from ?? whole.from),

@@ -28,7 +28,7 @@ describe('the calendar of a section', () => {
     section.contactLabelIds.set([team('Seniors')]);
   });
 
-  it('holds what its teams plan, whoever is invited, and follows changes', async () => {
+  it('contains what its teams plan, whoever is invited, and follows changes', async () => {
     expect(section.viewEvents()).toBeUndefined();
     expect(await section.load()).toBe(true);
     expect(loaded()).toEqual(['2026-02-01', '2026-04-30']);
@@ -48,7 +48,7 @@ describe('the calendar of a section', () => {
   it.each([
     ['moved elsewhere', (known: KeptEvent) => ({ startDate: known.startDate + 200 * DAY_MS })],
     ['taken back as a draft', () => ({ publishOptions: { draftEvent: true } })],
-  ])('leaves out what was %s while nobody could tell, once it is asked for again', async (_, change) => {
+  ])('removes an event that was %s without a push, once it is loaded again', async (_, change) => {
     await section.load();
     const ofOthers = ({ contactLabelIds }: EventFixture) => contactLabelIds.includes(team('Men’s 1sts'));
     const match = section.viewEvents()!.filter(ofOthers).at(-1)!;
@@ -69,7 +69,7 @@ describe('the calendar of a section', () => {
     expect(asked).toHaveBeenCalledOnce();
   });
 
-  it('shows what the device knows while there is no network, and all once it is back', async () => {
+  it('shows the events on the device while there is no network, and all once it is back', async () => {
     const loader = TestBed.inject(LoaderService);
     loader.isConnected = () => Promise.resolve(false);
     device.setOnline(false);
@@ -85,7 +85,7 @@ describe('the calendar of a section', () => {
     expect(section.rows().length).toBeGreaterThan(own);
   });
 
-  it('goes on month by month, counts what is shown, and stays where it is when the server refuses', async () => {
+  it('loads month by month, counts the new events, and stays as it is when the server refuses', async () => {
     await section.load();
     const before = section.rows().length;
     const more = await section.loadFuture();
@@ -111,7 +111,7 @@ describe('the calendar of a section', () => {
     ['2026-03-10', '2026-03-01', '2026-03-31'],
     ['2026-03-18', '2026-03-01', '2026-03-31'],
     ['2026-03-19', '2026-03-01', '2026-04-30'],
-  ])('reaches from %s back to %s and on to %s', (from, earlier, later) => {
+  ])('extends a calendar from %s back to %s and forward to %s', (from, earlier, later) => {
     const dates = TestBed.inject(DateTimeService);
     const time = dates.fromISO(from).toMillis();
     expect([day(earlierStart(time, dates)), day(laterEnd(time, dates))]).toEqual([earlier, later]);

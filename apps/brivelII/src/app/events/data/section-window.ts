@@ -1,12 +1,12 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 
-/** The part of a calendar that was loaded: from a midnight to the end of a day. */
+/** The part of a calendar that is loaded: from the start of one day to the end of another. */
 export interface EventWindow {
   from: number;
   to: number;
 }
 
-/** At first the months around today. */
+/** The part that is loaded first: the months around today. */
 export function firstWindow(now: number, dates: DateTimeService): EventWindow {
   const month = dates.fromMillis(now).startOf('month');
   return {
@@ -15,7 +15,7 @@ export function firstWindow(now: number, dates: DateTimeService): EventWindow {
   };
 }
 
-/** A month further back, or what is left of this one when that is long enough. */
+/** Goes back to the start of this month. If that brings less than ten days, goes back another month. */
 export function earlierStart(from: number, dates: DateTimeService): number {
   const date = dates.fromMillis(from);
   const month = date.startOf('month');

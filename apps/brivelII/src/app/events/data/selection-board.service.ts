@@ -23,27 +23,27 @@ import { followNewcomers } from './newcomers';
 import { SectionEventsService } from './section-events.service';
 import { addPending, type PendingContactUpdates, withPending } from './selection-changes';
 
-/** An event of a day with its invited people, or the squad of a team that has none that day. */
+/** An event of the day with its invited people, or the squad of a team that has no event that day. */
 export interface SelectionColumn {
-  /** The event's, or "squad 12". */
+  /** The event's id, or a text such as "squad 12". */
   id: number | string;
-  /** As it will be once all changes are saved. */
+  /** The event with all changes that have yet to be saved. */
   event?: EventFixture;
   contactLabel?: ContactLabel;
   title: string;
   fakeFixture: boolean;
-  /** Others manage it, or it doesn't take place. */
+  /** Whether the event can't be changed, because others manage it or it doesn't take place. */
   readOnly: boolean;
 }
 
 export interface DayBucket {
-  /** Midnight of the day where the club is. */
+  /** The start of the day in the club's time zone. */
   theDayTimeStamp: number;
   startMonth: number;
   daysEvents: SelectionColumn[];
 }
 
-/** Somebody who is marked, with the column where they were tapped. */
+/** A marked person, with the column in which they were tapped. */
 export interface Marked {
   column: SelectionColumn;
   row: SelectionRow;
@@ -53,7 +53,10 @@ const WEEKS = 4;
 const order = { selected: 0, squad: 0, available: 1, unknown: 4, zAvailable: 5 } as Record<string, number>;
 const kinds = { Fixture: 0, Training: 1, Social: 2 };
 
-/** The teams of the club's sections on their days, and the changes that wait to be saved. Each page has its own. */
+/**
+ * The selection of all teams in some sections, day by day, with the changes that have yet to be saved. Each page
+ * provides its own instance.
+ */
 @Injectable()
 export class SelectionBoardService {
   private readonly addressBook = inject(AddressBookService);
@@ -69,17 +72,17 @@ export class SelectionBoardService {
   readonly window = this.section.window;
   readonly pendingUpdates = signal<readonly PendingContactUpdates[]>([]);
   readonly selectedInviteUsers = signal<readonly Marked[]>([]);
-  /** Parents who are on a team only with their child. */
+  /** Whether to list parents who are on a team only because of their child. */
   readonly showGuardians = signal(false);
-  /** On a phone a column is shown only when it was asked for. */
+  /** Whether columns are hidden until the person chooses them, as on a phone. */
   readonly hidesAll = signal(false);
-  /** Nobody could say who is invited on the chosen day. */
+  /** Whether the invited people of the chosen day couldn't be loaded. */
   readonly lacksInvited = signal(false);
   private readonly chosenDay = signal(0);
   private readonly filter = signal<ReadonlyMap<number | string, boolean>>(new Map());
   private readonly checked = signal<ReadonlyMap<number, MembershipCheck | undefined>>(new Map());
 
-  /** Undefined until they were loaded. */
+  /** The days with their events. Undefined until the events are loaded. */
   readonly viewClubEventDayBuckets = computed<DayBucket[] | undefined>(() => {
     const events = this.section.viewEvents();
     if (!events) return undefined;
@@ -96,7 +99,7 @@ export class SelectionBoardService {
         daysEvents: this.columnsOf(daysEvents),
       }));
   });
-  /** -1 while there is none. */
+  /** The index of the chosen day, or -1 if there are no days. */
   readonly currentIndex = computed(() => {
     const days = this.viewClubEventDayBuckets() ?? [];
     const index = days.findIndex(({ theDayTimeStamp }) => theDayTimeStamp === this.chosenDay());
@@ -116,7 +119,7 @@ export class SelectionBoardService {
   );
 
   private readonly labels = computed(() => this.eventRights.allLabels() ?? []);
-  /** The teams below the chosen sections, or all of the club. */
+  /** The teams in the chosen sections, or all teams of the club. */
   private readonly teams = computed(() => {
     const found = new Set(this.currentSections().map(({ contactLabelId }) => contactLabelId));
     const live = this.labels().filter((label) => isLive(label) && isInCurrentSeason(label));
@@ -135,7 +138,7 @@ export class SelectionBoardService {
     followNewcomers(() => this.day()?.daysEvents.flatMap(({ event }) => event ?? []) ?? []);
   }
 
-  /** Shows the coming weeks of these sections; none stands for the whole club. */
+  /** Shows the next weeks of these sections, or of the whole club if there are none. */
   async open(sections: ContactLabel[]): Promise<void> {
     this.currentSections.set(sections);
     this.section.usesFilter.set(false);
@@ -143,7 +146,7 @@ export class SelectionBoardService {
     this.section.window.set(undefined);
     const today = this.dates.fromMillis(Date.now()).startOf('day');
     await this.section.reach({ from: today.toMillis(), to: today.plus({ weeks: WEEKS }).toMillis() });
-    // Others were chosen meanwhile.
+    // Other sections were chosen in the meantime.
     if (sections !== this.currentSections()) return;
 
     const days = this.viewClubEventDayBuckets() ?? [];
@@ -152,12 +155,12 @@ export class SelectionBoardService {
     this.selectDay((days.find(isMatchDay) ?? days[0])?.theDayTimeStamp ?? 0);
   }
 
-  /** Goes four weeks further. Answers with the new end and how many more events there are, or false after a failure. */
+  /** Loads four more weeks. Returns their end and the number of new events, or false if that fails. */
   async extend(direction: 1 | -1): Promise<{ end: number; found: number } | false> {
     const window = this.window();
     if (!window) return false;
 
-    // The day that is looked at stays.
+    // Keep the day that the person is viewing.
     this.chosenDay.set(this.day()?.theDayTimeStamp ?? 0);
     const end = this.dates
       .fromMillis(direction > 0 ? window.to : window.from)
@@ -175,7 +178,7 @@ export class SelectionBoardService {
     void this.loadInvited();
   }
 
-  /** Asks the server who is invited to the events of the day, and what they said. */
+  /** Loads the invited people of the chosen day, with their answers. */
   async loadInvited(): Promise<void> {
     const day = this.chosenDay();
     const events = untracked(this.day)?.daysEvents.flatMap(({ event }) => event?.eventFixtureId ?? []) ?? [];
@@ -192,8 +195,8 @@ export class SelectionBoardService {
   }
 
   /**
-   * A team whose match is shown or hidden on one day has its matches shown or hidden on the others, too. The same holds
-   * for its squad on days without a match.
+   * Shows or hides columns. If a team's match is hidden on one day, its matches on all other days are hidden, too. The
+   * same goes for the squads on days without a match.
    */
   applyFilter(entries: readonly MatchFilterEntry[]): void {
     const filter = new Map(this.filter());
@@ -214,7 +217,7 @@ export class SelectionBoardService {
     this.filter.set(filter);
   }
 
-  /** Undefined while they load. */
+  /** The people in a column. Undefined while they are loading. */
   rowsOf(column: SelectionColumn): SelectionRow[] | undefined {
     this.eventRights.members();
     if (!this.isBookReady()) return undefined;
@@ -234,7 +237,7 @@ export class SelectionBoardService {
     );
   }
 
-  /** For what a member is picked and invited on this day. */
+  /** The events of the chosen day for which a member is selected, and those to which they are only invited. */
   selectionsOf({ userAccountId }: Pick<Contact, 'userAccountId'>): MemberSelections {
     const entries = (this.day()?.daysEvents ?? []).flatMap(({ event }) => {
       const eventUser = event?.eventUsersData?.data.find((user) => user.userAccountId === userAccountId);
@@ -245,7 +248,7 @@ export class SelectionBoardService {
     return { selections: entries.filter(isPicked), invited: entries.filter((entry) => !isPicked(entry)) };
   }
 
-  /** Marks a person in all columns, or takes the mark away. */
+  /** Marks a person in all columns, or removes the mark. */
   toggle(marked: Marked): void {
     const id = marked.row.eventUser.userAccountId;
     const others = this.selectedInviteUsers().filter(({ row }) => row.eventUser.userAccountId !== id);
@@ -253,7 +256,7 @@ export class SelectionBoardService {
     this.selectedInviteUsers.set(isMarked ? others : [...others, marked]);
   }
 
-  /** Those who are marked, as the pane shows them. */
+  /** The marked people, as the side pane shows them. */
   readonly markedInvitees = computed<SelectedInvitee[]>(() =>
     this.selectedInviteUsers().flatMap(({ row: { eventUser } }) => {
       const { contact } = eventUser;
@@ -265,7 +268,7 @@ export class SelectionBoardService {
     this.pendingUpdates.update((pending) => addPending(pending, contact, set));
   }
 
-  /** Who has something waiting in an event. */
+  /** The people whose changes in this event have yet to be saved. */
   pendingIn(eventFixtureId: number | string): ReadonlySet<number> {
     const updates = this.pendingUpdates().flatMap((one) => one.updates);
     return new Set(
@@ -273,7 +276,7 @@ export class SelectionBoardService {
     );
   }
 
-  /** Finds out who has paid to be a member. True once that is known. */
+  /** Finds out who has paid for a membership. Returns true once that is known. */
   async checkMemberships(): Promise<boolean> {
     const columns = (this.viewClubEventDayBuckets() ?? []).flatMap(({ daysEvents }) => daysEvents);
     const contacts = new Map<number, Contact>();
@@ -296,7 +299,7 @@ export class SelectionBoardService {
   }
 
   private isVisible({ id, fakeFixture }: SelectionColumn): boolean {
-    // Where there is only one, nobody has to choose it.
+    // If there is only one column, nobody has to choose it.
     const isOnly = this.day()?.daysEvents.length === 1;
     return this.filter().get(id) ?? (isOnly || (!fakeFixture && !this.hidesAll()));
   }

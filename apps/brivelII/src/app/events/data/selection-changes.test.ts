@@ -26,7 +26,7 @@ const change = (
   },
 });
 
-it('shows a team as it will be, in the order in which it was decided', () => {
+it('shows a team with all unsaved changes, in the order in which they were made', () => {
   const invited = { userAccountId: 7, eventFixtureId: 1, selected: -1, draftSelection: 5 } as EventUser;
   const picked = addPending([], contact, { selectedFor: [change('selected', 20)] });
   const placed = addPending(picked, contact, {
@@ -45,7 +45,7 @@ it('shows a team as it will be, in the order in which it was decided', () => {
   expect(withPending([invited], gone, 1)).toEqual([]);
 });
 
-it('invites nobody whose place was taken back before it was saved', () => {
+it('doesn’t invite people whose selection was undone before it was saved', () => {
   const picked = addPending([], contact, { selectedFor: [change('selected', 1)] });
   const left = addPending(picked, contact, { unselected: [change('unselected', 2)] });
   expect(withPending([], left, 1)).toEqual([]);
@@ -55,7 +55,7 @@ it('invites nobody whose place was taken back before it was saved', () => {
   expect(gone.flatMap(({ updates }) => updates.map(({ action }) => action))).toEqual(['removeFrom']);
 });
 
-it('lets the last of several positions hold', () => {
+it('keeps only the last of several positions', () => {
   const first = addPending([], contact, {
     positionChange: [change('positionChange', 1, { newPosition: 'A' })],
   });
@@ -65,7 +65,7 @@ it('lets the last of several positions hold', () => {
   expect(last.flatMap(({ updates }) => updates.map(({ newPosition }) => newPosition))).toEqual(['B']);
 });
 
-it('takes who is moved to a match out of other matches, and out of no training', () => {
+it('removes people who are moved to a match from other matches, but not from trainings', () => {
   const place = (eventFixtureId: number, eventType: EventFixture['eventType']) => ({
     event: { eventFixtureId, eventType } as EventFixture,
   });

@@ -7,19 +7,22 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { newcomer, putUser } from './invited';
 
-/** What a person's place in some events shall become, before it is saved. */
+/** The changes of one person's places in events that have yet to be saved. */
 export interface PendingContactUpdates {
   contact: Contact;
   updates: SelectionUpdate[];
 }
 
-/** What somebody needs no more whose place in an event is taken back before it was ever saved. */
+/** If a place is withdrawn before these changes were saved, they aren't needed any more. */
 const undone: Partial<Record<SelectionUpdate['action'], SelectionUpdate['action'][]>> = {
   unselected: ['selected', 'positionChange'],
   removeFrom: ['selected', 'positionChange', 'added', 'makeAvailable'],
 };
 
-/** Adds what was confirmed for a person to what waits already. Of two positions in one event the later holds. */
+/**
+ * Adds a person's new changes to those that have yet to be saved. A new position replaces an earlier one in the same
+ * event.
+ */
 export function addPending(
   pending: readonly PendingContactUpdates[],
   contact: Contact,
@@ -44,7 +47,7 @@ export function addPending(
   return before.length ? pending.map((one) => (isSame(one) ? entry : one)) : [...pending, entry];
 }
 
-/** The invited people of an event as they will be once all is saved. */
+/** The invited people of an event with all unsaved changes. */
 export function withPending(
   users: readonly EventUser[],
   pending: readonly PendingContactUpdates[],
@@ -59,7 +62,7 @@ export function withPending(
       const { userAccountId, action } = update;
       if (action === 'removeFrom') return before.filter((user) => user.userAccountId !== userAccountId);
       const known = before.find((user) => user.userAccountId === userAccountId);
-      // Nobody is invited by being left out.
+      // Removing somebody from the team must not invite them.
       if (!known && action === 'unselected') return before;
       return putUser(before, { ...(known ?? newcomer(eventFixtureId, userAccountId)), ...changed(update) });
     },
@@ -67,7 +70,10 @@ export function withPending(
   );
 }
 
-/** Other matches to which somebody is moved no longer go. Of a training the places are its register of who was there. */
+/**
+ * The other matches from which somebody has to be removed when they move to this one. Trainings are left out, because
+ * there the selection says who was present.
+ */
 export const othersPicked = <Place extends { event: EventFixture }>(
   places: readonly Place[],
   { eventFixtureId }: EventFixture,

@@ -7,13 +7,13 @@ import { EventUserMapService } from './event-user-map.service';
 
 type Saved = EventUser | false | null;
 
-/** Saves what was decided in the selection manager. What is refused, the person is told. */
+/** Saves the changes of the selection manager. If the server refuses one, the person is told. */
 @Injectable({ providedIn: 'root' })
 export class SelectionSavingService {
   private readonly events = inject(EventFixtureService);
   private readonly eums = inject(EventUserMapService);
 
-  /** True once the server has it. */
+  /** Returns true once the server has saved the change. */
   async save(update: SelectionUpdate): Promise<boolean> {
     const { eventFixtureId: id, userAccountId: who, action, newPosition = '' } = update;
     const place = this.eums.getEventUserMap(id).find(({ userAccountId }) => userAccountId === who);
@@ -43,14 +43,14 @@ export class SelectionSavingService {
     }
   }
 
-  /** Has the others' devices load the events that were changed. */
+  /** Makes the other members' devices load the changed events again. */
   tellOthers(eventFixtureIds: Iterable<number>): void {
     for (const id of new Set(eventFixtureIds)) {
       this.events.pushEventUpdate(id);
     }
   }
 
-  /** One step after the other, up to one that is refused. Nothing to do is fine, too. */
+  /** Runs the steps one after another, until one is refused. Steps without a request count as done. */
   private async each(
     ...steps: ((before: EventUser) => Promise<Saved> | EventUser | undefined)[]
   ): Promise<boolean> {
@@ -63,7 +63,7 @@ export class SelectionSavingService {
     return true;
   }
 
-  /** Once it has begun, nobody needs to hear who is in the team. */
+  /** Players are notified of their selection only until the event begins. */
   private notifies(eventFixtureId: number): boolean {
     const event = this.events.find(eventFixtureId);
     return !event || isUpcoming(event);

@@ -9,7 +9,7 @@ import { SelectionSavingService } from './selection-saving.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-it('invites who is picked from elsewhere, and leaves nobody on a draft who was taken out', async () => {
+it('invites selected people from other teams, and removes people from the draft, too', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const events = TestBed.inject(EventFixtureService);
   device.enter('saltmarsh');

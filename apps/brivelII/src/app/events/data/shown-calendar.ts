@@ -1,16 +1,16 @@
 import type { Signal } from '@angular/core';
 import type { EventFixture } from '@common/wire/events';
 
-/** The calendar beside which something is shown. A page provides itself as this to what opens in its pane. */
+/** The calendar beside which a pane is open. The calendar's page provides itself to what it opens in the pane. */
 export abstract class ShownCalendar {
-  /** What passes the filters, in its order. */
+  /** The events that the filters show, in the calendar's order. */
   abstract readonly rows: Signal<readonly EventFixture[]>;
-  /** Nothing is known yet. */
+  /** Whether the calendar is still empty because it is loading. */
   abstract readonly loading: Signal<boolean>;
   abstract readonly filtersApplied: Signal<number>;
-  /** Where its events open; the id follows. Empty where they don't. */
+  /** The path to an event, to which its id is added. Empty if events don't open in the pane. */
   abstract readonly path: Signal<string>;
   abstract filterCal(tap: Event): Promise<void>;
-  /** Where events can't be added there is none. */
+  /** Missing if the person can't add events to this calendar. */
   addEvent?(): Promise<void>;
 }

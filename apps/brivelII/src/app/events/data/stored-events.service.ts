@@ -13,21 +13,21 @@ import { EventUserMapService } from './event-user-map.service';
 import { mergeEvents } from './merge-events';
 import { comingWeeks, REACH } from './reach';
 
-/** So long after an event its invited people stay on the device. */
+/** How long the invited people of an event stay on the device after it. */
 const INVITED_KEPT = 7 * DAY_MS;
 const BETWEEN_CLEARINGS = MINUTE_MS;
 const FEW = 50;
-/** So many rows go to the store at once without the screen noticing. */
+/** The number of rows that can be stored at once without delaying the screen. */
 const BATCH = 250;
 
 export interface Merge {
-  /** False for what is only shown, as long as the app runs. */
+  /** False for events that are shown, but not stored on the device. */
   persist?: boolean;
-  /** Events that the calendar doesn't hold yet stay out of it; they are found by their id all the same. */
+  /** Doesn't add new events to the calendar. They can still be found by their id. */
   knownOnly?: boolean;
 }
 
-/** The person's calendar in the current club, as the device keeps it. */
+/** The person's calendar in the current club, as it is stored on the device. */
 @Injectable({ providedIn: 'root' })
 export class StoredEventsService {
   private readonly store = inject(StoreWorkerAdapterService);
@@ -35,20 +35,23 @@ export class StoredEventsService {
   private readonly files = inject(FileStoreService);
   private readonly clubs = inject(ClubService);
   private readonly held = this.clubs.createClubState<EventFixture[]>();
-  /** What came before the calendar was known. */
+  /** Events that arrived before the stored calendar was read. */
   private readonly early = this.clubs.createClubState<EventFixture[]>();
-  /** What came so early of events that count only if the calendar holds them. */
+  /** Changes that arrived before that, and only apply to events in the calendar. */
   private readonly updates = this.clubs.createClubState<EventFixture[]>();
   private index?: { list: EventFixture[]; byId: Map<number, EventFixture> };
-  /** Older than what is kept: they were asked for, and stay while the app runs. */
+  /**
+   * The ids of events from before the calendar's start. They were loaded on request, and are kept until the app is
+   * closed.
+   */
   private readonly earlier = this.clubs.createClubState<Set<number>>();
   private lastCleared = 0;
 
   private readonly first = this.clubs.createClubState<EventFixture[]>();
 
-  /** In the order of their start; undefined until they are known. */
+  /** The events in the order of their start. Undefined until they are loaded. */
   readonly events = this.held.asObservable();
-  /** Those of the coming weeks, for home, which has to stand before a long calendar is read. */
+  /** The events of the coming weeks, which home needs before a long calendar has been read. */
   readonly comingWeeks = this.first.asObservable();
 
   get list(): EventFixture[] {
@@ -67,14 +70,14 @@ export class StoredEventsService {
     return this.index.byId.get(eventFixtureId);
   }
 
-  /** Publishes what is stored of the coming weeks, if somebody wants that. False when there is nothing. */
+  /** Publishes the stored events of the coming weeks, if a screen needs them. Returns false if there are none. */
   async loadComingWeeks(): Promise<boolean> {
     const { from, until } = comingWeeks();
     const rows = await this.store.getRowsBetween(StoreCollection.EVENT_FIXTURES, 'startDate', from, until);
     return this.showComingWeeks(rows);
   }
 
-  /** The same of a long answer, which is work for a second. */
+  /** Does the same with events from the server, because storing a long list takes a second. */
   showComingWeeks(events: readonly EventFixture[]): boolean {
     const { from, until } = comingWeeks();
     const coming = events
@@ -88,7 +91,7 @@ export class StoredEventsService {
     return true;
   }
 
-  /** Publishes what is stored of the current club, unless that was never synced. */
+  /** Publishes the club's stored events, unless they were never synced. */
   async load(): Promise<void> {
     const rows = await this.store.getCollectionData(StoreCollection.EVENT_FIXTURES);
     if (!rows.length && !(await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime))) return;
@@ -99,7 +102,7 @@ export class StoredEventsService {
     await this.write(changed, []);
   }
 
-  /** Puts events in the place of those with the same id. Resolves once they are stored. */
+  /** Replaces events by their id, or adds them. Resolves once they are stored. */
   async merge(incoming: readonly EventFixture[], { persist = true, knownOnly = false }: Merge = {}) {
     const arriving = incoming.map(withImageAddress);
     if (!this.isKnown) {
@@ -125,16 +128,16 @@ export class StoredEventsService {
     await this.write([...changed.filter((event) => stays.has(event)).map(rowOf), ...trimmed], gone);
   }
 
-  /** Shows events from before the calendar begins. They aren't stored. */
+  /** Shows events from before the calendar's start, without storing them. */
   async addEarlier(events: readonly EventFixture[]): Promise<void> {
     const ids = events.map(({ eventFixtureId }) => eventFixtureId);
     this.earlier.next(new Set([...(this.earlier.value ?? []), ...ids]));
     await this.merge(events, { persist: false });
   }
 
-  /** These, fresh from the server, are the whole calendar: what isn't among them is gone. */
+  /** Replaces the whole calendar with what the server has sent. All other events are removed. */
   async replace(all: readonly EventFixture[]): Promise<void> {
-    // Nobody has them yet, and copies of thousands would hold up the screen.
+    // No other code has these events yet, so they can be changed. Copying thousands of them would delay the screen.
     for (const event of all) {
       if (lacksImage(event)) {
         event.imageUrl = '';
@@ -151,8 +154,8 @@ export class StoredEventsService {
   }
 
   /**
-   * How changed events go to the store, asked for before they are published. Of one that it has, it would only drop a long
-   * list of invited people again.
+   * Returns a function that makes the row to store for an event. For an event that is already stored, it leaves out a
+   * long list of invited people. Call this before the changed events are published.
    */
   private rowsOf(changed: readonly EventFixture[]): (event: EventFixture) => EventFixture {
     const known = new Set(changed.filter(({ eventFixtureId }) => this.get(eventFixtureId)));
@@ -168,7 +171,7 @@ export class StoredEventsService {
     this.held.next(inCalendarOrder(events));
   }
 
-  /** Now and then, when the calendar is long, it loses what lies more than half a year back. */
+  /** From time to time, removes events from a long calendar that are more than half a year old. */
   private clear(merged: EventFixture[], persist: boolean) {
     const now = Date.now();
     const due = persist && merged.length > FEW && now - this.lastCleared > BETWEEN_CLEARINGS;
@@ -200,9 +203,9 @@ export class StoredEventsService {
     try {
       if (changed.length > BATCH) {
         const { club } = this.clubs.getCurrentClub();
-        // To show them is work enough for one task.
+        // Showing the events has already blocked the browser for a while.
         await yieldToBrowser();
-        // The next sync brings them again.
+        // The next sync loads these events again.
         if (club !== this.clubs.getCurrentClub().club) return;
       }
       for (let start = 0; start < changed.length; start += BATCH) {
@@ -213,7 +216,8 @@ export class StoredEventsService {
         await this.store.removeRows(StoreCollection.EVENT_FIXTURES, gone);
       }
     } catch (error) {
-      // The club was changed, which is done all the same, or the device is full, which the store tells.
+      // Ignore it if the person has changed to another club, where the rows are stored anyway, or if the device is
+      // full, which the store reports itself.
       if (!(error instanceof RequestError)) {
         console.error('The calendar was not stored', error);
       }
@@ -221,7 +225,7 @@ export class StoredEventsService {
   }
 }
 
-/** The server says in two ways that there is no picture. */
+/** The server has two ways to say that there is no image. */
 function lacksImage({ imageUrl }: EventFixture): boolean {
   return imageUrl === null || Number(imageUrl) === -1;
 }
@@ -230,7 +234,7 @@ function withImageAddress(event: EventFixture): EventFixture {
   return lacksImage(event) ? { ...event, imageUrl: '' } : event;
 }
 
-/** Its invited people lie here, and nobody has looked at them lately: a page may show them. */
+/** Whether an event's invited people are stored, but weren't loaded for a day. Newer ones may be on the screen. */
 function isLeft({ eventUsersData }: EventFixture, now: number): boolean {
   return !!eventUsersData && !(eventUsersData.lastUpdated > now - DAY_MS);
 }

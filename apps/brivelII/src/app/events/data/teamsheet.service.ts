@@ -9,7 +9,7 @@ import { EventFixtureService } from './event-fixture.service';
 import { graphics } from './graphics';
 import { isPlayer } from './invitee-lists';
 
-/** Turns the draft of a team into the team. */
+/** Publishes the draft of a team. */
 @Injectable({ providedIn: 'root' })
 export class TeamsheetService {
   private readonly events = inject(EventFixtureService);
@@ -18,7 +18,7 @@ export class TeamsheetService {
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
 
-  /** Asks whether, and whether to tell the players; undefined when the person turned back. */
+  /** Asks whether to publish the team, and whether to notify the players. Returns undefined if the person cancels. */
   async askToSetLive(
     event: EventFixture,
     team: readonly EventUser[],
@@ -40,7 +40,10 @@ export class TeamsheetService {
     );
   }
 
-  /** Says in the end how many play, and who couldn't be set live. False when that was nobody. */
+  /**
+   * Selects the players of the draft, then says how many play and who couldn't be selected. Returns false if nobody
+   * was.
+   */
   async setTeamsheetList(
     notify: boolean,
     asked: readonly EventUser[],
@@ -51,10 +54,11 @@ export class TeamsheetService {
 
     const drafts = team.filter(isDraft);
     const said = new Map(asked.map((place) => [place.userAccountId, currentResponse(place)]));
-    // Who has said "No" since stays in the draft, so that the person sees it.
+    // Players who have said "No" in the meantime stay in the draft, so that the manager sees it.
     const hasDeclined = (place: EventUser) =>
       currentResponse(place) === 'No' && said.get(place.userAccountId) !== 'No';
-    // A team may be picked without a network. Who was told of a hidden event has to find it, so both wait together.
+    // Selections can wait on the device for a network. Not so for a hidden event, because it would still be hidden when
+    // its players are notified.
     const persisted = !event.publishOptions?.draftEvent;
     const answers = await Promise.all(
       drafts.map((place) => {
@@ -67,7 +71,7 @@ export class TeamsheetService {
     const names = left.map(({ contact }) => `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`);
     const missing = this.language.text('events.detail.notSetLive', { names: names.join(', ') });
     if (left.length && left.length === drafts.length) {
-      // Why the server refused others, the person was told.
+      // If the server refused the others, the person has already been told why.
       if (left.some(hasDeclined)) {
         void this.toasts.presentToastWithOptions(missing);
       }
@@ -79,24 +83,27 @@ export class TeamsheetService {
     if (left.length) {
       void this.toasts.presentToastWithOptions(missing, done);
     } else {
-      // A team that stands is worth a post.
+      // Offer to write a post about the finished team.
       const way = {
         text: 'events.detail.makePost',
         go: () => this.pageOpener.open({ ...graphics, funcData: { event } }),
       };
       void this.toasts.presentToast(done, undefined, way);
     }
-    // Those who are in the team have been told of it.
+    // The players have been notified, so they have to see the event.
     if (event.publishOptions?.draftEvent) {
       await this.makeDraft(event, false);
     }
     return true;
   }
 
-  /** Another manager may have taken somebody out, or given them another position, since the person was asked. */
+  /**
+   * The team without people whom another manager has removed since the person was asked. It also has the latest
+   * positions.
+   */
   private async stillIn(team: readonly EventUser[], { eventFixtureId }: EventFixture): Promise<EventUser[]> {
     await this.events.invitedTo(eventFixtureId);
-    // With what this device has yet to send.
+    // This includes changes that are still being sent.
     const places = this.events.find(eventFixtureId)?.eventUsersData?.data;
     if (!places) return [...team];
     const now = new Map(places.map((place) => [place.userAccountId, place]));
@@ -106,13 +113,13 @@ export class TeamsheetService {
     });
   }
 
-  /** Hides the event from those who are invited, or shows it to them. */
+  /** Hides the event from invited people, or shows it to them. */
   async makeDraft(event: EventFixture, draftEvent: boolean): Promise<boolean> {
     return !!(await this.events.changeOptions(event, { publishOptions: { draftEvent } }));
   }
 }
 
-/** Picked, but nobody was told yet. */
+/** Whether a player is in the draft, but not yet selected. */
 export function isDraft(eventUser: EventUser): boolean {
   return isDraftSelected(eventUser) && !isSelected(eventUser);
 }

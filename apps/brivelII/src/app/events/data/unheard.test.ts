@@ -38,7 +38,7 @@ it.each<[string, Partial<EventFixture>, Contact[], number, 'all' | 'nobody' | ''
     [coach, newcomer, parent],
     ...([1, ''] as const),
   ],
-])('knows whom nobody can tell: %s', (_, fields, members, count, who) => {
+])('counts the invited people whom the club can’t reach: %s', (_, fields, members, count, who) => {
   const event = { eventType: 'Training', ...fields } as EventFixture;
   expect(unheardOf(event, members, labels, coach.userAccountId)).toEqual({
     count,

@@ -3,7 +3,10 @@ import { isLive, labelsById, withDescendantLabels } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
-/** Of who is invited, besides whoever invites them, those whom the club can't tell of it; a new team may have nobody. */
+/**
+ * Counts the invited people whom the club can't reach, apart from the person who invites them. `isNobody` is true if
+ * nobody else is invited, for example to an event of a new team.
+ */
 export function unheardOf(
   { contactLabelIds, eventType, eventUsersData }: EventFixture,
   members: readonly Contact[],

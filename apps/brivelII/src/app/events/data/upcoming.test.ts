@@ -33,7 +33,7 @@ it.each([
     7,
   ],
   ['only past ones', [-3, -2], [-3, -2], 0],
-])('shows %s events as slides, from the first to come', (_, days, shown, first) => {
+])('shows %s events as slides, and begins with the next one', (_, days, shown, first) => {
   const { slides, first: start } = slidesOf(
     days.map((day) => on(day)),
     today,
@@ -42,7 +42,7 @@ it.each([
   expect(start).toBe(first);
 });
 
-it('puts the next nine days first, then marks for the weeks behind them, and the next social', () => {
+it('lists the next nine days, then marks for the weeks after them, and the next social', () => {
   const events = [-1, 0, 9, 10, 20, 40].map((day) => on(day));
   const social = on(15, { eventType: 'Social' });
   const stranger = on(3, { eventUsersData: { data: [], lastUpdated: 1 } });
@@ -57,7 +57,7 @@ it('puts the next nine days first, then marks for the weeks behind them, and the
   expect([days(near), days(later), nextSocial?.event]).toEqual([[0, 9], [10, 20], social]);
 });
 
-it('asks again who answered for another day', () => {
+it('asks people again if their answer was for another day', () => {
   const me = { userAccountId: 1 } as Contact;
   const said = (more: Partial<EventUser>, spaces?: number) => {
     const data = [{ userAccountId: 1, responseType: 'Yes', ...more }] as EventUser[];
@@ -65,11 +65,11 @@ it('asks again who answered for another day', () => {
     return upcoming([event], clock, { me, always: [] }, () => [me]).near[0]?.isSettled;
   };
   expect([said({}), said({ answeredFor: today })]).toEqual([true, false]);
-  // In a full event the place is still theirs.
+  // Even in a full event, they still have their place.
   expect(said({ answeredFor: today }, 1)).toBe(false);
 });
 
-it('names the person before their children, whoever has the next event', () => {
+it('lists the person before their children, no matter who has the next event', () => {
   const [me, child, idle] = [{ userAccountId: 1 }, { userAccountId: 2 }, { userAccountId: 3 }] as Contact[];
   const data = [me, child] as unknown as EventUser[];
   const events = [1, 2].map((day) => on(day, { eventUsersData: { data, lastUpdated: 1 } }));
@@ -124,13 +124,13 @@ it('counts down in the largest unit that fits', () => {
   ]);
 });
 
-it('counts who comes, and shows what matters for each kind of event', () => {
+it('counts the answers, and shows what matters for each type of event', () => {
   const user = (fields: object) => ({ selected: -1, responseType: null, ...fields }) as EventUser;
   const invited = [
     user({ responseType: 'Yes', selected: 5 }),
     user({ responseType: 'No' }),
     user({ lastViewedDate: 3 }),
-    // They said so before it was moved to another day.
+    // This answer is from before the event was moved to another day.
     user({ responseType: 'Yes', answeredFor: 1 }),
   ];
   const summary = { invited, missing: [user({ responseType: 'Yes' })] } as unknown as InviteSummary;

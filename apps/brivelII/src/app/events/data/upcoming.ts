@@ -18,26 +18,26 @@ const MOST_SLIDES = 10;
 
 type Person = Contact | CurrentUser;
 
-/** An event, and for whom of the family it is. */
+/** An event with the family members who are invited to it. */
 export interface FamilyEvent {
   event: EventFixture;
   people: { person: Person; place: EventUser | undefined }[];
-  /** Nobody has to do anything about it. */
+  /** Whether nobody of the family has to answer or confirm anything. */
   isSettled: boolean;
 }
 
 export interface Upcoming {
   near: FamilyEvent[];
   later: FamilyEvent[];
-  /** The next one that doesn't stand among the near ones. */
+  /** The next social, if it isn't already among the near events. */
   nextSocial?: FamilyEvent;
-  /** Who has events, or is always named; the person first. */
+  /** The family members with events, and those who are always listed. The signed-in person is first. */
   family: Person[];
 }
 
 /**
- * What comes next for `me` and their children. `answersFor` says who of them is asked, and `always` are those who are
- * named without any events, too.
+ * The next events of `me` and their children. `answersFor` returns who of them is invited, and `always` are people who
+ * are listed even without events.
  */
 export function upcoming(
   events: readonly EventFixture[],
@@ -48,7 +48,7 @@ export function upcoming(
 ): Upcoming {
   const last = today + Math.max(LATER, daysAhead) * DAY_MS;
   const coming = events
-    // What began before midnight may still go on.
+    // An event that began before midnight may still be going on.
     .filter(
       (event) => eventStart(event) < last && (eventStart(event) >= today || !hasEnded(event, today, now)),
     )
@@ -78,7 +78,7 @@ export function familyEvent(
   if (eventUserStatus && !places.has(eventUserStatus.userAccountId)) {
     places.set(eventUserStatus.userAccountId, eventUserStatus);
   }
-  // An event comes with the person's own place, or says that they have none.
+  // An event always contains the reader's own place, or null if they have none.
   const isUnknown = ({ userAccountId }: Person) =>
     !eventUsersData && !(eventUserStatus === null && userAccountId === me.userAccountId);
   const invited = people
@@ -91,7 +91,7 @@ export function familyEvent(
     !((place?.acknowledgedSelection ?? -1) > 0);
   const isSettled =
     isCancelled(event) ||
-    // Of whom nobody knows yet what they said, most have to answer.
+    // If the answers aren't loaded yet, assume that people still have to answer.
     invited.every(
       ({ place }) =>
         (currentResponse(place) || isSelected(place) || isFullFor(event, place)) && !toConfirm(place),
@@ -99,7 +99,7 @@ export function familyEvent(
   return { event, people: invited, isSettled };
 }
 
-/** Whether one of these people is on a team of this season, or looks after one. */
+/** Whether any of these people is on a team of this season, or manages one. */
 export function hasTeam(
   people: readonly Pick<Person, 'addressLabels'>[],
   labels: readonly ContactLabel[],
@@ -114,7 +114,7 @@ export function hasTeam(
   );
 }
 
-/** A team's events as slides, and where to begin: with the first that has not passed. */
+/** A team's events as slides, and the index of the first one that isn't over. */
 export function slidesOf(
   events: readonly EventFixture[],
   today: number,

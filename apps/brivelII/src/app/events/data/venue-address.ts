@@ -12,7 +12,7 @@ const parts = {
 
 export type Position = Required<Pick<EventVenue, 'latitude' | 'longitude'>>;
 
-/** The fields of a venue that a place on the map fills. */
+/** The fields of a venue's address, from a place on the map. */
 export function addressOf({ address_components: components }: Place): Partial<EventVenue> {
   const named = (kind: string) =>
     components.find(({ types }) => types.some((type) => type.includes(kind)))?.long_name ?? '';
@@ -24,8 +24,8 @@ export function positionOf({ geometry }: Place): Position | undefined {
 }
 
 /**
- * What to look for on the map: in England the post code says it all, elsewhere the whole address does, once the venue
- * has a name. Undefined while there is too little.
+ * The text with which to search for a venue on the map. In England the post code is enough. Elsewhere it is the whole
+ * address, if the form is valid. Undefined if too much is missing.
  */
 export function searchText(venue: EventVenue, isValid: boolean): string | undefined {
   const { venueName, address1, address2, city, state, postCode = '', country } = venue;

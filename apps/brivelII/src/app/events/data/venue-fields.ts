@@ -1,6 +1,6 @@
 import type { EventVenue } from '@common/wire/events';
 
-/** A venue is an entry of the address book, and may come with what only members have. */
+/** A venue is stored like a member, so it may have fields that only members need. */
 const membersFields = [
   'overdueNotificationTimestamp',
   'invitationDateTimestamp',
@@ -14,7 +14,7 @@ const membersFields = [
   'inactive',
 ];
 
-/** The venue alone, as it is saved and as events keep it. */
+/** Removes fields that don't belong to a venue, before it is saved or stored with an event. */
 export function cleanVenue(venue: EventVenue): EventVenue {
   const fields = Object.entries(venue).filter(
     ([name, value]) => !membersFields.includes(name) && !(name === 'deleted' && value === -1),

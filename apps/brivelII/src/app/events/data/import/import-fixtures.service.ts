@@ -14,7 +14,7 @@ import { asRows, blankCell, type ImportCell, type ImportColumn, type ImportTable
 
 const PATIENCE = 10_000;
 
-/** Brings matches from the sites of the leagues. */
+/** Loads matches from the websites of leagues. */
 @Injectable({ providedIn: 'root' })
 export class ImportFixturesService {
   private readonly http = inject(HttpService);
@@ -22,7 +22,7 @@ export class ImportFixturesService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  /** False when the server refused, which the person was told. */
+  /** Returns false if the server refuses, after telling the person. */
   async matchScrape(
     teamId: string,
     type: MatchScrape['type'],
@@ -37,17 +37,20 @@ export class ImportFixturesService {
     return answer && answer.fixtureJSON;
   }
 
-  /** Of one side on Full-Time. */
+  /** Loads the matches of a team on Full-Time. */
   loadFullTimeTable(teamId: string): Promise<string[][] | false> {
     return this.loader.withLoader(() => this.matchScrape(teamId, 'fa'));
   }
 
-  /** Of one side on Play-Cricket; `website` is its page there. */
+  /** Loads the matches of a team on Play-Cricket. `website` is the team's page there. */
   loadPlayCricketTable({ teamId, website }: LeagueTeam): Promise<string[][] | false> {
     return this.loader.withLoader(() => this.matchScrape(teamId, 'cricket', '', website));
   }
 
-  /** Of a whole competition of the hockey body. False without any, which the person is told. */
+  /**
+   * Loads all matches of a competition from the hockey association's website. If there are none, tells the person and
+   * returns false.
+   */
   async loadHockeyTable(website: string): Promise<string[][] | false> {
     const address = fixturesAddress(website);
     const read = async (from: string) => pageBody(await firstValueFrom(this.http.absoluteGetText(from)));
@@ -70,13 +73,13 @@ export class ImportFixturesService {
   processFullTimeColumns(rows: readonly (readonly string[])[]): ImportTable {
     const fixsData = asRows(rows.map((row) => row.slice(0, fullTimeColumns.length))).map((row) => ({
       ...row,
-      // The number of the match needs no look.
+      // The number of the match needs no check.
       cells: row.cells.map((cell, at) => (at === 0 ? { ...cell, valid: true } : cell)),
     }));
     return { fixsData, columns: fullTimeColumns };
   }
 
-  /** The first row has the headings. */
+  /** The first row contains the headings. */
   processPlayCricketColumns(
     rows: readonly (readonly string[])[],
     { clientSettings }: Pick<ClubRecord, 'clientSettings'>,
@@ -140,7 +143,7 @@ export class ImportFixturesService {
     return { fixsData, columns: playCricketColumns };
   }
 
-  /** What a table of another site says, by the names of its columns. */
+  /** Reads a table from another website. Each record has the columns' names as its keys. */
   parseTableToJson(page: ParentNode): Record<string, string>[] {
     const lines = [...page.querySelectorAll('tr')];
     const heads = lines.length ? lines[0]?.querySelectorAll('th') : page.querySelectorAll('.thead > div');
@@ -169,7 +172,10 @@ export class ImportFixturesService {
     });
   }
 
-  /** Of the first `count` in their order; of several the one that comes first in it. */
+  /**
+   * The most frequent of the first `count` values in alphabetical order. If several are equally frequent, returns the
+   * first.
+   */
   mostFrequent(values: string[], count = values.length): string {
     const sorted = values.sort().slice(0, count);
     let best = '';
@@ -189,7 +195,7 @@ const textOf = (element: Element) => element.textContent?.trim() ?? '';
 const webAddress = (address: string | null | undefined) =>
   address && /^https?:\/\//i.test(address) ? address : '';
 
-/** A side on a league's site. */
+/** A team on a league's website. */
 export interface LeagueTeam {
   teamId: string;
   website: string;
@@ -198,14 +204,14 @@ export interface LeagueTeam {
 const fullTimePage = (teamId: string) =>
   `${Environment.fullTimeSite}/ff/TeamDetails?teamid=${encodeURIComponent(teamId)}`;
 
-/** Who asks for a side on Full-Time gives its number, or the address of its page. */
+/** Finds a team on Full-Time by its number, or by the address of its page. */
 export function fullTimeTeam(text: string): LeagueTeam | undefined {
   const query = isBelow(text, Environment.fullTimeSite) ? new URL(text).searchParams : undefined;
   const teamId = query ? (query.get('teamid') ?? query.get('teamID') ?? query.get('id') ?? '') : text.trim();
   return /^\d+$/.test(teamId) ? { teamId, website: fullTimePage(teamId) } : undefined;
 }
 
-/** The same for Play-Cricket, where clubs have hosts of their own. */
+/** Does the same for Play-Cricket, where each club has its own subdomain. */
 export function playCricketTeam(text: string): LeagueTeam | undefined {
   const known = text.trim();
   if (/^\d+$/.test(known)) return { teamId: known, website: `${Environment.playCricketSite}/Teams/${known}` };
@@ -213,7 +219,10 @@ export function playCricketTeam(text: string): LeagueTeam | undefined {
   return teamId && isBelow(known, Environment.playCricketSite) ? { teamId, website: known } : undefined;
 }
 
-/** The server fetches what it is told to, so that is only ever a page of a league. */
+/**
+ * Whether the text is an address below `site`. The server loads any page that it is told to, so it must only get pages
+ * of a league.
+ */
 function isBelow(text: string, site: string): boolean {
   const [asked, known] = [parseUrl(text.trim()), new URL(site)];
   if (!asked) return false;

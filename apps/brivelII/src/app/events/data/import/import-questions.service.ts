@@ -21,7 +21,7 @@ import { dateFormats } from './reading';
 
 export type ImportSource = 'fullTime' | 'playCricket' | 'gms' | 'upload';
 
-/** Rows as they came, and a name for where they are from. */
+/** The rows of a table, and the name of their source. */
 export interface SourceRows {
   source: ImportSource;
   srcNameRef: string;
@@ -61,7 +61,7 @@ const zones = [
   'America/Argentina/Buenos_Aires',
 ];
 
-/** What an import asks a person. Each answers with nothing when they turned back. */
+/** The questions during an import. Each method returns undefined if the person cancels. */
 @Injectable({ providedIn: 'root' })
 export class ImportQuestionsService {
   private readonly alerts = inject(AlertsService);
@@ -87,7 +87,7 @@ export class ImportQuestionsService {
         {
           text: 'fixtures.source.upload',
           role: 'upload',
-          // Browsers only let people choose files right after a tap.
+          // Browsers let people choose files only right after a tap.
           handler: () => void (chosen = this.camera.chooseFiles({ accept: spreadsheetTypes })),
         },
         { text: 'Cancel', role: 'cancel' },
@@ -114,7 +114,7 @@ export class ImportQuestionsService {
     }
   }
 
-  /** What a column holds, or that it goes. */
+  /** Asks what a column contains, or whether to delete it. */
   async column({ originalLabel }: ImportColumn): Promise<DataChoice | undefined> {
     const choices = dataChoices.map((value) => ({
       label: this.text(`choices.${value.label}`, { merge: originalLabel }),
@@ -124,7 +124,7 @@ export class ImportQuestionsService {
     return this.alerts.choose('fixtures.setColumn', undefined, choices, 'Ok', manner);
   }
 
-  /** Of a column with teams: whose it is, or something else altogether. */
+  /** Asks about a column with teams: which of them is the club's own, or whether it contains something else. */
   columnInfo({ originalLabel, field }: ImportColumn): Promise<'info' | 'label' | undefined> {
     return this.alerts.ask(
       this.text('columnInfo', { name: originalLabel }),
@@ -156,7 +156,7 @@ export class ImportQuestionsService {
     return this.alerts.choose('fixtures.changeTimezone', undefined, choices);
   }
 
-  /** The platform on which the table's matches have their numbers. */
+  /** Asks on which platform the matches of the table have their numbers. */
   async getPlatformName(): Promise<string | undefined> {
     const choices = [
       ...platforms.map(({ name: label, shortName: value }) => ({ label, value })),
@@ -172,13 +172,13 @@ export class ImportQuestionsService {
     return name && this.generalUtils.camelize(name);
   }
 
-  /** A cell that can't be read, written anew. */
+  /** Lets the person correct a cell that can't be read. */
   async correct(heading: string, value: string): Promise<string | undefined> {
     const header = this.text('correct', { name: heading });
     return (await this.alerts.prompt(header, undefined, { value })) || undefined;
   }
 
-  /** Whether the person goes, and leaves what isn't saved. */
+  /** Asks whether to leave without saving. */
   warn(): Promise<boolean> {
     return this.alerts.confirm('fixtures.unsaved', 'fixtures.unsavedText', 'Yes', 'No');
   }
@@ -218,7 +218,7 @@ export class ImportQuestionsService {
     rows: string[][] | false | undefined,
   ): SourceRows | undefined {
     if (!rows || !srcNameRef) return undefined;
-    // A side without matches has a page, too.
+    // A team's page exists even if the team has no matches.
     if (rows.length > (source === 'fullTime' ? 0 : 1)) return { source, srcNameRef, rows };
     void this.toasts.presentToast('fixtures.noMatches');
     return undefined;

@@ -2,7 +2,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventVenue, PlatformData } from '@common/wire/events';
 import { isUnknownTime, readDate, readTime, type Reading } from './reading';
 
-/** What a column holds; empty while nobody has said it. */
+/** What a column contains. Empty until somebody has chosen it. */
 export type ColumnField =
   | 'venue/LocationAddress'
   | 'matchLocation'
@@ -19,23 +19,23 @@ export type ColumnField =
   | 'score'
   | '';
 
-/** What a cell is matched to: a league or cup, a team of the club, or a venue. */
+/** What a cell can be matched with: a league or cup, a team of the club, or a venue. */
 export type CellMatch = 'competitionId' | 'teamId' | 'venue/LocationAddress';
 
 export interface ImportCell {
   value: string;
-  /** The side within its club. */
+  /** The name of the team within its club. */
   sndValue?: string;
   extraInfo?: string;
-  /** What the league says besides. */
+  /** Further details from the league. */
   srcData?: PlatformData & Record<string, unknown>;
   field?: CellMatch;
-  /** Missing while it is undecided. */
+  /** Undefined until the cell has been checked. */
   valid?: boolean;
-  /** The id of what it was matched to; -1 for none or a friendly. */
+  /** The id of the match that was found, or -1 for none or a friendly. */
   matchValue?: number;
   data?: ContactLabel;
-  /** The matched team, where the value names a club. */
+  /** The id of the club's team, if the value only names a club. */
   teamId?: number;
   competitionData?: Competition | { competitionId: -1; contactLabelId: number };
   venue?: EventVenue;
@@ -49,20 +49,20 @@ export interface ImportColumn {
   field: ColumnField;
   type?: string;
   label?: string;
-  /** Of a column with teams: what the club's own is called there, and empty until that is known. */
+  /** In a column with teams: the name that the table uses for the club's own team. Empty until it is known. */
   matchValue?: string;
   infoRequired?: boolean;
-  /** The heading that says nothing. */
+  /** The heading, if its meaning is unknown. */
   notMatched?: ImportCell;
 }
 
 export interface ImportRow {
-  /** Stays with it while others are deleted. */
+  /** Identifies the row, even when others are deleted. */
   key: number;
   cells: ImportCell[];
-  /** In the calendar, since it was saved or because it was there before. */
+  /** The row's event in the calendar, if it was saved or already existed. */
   event?: EventFixture;
-  /** The server didn't take it. */
+  /** Whether the server has refused the match. */
   isRefused?: boolean;
 }
 
@@ -72,7 +72,7 @@ export interface ImportTable {
 }
 
 export interface DataChoice {
-  /** In the dictionary, below `fixtures.choices`. */
+  /** The key of the text, below `fixtures.choices`. */
   label: string;
   field: ColumnField | 'delete';
   type?: string;
@@ -106,7 +106,7 @@ const venue: Kind = { field: 'venue/LocationAddress', type: 'locationAddress' };
 const opposition: Kind = { field: 'opposition', type: 'opposition' };
 const side: Kind = { field: 'Home/Away', type: 'Home/Away' };
 
-/** Headings that speak for themselves, as clubs and leagues write them. */
+/** Headings with a clear meaning, as clubs and leagues write them. */
 const headings = new Map<string, Kind>([
   ['date', date],
   ['home team', homeTeam],
@@ -147,7 +147,7 @@ export const blankCell = (value = ''): ImportCell => ({ value });
 export const asRows = (rows: readonly (readonly string[])[]): ImportRow[] =>
   rows.map((row, key) => ({ key, cells: row.map(blankCell) }));
 
-/** The row that only says what stands below it; -1 for none. Some tables begin with a title. */
+/** The index of the row with the headings, or -1. Some tables begin with a title. */
 export const headingsAt = (rows: readonly ImportRow[]): number =>
   rows
     .slice(0, 10)
@@ -157,7 +157,7 @@ export const headingsAt = (rows: readonly ImportRow[]): number =>
       ),
     );
 
-/** Takes a row as the headings. It goes, and so do the rows above it and the columns in which nothing stands. */
+/** Uses a row as the headings. The rows above it and all empty columns are removed. */
 export function withHeader({ fixsData }: ImportTable, at: number): ImportTable {
   const head = fixsData[at]?.cells ?? [];
   const below = fixsData.slice(at + 1);
@@ -168,7 +168,7 @@ export function withHeader({ fixsData }: ImportTable, at: number): ImportTable {
   const columns = places.map((place) => columnOf(head[place] ?? blankCell()));
   return {
     columns,
-    // An empty line is no match.
+    // An empty row is no match.
     fixsData: below
       .filter(({ cells }) => cells.some(({ value }) => value.trim()))
       .map((row) => ({
@@ -181,7 +181,7 @@ export function withHeader({ fixsData }: ImportTable, at: number): ImportTable {
   };
 }
 
-/** What is taken as it stands. */
+/** Whether a column contains text that needs no check. */
 const isText = (field: ColumnField = '') =>
   ['notes', 'platformData', 'matchLocation', 'opposition'].includes(field);
 
@@ -191,7 +191,7 @@ function columnOf(cell: ImportCell): ImportColumn {
   return kind ? { originalLabel, ...kind } : { originalLabel, field: '', label: 'choose', notMatched: cell };
 }
 
-/** Gives a column another meaning, or deletes it. */
+/** Changes what a column contains, or deletes it. */
 export function withColumn(table: ImportTable, at: number, choice: DataChoice): ImportTable {
   const { field, type, label } = choice;
   if (field === 'delete') {
@@ -213,7 +213,10 @@ export function withColumn(table: ImportTable, at: number, choice: DataChoice): 
   }));
 }
 
-/** Says what the club's own team is called in a column of home or away teams. `text` puts a place into words. */
+/**
+ * Sets the name that a column of home or away teams uses for the club's own team. `text` translates where a match takes
+ * place.
+ */
 export function withOwnTeam(
   table: ImportTable,
   at: number,
@@ -234,7 +237,7 @@ export function withOwnTeam(
   });
 }
 
-/** The club's team behind a cell, and behind all cells of its column that say the same. */
+/** Sets the club's team for a cell, and for all cells with the same text in this column. */
 export function withTeam(
   table: ImportTable,
   at: number,
@@ -254,7 +257,7 @@ export function withTeam(
   });
 }
 
-/** The same for a league or cup; `undefined` for a friendly, whose name in words is given. */
+/** Does the same for a league or cup. Without `matched`, it is a friendly, and `friendly` is the text for that. */
 export function withCompetition(
   table: ImportTable,
   at: number,
@@ -278,7 +281,7 @@ export function withVenue(
   return eachCell(table, at, (cell) => (cell.value === value ? { ...cell, ...matchedVenue(venue) } : cell));
 }
 
-/** Corrects one cell, which is then looked at anew. */
+/** Corrects one cell, which then has to be checked again. */
 export const withValue = (table: ImportTable, at: number, key: number, value: string): ImportTable => ({
   ...table,
   fixsData: table.fixsData.map((row) =>
@@ -288,14 +291,14 @@ export const withValue = (table: ImportTable, at: number, key: number, value: st
   ),
 });
 
-/** What the club has, by which cells find their match when they name it as the club does. */
+/** What the club already has. Cells with the same name are matched automatically. */
 export interface KnownNames {
   teams: readonly ContactLabel[];
   competitions: readonly Competition[];
   venues: readonly EventVenue[];
 }
 
-/** Looks at all cells. `unread` are the headings of the columns with a date or time that can't be read. */
+/** Checks all cells. `unread` contains the headings of columns with dates or times that can't be read. */
 export function checkValid(
   { fixsData, columns }: ImportTable,
   reading: Reading,
@@ -378,10 +381,10 @@ function checkScore(cell: ImportCell): ImportCell {
   return homeScore ? { ...cell, homeScore, awayScore, notes, valid: true } : { ...cell, valid: false };
 }
 
-/** "H" and "A", or the words; in Spanish "L" and "V". */
+/** Reads "H" and "A", or the words for them. In Spanish, these are "L" and "V". */
 export function sideOf(value: string): 'Home' | 'Away' | undefined {
   const text = value.trim();
-  // "Away match" has an H, too.
+  // Check this first, because "Away match" also contains an "h".
   if (/^(a|away)\b/i.test(text)) return 'Away';
   if (/^(l|local|casa)$/i.test(text) || /h/i.test(text)) return 'Home';
   return /a/i.test(text) || /^v$/i.test(text) ? 'Away' : undefined;
@@ -391,7 +394,7 @@ function matchedVenue(venue: EventVenue): Partial<ImportCell> {
   return { venue, matchValue: venue.addressId, extraInfo: venue.venueName, valid: true };
 }
 
-/** Two that share a name are nobody's match. */
+/** The items by their name. Names that occur twice are left out. */
 function byName<Item>(items: readonly Item[], nameOf: (item: Item) => string): Map<string, Item> {
   const found = new Map<string, Item>();
   const twice = new Set<string>();

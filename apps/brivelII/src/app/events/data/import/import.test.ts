@@ -50,7 +50,7 @@ const nothing = { teams: [], competitions: [], venues: [] };
 const tableOf = (...rows: string[][]): ImportTable => withHeader({ columns: [], fixsData: asRows(rows) }, 0);
 const valuesOf = ({ fixsData }: ImportTable) => fixsData.map(({ cells }) => cells.map(({ value }) => value));
 
-test('keeps every value under its own heading, whatever gaps a table has', () => {
+test('keeps each value under its heading, even if the table has gaps', () => {
   const table = withHeader(
     {
       columns: [],
@@ -80,7 +80,7 @@ test('keeps every value under its own heading, whatever gaps a table has', () =>
 test.each([
   ['Date', 'Time', 'Home', 'Away', 'Venue'],
   ['Fecha', 'Hora', 'Local', 'Visitante', 'Campo'],
-])('knows what stands below %s, %s, %s, %s and %s', (...heads) => {
+])('recognises the headings %s, %s, %s, %s and %s', (...heads) => {
   const { columns } = tableOf(heads, ['12/09/2026', '15:00', 'Rovers', 'United', 'Oxley']);
   expect(columns.map(({ field }) => field)).toEqual([
     'startDate',
@@ -91,13 +91,13 @@ test.each([
   ]);
 });
 
-test('takes an opponent as it is written', () => {
+test('accepts any name for an opponent', () => {
   const { columns, fixsData } = tableOf(['Date', 'Opposition', 'H/A'], ['12/09/2026', 'United', 'H']);
   const { table } = checkValid({ columns, fixsData }, reading, nothing);
   expect(table.fixsData.map((row) => isReady(row, table.columns))).toEqual([true]);
 });
 
-test('tells readable dates, times, scores and places from others', () => {
+test('recognises dates, times, scores and places that can be read', () => {
   const score = { field: 'score', label: '' } as const;
   const start = tableOf(
     ['Date', 'Time', 'H/A', 'Result', 'Ground'],
@@ -133,7 +133,7 @@ test.each([
   'Sat 12th September 2026',
   '12 sept 26',
   'sábado, 12 septiembre 2026',
-])('reads %s whatever the format of the others is', (text) => {
+])('reads %s no matter which format the other dates have', (text) => {
   expect(readDate(text, reading)?.toISODate()).toBe('2026-09-12');
 });
 
@@ -144,7 +144,7 @@ test.each(['12/09/2026 14:30', '12/09/2026, 14:30:00', '12/09/2026 2:30 pm', '20
   },
 );
 
-test('takes the time from beside the date', () => {
+test('takes the time from the column with the date', () => {
   const written = '9/13/2026 2:30 PM';
   expect(fittingFormat([written], reading)).toBe('MM/dd/yy');
   const { fixsData, columns } = tableOf(['Date', 'Opponent'], [written, 'United']);
@@ -163,7 +163,7 @@ test.each(['14:30', '2:30pm', '2.30 PM', '14:30:00', '14h30'])('reads %s as half
   expect(readTime(text, reading)?.toFormat('HH:mm')).toBe('14:30');
 });
 
-test('knows a home match in both languages', () => {
+test('recognises a home match in both languages', () => {
   expect(['H', 'home', 'L', 'Local', 'A', 'Visitante', 'V', 'X'].map(sideOf)).toEqual([
     'Home',
     'Home',
@@ -177,7 +177,7 @@ test('knows a home match in both languages', () => {
   expect(['Away match', 'A – The Heath', 'At home'].map(sideOf)).toEqual(['Away', 'Away', 'Home']);
 });
 
-test('makes matches of the rows that concern the club', () => {
+test('creates matches from the rows that concern the club', () => {
   const competition = { competitionId: 7, title: 'County League' } as Competition;
   const venue = { addressId: 3, venueName: 'The Saltings' } as EventVenue;
   const team = { contactLabelId: 11, name: 'First Team' } as ContactLabel;
@@ -232,7 +232,7 @@ test('makes matches of the rows that concern the club', () => {
   });
 });
 
-test('reads tables of other sites by their headings, and no addresses but those of the web', () => {
+test('reads tables of other websites by their headings, and accepts only web addresses', () => {
   const page = document.createElement('div');
   page.innerHTML = `<table><tr><th colspan="2">Team</th></tr>
     <tr><td><a href="javascript:alert(1)">Rovers</a></td><td><a href="https://a.test/1">United</a></td>
@@ -242,20 +242,20 @@ test('reads tables of other sites by their headings, and no addresses but those 
   ]);
 });
 
-test('takes the most frequent name, the first of several', () => {
+test('finds the most frequent name, or the first of several', () => {
   const service = TestBed.inject(ImportFixturesService);
   expect(service.mostFrequent(['B', 'A', 'B', 'A'])).toBe('A');
   expect(service.mostFrequent(['Rovers', 'United', 'Rovers'])).toBe('Rovers');
 });
 
-test('asks a league only for pages of its own', () => {
+test('loads only pages of the league itself', () => {
   expect(fullTimeTeam(' 123 ')?.website).toMatch(/\/ff\/TeamDetails\?teamid=123$/);
   expect(fullTimeTeam('https://elsewhere.test/ff/TeamDetails?teamid=123')).toBeUndefined();
   expect(playCricketTeam('https://elsewhere.test/Teams/123')).toBeUndefined();
   expect(playCricketTeam('123')?.teamId).toBe('123');
 });
 
-test('moves a match with its league, unless it was played', () => {
+test('moves a match when its league does, unless it was played', () => {
   const { dates } = reading;
   const time = (text: string) => dates.fromISO(text).toMillis();
   const match = {
@@ -293,13 +293,13 @@ test('moves a match with its league, unless it was played', () => {
     locationAddress: away!.locationAddress,
     matchLocation: '',
   });
-  // The calendar may say it in more words, and a list nothing at all.
+  // The calendar may describe the place in more words, and the list may not name it at all.
   const exact = { ...home!, matchLocation: 'Pitch 2, by the church' };
   expect(movedFields(exact, { ...home!, matchLocation: 'pitch 2' }, dates)).toBeUndefined();
   expect(movedFields(exact, { ...home!, locationAddress: null }, dates)).toBeUndefined();
 });
 
-test('finds the match that a list has on another day or at another time, unless another row stands for it or it was played', () => {
+test('finds the match that a list has on another day or at another time, unless it belongs to another row or was played', () => {
   const match = (day: string, opponent: string, more: Partial<EventFixture> = {}) =>
     ({
       startDate: Date.parse(`${day}T00:00Z`),
@@ -326,7 +326,7 @@ test('finds the match that a list has on another day or at another time, unless 
   ];
   expect([...movedTwins(list, calendar, reading)]).toEqual([[list[0], calendar[0]]]);
 
-  // What was called off comes again as a new match, unless that is there already.
+  // A cancelled match that the league sets again becomes a new match, unless that exists already.
   const platformData = { platformName: 'fullTime', fixtureId: 7 };
   const off = match('2026-11-07', 'Rovers', { platformData, cancelledDate: 1 });
   const [again, sameDay] = ['2026-11-08', '2026-11-07'].map((day) => match(day, 'Rovers', { platformData }));
@@ -343,7 +343,7 @@ test('finds the match that a list has on another day or at another time, unless 
   const found = (...rows: EventFixture[]) => [...movedTwins(rows, [there], reading).values()];
   expect(found(at(10))).toEqual([]);
   expect(found(at(14))).toEqual([there]);
-  // They meet twice that day.
+  // The two sides meet twice that day.
   expect(found(at(10), at(14))).toEqual([]);
   expect([...movedTwins([at(10)], [there, at(14)], reading)]).toEqual([]);
   const ofDay = (calendar: EventFixture[], ...rows: EventFixture[]) => {
@@ -355,7 +355,7 @@ test('finds the match that a list has on another day or at another time, unless 
   expect(ofDay([there], at(11), at(14))).toEqual([there, undefined]);
   const numbered = [7, 8].map((fixtureId) => ({ ...there, platformData: { ...platformData, fixtureId } }));
   expect(ofDay([numbered[0]!], ...numbered)).toEqual([numbered[0], undefined]);
-  // Its league has given it another number.
+  // The league has given the match another number.
   expect(ofDay([numbered[0]!], numbered[1]!)).toEqual([numbered[0]]);
   expect(found({ ...at(10), homeFixture: 'Away' })).toEqual([there]);
 });

@@ -11,20 +11,23 @@ import type { ColumnField, ImportCell, ImportColumn, ImportRow } from './import-
 import { plain, sideOf } from './import-table';
 import { isUnknownTime, readDate, readTime, type Reading } from './reading';
 
-/** What all matches of an import have in common. */
+/** The settings for all matches of an import. */
 export interface ImportSettings {
   baseEvent: EventFixture;
-  /** Of rows that name none. */
+  /** The team for rows that don't name one. */
   team: ContactLabel | undefined;
-  /** How long before the match people meet; 0 for no such time. */
+  /** How many minutes before the match people meet. 0 for no meeting time. */
   meetMinutes: number;
   platformName: string;
   reading: Reading;
-  /** Of a match whose opponent nobody knows yet. */
+  /** The title of a match whose opponent isn't known yet. */
   title: string;
 }
 
-/** Where a row's match is played: by the columns with teams, or by the one that says so. */
+/**
+ * Whether the club plays at home, according to the columns with teams or the column for this. "others" means that the
+ * club isn't one of the two sides.
+ */
 function sideIn({ cells }: ImportRow, columns: readonly ImportColumn[]): HomeFixture | 'others' {
   const place = (field: ColumnField) => columns.findIndex((column) => column.field === field);
   const [home, away] = [place('homeTeam'), place('awayTeam')];
@@ -40,14 +43,14 @@ function sideIn({ cells }: ImportRow, columns: readonly ImportColumn[]): HomeFix
   return sideOf(cells[place('Home/Away')]?.value ?? '') ?? 'Unknown';
 }
 
-/** A league's table also has the matches of others. */
+/** Whether the match is between two other clubs, since a league's table has all matches. */
 export const isOfOthers = (row: ImportRow, columns: readonly ImportColumn[]) =>
   sideIn(row, columns) === 'others';
 
 export const isReady = ({ cells, event }: ImportRow, columns: readonly ImportColumn[]): boolean =>
   !event && columns.every(({ field }, at) => !!field && !!cells[at]?.valid);
 
-/** The row's own team: where it names one, else that of the import. */
+/** The team that the row names, or else the team of the import. */
 export function teamOf(
   { cells }: ImportRow,
   columns: readonly ImportColumn[],
@@ -57,7 +60,7 @@ export function teamOf(
   return cells.find(({ data }, at) => !!data && !!columns[at] && isNamed(columns[at]))?.data ?? team;
 }
 
-/** The match that a ready row stands for; nothing without a day. */
+/** The match that a complete row describes. Undefined if it has no date. */
 export function fixtureOf(
   row: ImportRow,
   columns: readonly ImportColumn[],
@@ -109,7 +112,7 @@ export function fixtureOf(
 
 const nameOf = ({ value, sndValue = '' }: ImportCell = { value: '' }) => `${value} ${sndValue}`;
 
-/** Two with the same one are the same match: of a team, on a day, against somebody. */
+/** Identifies a match by its team, day and opponent. */
 export function matchKey(
   { contactLabelIds, startDate, opponent }: EventFixture,
   { dates }: Pick<Reading, 'dates'>,
@@ -117,13 +120,19 @@ export function matchKey(
   return [contactLabelIds[0], dates.fromMillis(startDate).toISODate(), plain(opponent)].join('|');
 }
 
-/** The match by its number at a league's platform, which it keeps when it is moved. Nothing for others. */
+/**
+ * Identifies a match by its number on a league's platform, which stays the same when the match is moved. Undefined for
+ * other matches.
+ */
 export function platformKey({ platformData }: Pick<EventFixture, 'platformData'>): string | undefined {
   const { platformName, fixtureId } = platformData ?? {};
   return platformName && fixtureId ? `${platformName}|${fixtureId}` : undefined;
 }
 
-/** Two sides may meet twice on a day: then their matches have other numbers, or begin at other times. */
+/**
+ * Whether two matches of the same sides on the same day are the same one. If the sides meet twice, the matches have
+ * different numbers or times.
+ */
 export function isSameOfDay(one: EventFixture, other: EventFixture): boolean {
   const [number, otherNumber] = [platformKey(one), platformKey(other)];
   if (number && otherNumber) return number === otherNumber;
@@ -131,8 +140,8 @@ export function isSameOfDay(one: EventFixture, other: EventFixture): boolean {
 }
 
 /**
- * The matches of a calendar by what makes them the same as one of a list. What was called off and comes again on another day
- * is a new match, for which people are asked anew: its number counts on its own day only.
+ * Finds the matches of a list in the calendar. If a cancelled match gets a new day, it counts as a new match, because
+ * people have to be invited again. So a cancelled match is only found on its own day.
  */
 export class KnownMatches {
   private readonly byDay: ReadonlyMap<string, EventFixture[]>;
@@ -151,7 +160,7 @@ export class KnownMatches {
     this.rows = grouped(list, (event) => [matchKey(event, reading)]);
   }
 
-  /** The one with the league's number, wherever it stands by now. */
+  /** The match with the same number, even on another day. */
   linkedTo(listed: EventFixture): EventFixture | undefined {
     const { dates } = this.reading;
     const isSameDay = ({ startDate }: EventFixture) =>
@@ -160,7 +169,7 @@ export class KnownMatches {
     return numbered?.find((event) => !isCancelled(event) || isSameDay(event));
   }
 
-  /** The one of the same day, unless another row stands for it. */
+  /** The match on the same day, unless it belongs to another row of the list. */
   on(listed: EventFixture): EventFixture | undefined {
     const key = matchKey(listed, this.reading);
     const there = this.byDay.get(key) ?? [];
@@ -168,7 +177,7 @@ export class KnownMatches {
     const isAmong = (one: EventFixture, events: readonly EventFixture[]) =>
       events.some((event) => isSameOfDay(event, one));
     const free = there.filter((event) => !isAmong(event, rows));
-    // Those that were moved within the day, in their order.
+    // The rows whose matches have another time than in the calendar. They are assigned in their order.
     const moved = rows.filter((row) => !isAmong(row, there));
     return (
       there.find((event) => isSameOfDay(event, listed)) ??
@@ -187,11 +196,14 @@ export function grouped(events: readonly EventFixture[], keysOf: (event: EventFi
   return groups;
 }
 
-/** One for each of its teams. */
+/** One key for each team of the event. */
 const keysOf = (event: EventFixture, reading: Pick<Reading, 'dates'>) =>
   event.contactLabelIds.map((id) => matchKey({ ...event, contactLabelIds: [id] }, reading));
 
-/** What its league has changed of when and where a match in the calendar is played. Nothing once it has a result. */
+/**
+ * What the league has changed about the time and place of a match. Undefined if nothing has, or if the match already
+ * has a result.
+ */
 export function movedFields(
   known: EventFixture,
   listed: EventFixture,
@@ -213,12 +225,12 @@ export function movedFields(
     ...moved,
     ...(isOtherTime && atTime({ ...known, ...moved }, time(matchTime), dates)),
     ...(isMoved && { matchLocation, ...(venue && { locationAddress: cleanVenue(venue) }) }),
-    // Nobody plays at the ground of before.
+    // The match isn't at the previous ground any more.
     ...(isSwapped && { homeFixture, locationAddress: venue && cleanVenue(venue), matchLocation }),
   };
 }
 
-/** One is at home and the other away. */
+/** Whether home and away are swapped. */
 export const areSwapped = (one: EventFixture, other: EventFixture): boolean =>
   [one, other].every(({ homeFixture }) => homeFixture === 'Home' || homeFixture === 'Away') &&
   one.homeFixture !== other.homeFixture;
@@ -227,17 +239,17 @@ type Placed = Pick<EventFixture, 'locationAddress' | 'matchLocation'>;
 const placesIn = ({ locationAddress, matchLocation }: Placed) =>
   [locationAddress?.venueName, matchLocation].flatMap((name) => name || []);
 
-/** Where a match is played, in words. */
+/** The names of the ground and the pitch. */
 export const placeOf = (event: Placed): string => placesIn(event).join(', ');
 
-/** The list names a ground or a pitch that the calendar doesn't. */
+/** Whether the list names a ground or pitch that the calendar doesn't have. */
 export const isElsewhere = (known: Placed, listed: Placed): boolean =>
   placesIn(listed).some((name) => !placesIn(known).some((other) => isSamePlace(other, name)));
 
 /**
- * Matches of a list that has no numbers for them, and those in the calendar that they may be: against the same side, but on
- * another day, or on the same one at another time or place, or with home and away swapped. What another row stands for is
- * none of them, nor what has a result, nor on another day what was called off.
+ * Finds matches that a league has moved, if the list has no numbers for them. Such a match has the same opponent, but
+ * another day, time or place, or home and away are swapped. Matches that belong to another row or have a result are
+ * left out, and cancelled ones on another day.
  */
 export function movedTwins(
   events: readonly EventFixture[],
@@ -259,7 +271,7 @@ export function movedTwins(
     const key = matchKey(event, reading);
     const [there, ...others] = known.get(key) ?? [];
     if (there) {
-      // Two sides may meet twice on a day.
+      // Two sides may meet twice on the same day.
       const isOther = (one: EventFixture) =>
         rows.get(key)?.every((row) => movedFields(one, row, reading.dates));
       if ([there, ...others].every(isOther)) {

@@ -1,12 +1,12 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { DateTime } from 'luxon';
 
-/** How the table's dates and times are written. */
+/** How dates and times are written in the table. */
 export interface Reading {
   dates: DateTimeService;
   currentDateFormat: string;
   currentTimezone: string;
-  /** Says on which ground a match is. */
+  /** Translates whether a match is at home or away. */
   text: (place: 'homeGame' | 'awayGame') => string;
 }
 
@@ -27,14 +27,14 @@ export const dateFormats = [
   { pattern: 'EEE dd MMMM yyyy, h:mm', label: 'dddd DD MMMM YYYY, h:mm - theFA' },
 ];
 
-/** Nobody can take these for another day, whatever the rest of the table looks like. */
+/** Formats of dates that can't be misread, whatever the other dates look like. */
 const clearDates = ['d MMM yyyy', 'd MMMM yyyy', 'd MMM yy', 'yyyy MM dd'];
 
 const timePatterns = ['HH:mm', 'H:mm', 'h a', 'hh a', 'h:mm a'];
 
 export const isUnknownTime = (text: string) => /^(tbc)?$/i.test(text.trim());
 
-/** The day, with its time where one stands beside it. */
+/** Reads a date, with the time if there is one beside it. */
 export function readDate(text: string, reading: Reading): DateTime | undefined {
   const known = readAs(text, reading);
   if (known) return known;
@@ -58,7 +58,7 @@ function readClear(text: string, { dates, currentTimezone }: Reading) {
 }
 
 function readAs(text: string, { dates, currentDateFormat, currentTimezone }: Reading) {
-  // Days and months without their zero, and weekdays in full, are meant as well.
+  // Also accept days and months without a leading zero, and the full names of weekdays.
   const looser = currentDateFormat.replace('dd', 'd').replace(/\bMM\b/, 'M');
   const patterns = [currentDateFormat, looser].flatMap((format) => [format, format.replace('EEE', 'EEEE')]);
   const written = currentDateFormat.includes('EEE') ? text.trim() : withoutWeekday(text);
@@ -74,7 +74,10 @@ export function readTime(text: string, { dates, currentTimezone }: Reading): Dat
   return read(clean, timePatterns, currentTimezone, dates);
 }
 
-/** The format of a column that none of its dates follows now, if one fits them all. */
+/**
+ * Finds the format of a column if none of its dates has the current one. Returns undefined unless one format fits all
+ * of them.
+ */
 export function fittingFormat(values: readonly string[], reading: Reading): string | undefined {
   const filled = values.filter((value) => value.trim());
   for (const days of filled.length ? [filled, filled.map(withoutTime)] : []) {
@@ -87,7 +90,7 @@ export function fittingFormat(values: readonly string[], reading: Reading): stri
   return undefined;
 }
 
-/** Months are named in the language of the table, which need not be the person's. */
+/** The names of months may be in another language than the person's. */
 function read(text: string, patterns: string[], zone: string, dates: DateTimeService): DateTime | undefined {
   for (const pattern of patterns) {
     for (const locale of /[A-Za-zÀ-ÿ]{2}/.test(text) ? ['en', 'es'] : ['en']) {
