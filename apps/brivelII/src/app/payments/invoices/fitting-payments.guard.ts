@@ -4,7 +4,10 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { rightsGuard } from '@app/session/guards/rights.guard';
 
-/** On a wide window a team's payments stand beside their list, at an address of their own: links open on both. */
+/**
+ * On a wide screen, team payments open beside their list and have another URL. This guard makes links work on all
+ * screens.
+ */
 export const fittingPayments: CanActivateFn = (_, { url }) => {
   const isMobile = inject(ResolutionService).isMobileResolution;
   const isBeside = url.includes('/teamPayments/md/');
@@ -15,7 +18,7 @@ export const fittingPayments: CanActivateFn = (_, { url }) => {
   return inject(Router).parseUrl(url.replace(from, to));
 };
 
-/** Who looks after no team's money is told so on the first page. */
+/** Sends users without access to any team's payments to the start page, which explains that. */
 export const ownTeams = rightsGuard(async () => {
   const router = inject(Router);
   const mayLook = await inject(RightsService).hasAnyRight(

@@ -15,18 +15,18 @@ import type { EventPurpose, FeeKind } from './data/quick-entries';
 import type { Refused } from './data/refusals';
 import type { KindTotals } from './data/report-rows';
 
-// What other areas may open here.
+// The modals and pages that other areas can open.
 
 export const membershipCards: ModalLoader<{ currentClub: ClubRecord; currentUser: CurrentUser }, void> = () =>
   import('./pages/membership-cards.page').then((m) => m.MembershipCardsComponent);
 
-/** The short ways to charge somebody. Open it with `QuickLinksService.open`. */
+/** The shortcuts for charging members. Open it with `QuickLinksService.open`. */
 export const paymentRequest: ModalLoader<{ productTarget?: ProductType; charged?: FeeKind }, void> = () =>
   import('./pages/payment-request.page').then((m) => m.PaymentRequestComponent);
 
-// The pages of the quick links stand on their stack.
+// The following pages open within the shortcuts.
 
-/** The teams for which something is to be done. */
+/** Lets the user choose a team for a certain purpose, such as a fine. */
 export const teamChooser: PageLoader<{
   userTeams: ContactLabel[];
   purpose: EventPurpose;
@@ -38,39 +38,41 @@ export const teamChooser: PageLoader<{
   showSearch?: boolean;
 }> = () => import('./pages/team-chooser.page').then((m) => m.TeamChooserPage);
 
-/** The events of one of them. */
+/** Lets the user choose one of the team's events. */
 export const eventSelector: PageLoader<{ myTeam: ContactLabel; purpose: EventPurpose }> = () =>
   import('@app/events/pages/event-selector.page').then((m) => m.EventSelectorComponent);
 
 export const allocateFine: PageLoader<object> = () =>
   import('./pages/allocate-fine.page').then((m) => m.AllocateFineComponent);
 
-/** Goods or donations, by the kind of product. */
+/** Sells merchandise or donations, depending on the type of product. */
 export const sellProducts: PageLoader<{ productTypeId: ProductType; noBack?: boolean }> = () =>
   import('./pages/sell-products.page').then((m) => m.SellMerchandiseComponent);
 
-/** Which of the club's products an event sells. Closes with their ids; several only of tickets and passes. */
+/**
+ * Chooses the products that an event sells. Closes with their ids. Several are only possible for tickets and passes.
+ */
 export const chooseProduct: ModalLoader<
   { products: Product[]; productTypeId: number; event: Partial<EventFixture> },
   { selectedProductIds: number[] }
 > = () => import('./pages/choose-product.page').then((m) => m.ChooseProductComponent);
 
 export interface FreeAmountInputs {
-  /** A gift to the club; else a fine. */
+  /** Whether this is a donation. Otherwise, it is a fine. */
   forDonations?: boolean;
   products?: Product[];
-  /** Begins with what it costs. */
+  /** The product that is selected at first, with its price. */
   selectedProduct?: Product;
   /** Who is fined. */
   eventUser?: Contact;
   /** Among whom that is chosen. */
   memberList?: Contact[];
   event?: EventFixture;
-  /** Who was only invited to it. They are fined in a match, at the club's price. */
+  /** The ids of the people who were only guests at the event. Guests of a match are fined at the club's price. */
   guests?: ReadonlySet<number>;
-  /** Only for a basket: what was entered comes back, and nothing is sent. */
+  /** Returns an entry for the basket instead of creating an invoice. */
   createTempInvoice?: boolean;
-  /** Begins with what lies in the basket. */
+  /** The existing entry of the basket, to edit it. */
   tempInvoice?: BasketEntry;
   fromNewsfeed?: boolean;
 }
@@ -81,18 +83,20 @@ export interface BasketEntry {
   message: string;
 }
 
-/** Closes with the invoices of a donation, with an entry for a basket, or with the wish to take that out. */
+/** The invoices of a donation, an entry for the basket, or the wish to remove that entry. */
 export type FreeAmountResult = { stripeInvoices: Invoice[] } | BasketEntry | { remove: true };
 
-/** Fines a member, or lets a person give something to the club. */
+/** Fines a member, or makes a donation to the club. */
 export const donationFine: ModalLoader<FreeAmountInputs, FreeAmountResult> = () =>
   import('./pages/donation-fine.page').then((m) => m.DonationFineModalComponent);
 
-/** Says why something can't be done, and what can. Open it with `QuickLinksService.noAccess`. */
+/**
+ * Explains why something isn't possible, and what the user can do instead. Open it with `QuickLinksService.noAccess`.
+ */
 export const sorryPage: ModalLoader<{ refused: Refused }, 'product'> = () =>
   import('./pages/sorry.page').then((m) => m.SorryPageComponent);
 
-/** What became of the invoices of an event. On a stack of pages it goes back there. */
+/** Shows the payments for an event. Within other pages, the back button returns to them. */
 export const eventPaymentsReview: ModalLoader<
   {
     eventFixtureId: number | string;
@@ -104,53 +108,53 @@ export const eventPaymentsReview: ModalLoader<
   void
 > = () => import('@app/events/pages/event-payments-review.page').then((m) => m.EventPaymentsReviewPage);
 
-/** Who of each of an event's teams has a ticket. */
+/** Shows who has a ticket in each team of an event. */
 export const ticketsByTeamScreen: ModalLoader<
   { event: EventFixture; invited: EventUser[]; rows: PaymentReviewRow[] },
   void
 > = () => import('@app/events/pages/tickets-by-team.page').then((m) => m.TicketsByTeamPage);
 
-/** An invoice to read and print. Open it with the class "invoice-modal". */
+/** Shows an invoice to read and print. Open it with the class "invoice-modal". */
 export const invoiceDetail: ModalLoader<{ invoice: Invoice; currentClub: ClubRecord }, void> = () =>
   import('./pages/invoice-detail.page').then((m) => m.InvoiceDetailComponent);
 
-/** What is taken off an invoice: what a paid one brought, by its id, or an amount. */
+/** A credit for an invoice: a new amount, or the money from a paid invoice with the given id. */
 export interface Credit {
   stripeInvoiceId?: number;
   amount?: number;
   clubIncome?: number;
   notes: string;
-  /** Who gets a new one. */
+  /** The member who gets a new credit. */
   contact?: Contact;
 }
 
 export interface CreditInputs {
-  /** Without one the credit waits for the member's next monthly payment. */
+  /** The invoice that gets the credit. Without it, the credit reduces the member's next monthly payment. */
   invoice?: Invoice;
   user?: Contact;
   currentUser: CurrentUser;
   event?: EventFixture;
   fromAdmin?: boolean;
-  /** Says what is asked, as it is by now. */
+  /** A text with the current amount due. */
   owes?: Signal<string>;
   save: Save<Credit>;
 }
 
-/** Sends what was typed. The form stays as it is until that is done. */
+/** Sends the values of the form, and returns whether they were saved. The form stays open until then. */
 export type Save<Typed> = (typed: Typed) => Promise<boolean>;
 
-/** Open it with `InvoiceOptionsService.applyCreditNote`. */
+/** Gives a credit. Open it with `InvoiceOptionsService.applyCreditNote`. */
 export const creditNote: ModalLoader<CreditInputs, Credit> = () =>
   import('./pages/credit-note.page').then((m) => m.CreditNoteModalComponent);
 
-/** Complete amounts, such as "12.50". */
+/** The new amounts of an invoice, formatted like "12.50". */
 export interface ChangedAmounts {
   cardCost: string;
   cashCost: string;
   notes: string;
 }
 
-/** Open it with `InvoiceOptionsService.editInvoice`. */
+/** Changes the amounts of an invoice. Open it with `InvoiceOptionsService.editInvoice`. */
 export const editInvoiceAmounts: ModalLoader<
   {
     header: string;
@@ -162,7 +166,10 @@ export const editInvoiceAmounts: ModalLoader<
   ChangedAmounts
 > = () => import('./pages/edit-invoice.page').then((m) => m.EditInvoiceModalComponent);
 
-/** Open it with `InvoiceOptionsService.paidCashOrBACSMultiple`. `save` answers with those that are sent, as they are then. */
+/**
+ * Records instalments as paid. `save` returns the updated invoices. Open it with
+ * `InvoiceOptionsService.paidCashOrBACSMultiple`.
+ */
 export const markInstalmentsPaid: ModalLoader<
   {
     header: string;
@@ -174,7 +181,7 @@ export const markInstalmentsPaid: ModalLoader<
   void
 > = () => import('./pages/mark-instalments-paid.page').then((m) => m.MarkInstalmentsPaidModalComponent);
 
-/** Which teams a member joins by paying. Closes with the same product and its `selectedContactLabelIds`. */
+/** Lets a buyer choose the teams to join. Closes with the product and its `selectedContactLabelIds`. */
 export const teamsToJoin: ModalLoader<
   {
     inModal?: boolean;
@@ -188,55 +195,60 @@ export const teamsToJoin: ModalLoader<
 export interface MembershipInputs {
   targetUserAccountId?: number | string;
   stripeProductId?: number | string;
-  /** The price whose teams are being chosen. */
+  /** The id of the price whose teams are being chosen. */
   detail?: number | string;
-  /** It is given to the member, who pays later. */
+  /** Whether a treasurer assigns the product to the member, who pays later. */
   adminView?: boolean;
-  /** What the member was asked for already, which it takes the place of. */
+  /** The member's unpaid invoices, which the new product replaces. */
   invoices?: Invoice[];
   onlyShowProductTypeId?: ProductType;
-  /** Hears what was done, in place of closing. */
+  /** Called with the result, instead of closing the modal. */
   callBack?: (outcome: MembershipOutcome) => void;
   clubSeason?: ClubSeason;
-  /** For all who are ticked in a table, as `ClubProductsService.setSelectedUsers` knows them. */
+  /**
+   * Assigns the product to all selected members of a table. They are stored in `ClubProductsService.setSelectedUsers`.
+   */
   multiSelect?: boolean;
   previewFromProducts?: boolean;
   productGroup?: ProductGroup;
 }
 
-/** The new invoices: of one member, or of many by their id. */
+/** The new invoices, either of one member or of several by their id. */
 export interface MembershipOutcome {
   invoices?: Invoice[];
   byMember?: ReadonlyMap<number, Invoice[]>;
 }
 
-/** What a member can buy, or gets from the club. Open it with the look `stack`: it has pages of its own. */
+/**
+ * Lets a member buy a membership or a pass, or lets a treasurer assign it. Open it with `stack: true`, because it has
+ * several pages.
+ */
 export const membershipPurchase: ModalLoader<MembershipInputs, MembershipOutcome> = () =>
   import('./pages/membership-purchase.page').then((m) => m.MembershipPurchasePage);
 
 export interface SectionChoice {
-  /** None stands for the whole club. */
+  /** The sections to show. An empty list stands for the whole club. */
   chosen: ContactLabel[];
   excluded: ContactLabel[];
 }
 
-/** Which of the club's sections a table shows. Open it with `PaymentCenterService.clubSectionMenu`. */
+/** Chooses the sections that a table shows. Open it with `PaymentCenterService.clubSectionMenu`. */
 export const clubSections: ModalLoader<
   { sections: ContactLabel[]; chosen: ContactLabel[]; excluded: ContactLabel[]; canExclude?: boolean },
   SectionChoice
 > = () => import('./pages/club-sections.page').then((m) => m.ClubSectionsPage);
 
-/** What can be done with the table of memberships. It stands beside that. */
+/** The tools beside the table of memberships. */
 export const membershipTools: PageLoader<object> = () =>
   import('./pages/membership-tools.page').then((m) => m.MembershipRightPage);
 
-/** The same for reports, and for match fees and tickets. */
+/** The tools beside the reports, and beside the list of match fees and tickets. */
 export const reportTools: PageLoader<object> = () =>
   import('./pages/report-tools.page').then((m) => m.ReportsRightPage);
 export const feeTools: PageLoader<object> = () =>
   import('./pages/fee-tools.page').then((m) => m.MatchFeeTicketsRightPage);
 
-/** What one member owes or has paid, or one order. Closes with true once something was changed. */
+/** Shows the payments of a member, or an order. Closes with true if something has changed. */
 export const paymentDetails: ModalLoader<
   { contact: Contact; invoices: Invoice[]; kind: string; contactLabelId?: number },
   boolean
@@ -244,23 +256,23 @@ export const paymentDetails: ModalLoader<
 
 export type PaymentTool = 'chase' | 'methods' | 'credit' | 'fine';
 
-/** What an administrator can do about a member's payments. */
+/** What administrators can do with a member's payments. */
 export const paymentTools: ModalLoader<{ tools: PaymentTool[] }, PaymentTool> = () =>
   import('./pages/payment-tools.page').then((m) => m.PaymentToolsPage);
 
-/** Which passes a list shows. Closes with those that are ticked; none stands for all. */
+/** Chooses the passes that a list shows. Closes with the selected ids. An empty list stands for all passes. */
 export const passFilter: ModalLoader<
   { passProducts: Product[]; passProductFilterIds: number[] },
   { selected: number[] }
 > = () => import('./pages/pass-filter.page').then((m) => m.PassFilterModalComponent);
 
-/** Ids of kinds of products, or of products, never of both. */
+/** The filter of a report: the ids of either products or types of products. */
 export interface ReportChoice {
   types: number[];
   products: number[];
 }
 
-/** To what a report is narrowed. Open it below the button; `choose` hears each change. */
+/** Filters a report. Open it as a popover at the button. `choose` is called after each change. */
 export const reportFilter: ModalLoader<
   {
     types: ProductTypeRecord[];
@@ -271,19 +283,19 @@ export const reportFilter: ModalLoader<
   void
 > = () => import('./pages/report-filter.page').then((m) => m.ReportFilterPage);
 
-/** What each kind of product brought in, of the invoices of a report. */
+/** Shows the income of a report by type of product. */
 export const kindTotals: ModalLoader<
   { totals: KindTotals[]; types: ProductTypeRecord[]; currency: string },
   void
 > = () => import('./pages/kind-totals.page').then((m) => m.KindTotalsPage);
 
-/** What a member has to pay of a month, what they object to, and for treasurers how it ends. */
+/** Shows a monthly statement and its dispute. Treasurers can resolve the dispute here. */
 export const autoPayStatementReview: ModalLoader<
   { statement: AutoPayStatement; contact?: Person; fromFailed?: boolean; inModal?: boolean },
   AutoPayStatement
 > = () => import('./pages/auto-pay-statement-review.page').then((m) => m.AutoPayStatementReviewComponent);
 
-/** Objects to a monthly payment. Open it with the look `stack`; closes with the statement as it is then. */
+/** Disputes a monthly statement. Open it with `stack: true`. Closes with the updated statement. */
 export const autoPayDispute: ModalLoader<
   {
     statement: AutoPayStatement;
@@ -299,6 +311,6 @@ export const autoPayDispute: ModalLoader<
 export const autoPayDisputesInfo: PageLoader<{ currentPage: 'Disputes' | 'Failed' }> = () =>
   import('./pages/auto-pay-disputes-info.component').then((m) => m.AutoPayDisputesInfoComponent);
 
-/** Another day for a monthly payment. Closes with its last moment. */
+/** Chooses another date for a monthly payment. Closes with the end of that day. */
 export const postponePaymentDate: ModalLoader<{ paymentDue: number }, number> = () =>
   import('./pages/postpone-payment-date.page').then((m) => m.PostponePaymentDateComponent);

@@ -34,14 +34,14 @@ export class JoinedTeamsService {
     return teams.length ? { ...invoice, userTeams: [{ userAccountId: joinerOf(invoice), teams }] } : invoice;
   }
 
-  /** The teams that a buyer joins at this price. Nothing when the person chose none of several. */
+  /** The teams that a buyer joins at this price. If there are several, they choose. Undefined if they cancel. */
   async chooseTeams(option: MembershipOption): Promise<number[] | undefined> {
     const bought = option.boughtContactLabelIds;
     if (!bought.length) return [];
 
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const offered = labels.filter((label) => isLive(label) && bought.includes(label.contactLabelId));
-    // An earlier season's teams are gone, and it is owed all the same.
+    // The teams of an earlier season may no longer exist, but the invoice still has to be paid.
     if (!offered.length) return bought.length > 1 ? [] : bought;
     if (offered.length === 1) return joinedIds(offered, joinRule(option.displayOptions));
 
@@ -55,7 +55,7 @@ export class JoinedTeamsService {
   }
 }
 
-/** A parent pays for what is a child's. */
+/** The member who joins the teams. It may be the payer's child. */
 function joinerOf({ stripeInvoiceItems, userAccountId }: Invoice): number {
   return stripeInvoiceItems.find((item) => item.userAccountId > 0)?.userAccountId ?? userAccountId;
 }

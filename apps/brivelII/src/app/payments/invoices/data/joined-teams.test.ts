@@ -13,7 +13,7 @@ it.each([
   { offered: [1, 2, 3], chosen: [], teams: 'turned back' },
   { offered: [2, 3], chosen: [], teams: [2] },
   { offered: [3], chosen: [], teams: undefined },
-])('joins $teams of the teams 1 and 2, when there are $offered', async ({ offered, chosen, teams }) => {
+])('joins $teams of the teams 1 and 2 if $offered exist', async ({ offered, chosen, teams }) => {
   const labels = offered.map((contactLabelId) => ({
     contactLabelId,
     parentContactLabelId: -1,

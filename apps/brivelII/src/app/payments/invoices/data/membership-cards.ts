@@ -2,19 +2,19 @@ import type { ClubData, MembershipCheck } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
 
 export interface MembershipCard {
-  /** As the club wrote it. */
+  /** The membership number as the club entered it. */
   number?: string;
-  /** The membership that was bought, for who has no number. */
+  /** The name of the membership, if there is no number. */
   title?: string;
-  /** As the club wrote it. */
+  /** The expiry date as the club entered it. */
   expiry?: string;
   endTimestamp?: number;
   season?: string;
-  /** Why it isn't valid. */
+  /** Why the card isn't valid. */
   missing?: 'acceptance' | 'payment';
 }
 
-/** One card with the member's number, or else one for each membership that they bought. */
+/** Returns a card with the member's number or, if they have none, a card for each of their memberships. */
 export function cardsOf(
   membership: ClubData['clubMembership'],
   checked?: Partial<MembershipCheck>,
@@ -23,7 +23,8 @@ export function cardsOf(
 ): MembershipCard[] {
   const number = written(membership?.number);
   const expiry = written(membership?.expiry);
-  // A steward at the gate trusts the card. What the club wrote itself holds without a payment.
+  // An unpaid membership makes the card invalid, because stewards rely on it. A date that the club has entered counts
+  // without a payment.
   const owes = checked?.hasMembership === false && !checked.notRequired && !expiry;
   if (waits || owes) return [{ number, missing: waits ? 'acceptance' : 'payment' }];
 
@@ -39,7 +40,7 @@ export function cardsOf(
   return titles.map((title) => ({ title, ...validity }));
 }
 
-/** An import leaves -1 where the club gave nothing, as a number or a text. */
+/** Returns the text, or undefined if it is empty. Imported data have -1 for missing values. */
 function written(value: string | number | undefined): string | undefined {
   const text = String(value ?? '').trim();
   return text && text !== '-1' ? text : undefined;

@@ -10,7 +10,7 @@ import type { MembershipRow } from './membership-rows';
 import { optIn } from './membership-table';
 import { MembershipsTableService } from './memberships-table.service';
 
-/** What the table of memberships says in the columns that have no look of their own. */
+/** The texts in the table of memberships, for all columns without a special layout. */
 @Injectable()
 export class MembershipCellsService {
   private readonly autoPays = inject(AutoPayService);

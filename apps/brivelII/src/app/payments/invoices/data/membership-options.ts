@@ -3,7 +3,7 @@ import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Concession, Product, ProductDisplayOptions } from '@common/wire/payments/products';
 import { isConcession, orderedOptions } from '../../products/data/ordered-options';
 
-/** One price at which somebody can buy a product. */
+/** A product at one of its prices: the full price or a concession. */
 export interface MembershipOption extends Pick<
   Product,
   | 'stripeProductId'
@@ -25,11 +25,11 @@ export interface MembershipOption extends Pick<
   boughtContactLabelIds: number[];
   displayOptions?: ProductDisplayOptions;
   availableUntilTimestamp: number;
-  /** The teams that the buyer chose to join. */
+  /** The ids of the teams that the buyer has selected. */
   selectedContactLabelIds?: number[];
 }
 
-/** The full price and those for less, in the order that the club gave them. Members see none that treasurers assign. */
+/** The prices of a product in the club's order. Members don't see those that only treasurers can assign. */
 export function optionsOf(product: Product, adminView: boolean): MembershipOption[] {
   return orderedOptions(product)
     .map((price) => (isConcession(price) ? option(product, price) : option(product)))
@@ -60,7 +60,7 @@ function option(product: Product, row?: Concession): MembershipOption {
   };
 }
 
-/** What a member was asked to pay, as something that can still be chosen for. */
+/** Turns a line of an invoice into an option, so that the member can still choose its teams. */
 export function optionOfInvoice(line: InvoiceProduct): MembershipOption {
   return {
     ...line,
@@ -75,7 +75,7 @@ export function optionOfInvoice(line: InvoiceProduct): MembershipOption {
   };
 }
 
-/** What a member may buy for somebody: nothing that treasurers assign, and only what is for their teams and age. */
+/** Whether a member can buy the product. It has to be on sale, and for their age and one of their teams. */
 export function isOffered(product: Product, labelIds: ReadonlySet<number>, age: number | 'Unknown'): boolean {
   const minimumAge = product.displayOptions?.minimumAge ?? -1;
   return (

@@ -49,11 +49,11 @@ it.each([
   ['a part came before', [{ partPaid: 20 }], { status: 'Assigned', amountDue: 80, amountPaid: 20 }],
   ['the money went back', [{ ...paid, refundedTimestamp: 9 }], { status: '', amountDue: 0 }],
   ['only a part stays', [{ ...paid, refundedTimestamp: 9, partPaid: 20 }], { status: '', amountPaid: 20 }],
-])('tells where a membership stands when %s', (_, fields, figures) => {
+])('shows the status of a membership when %s', (_, fields, figures) => {
   expect(figuresOf(fields.map(invoice), now)).toMatchObject(figures);
 });
 
-it('calls late only what nobody has begun to pay', () => {
+it('counts a payment as overdue only if nobody has begun to pay it', () => {
   const late = { paymentDueTimestamp: now - DAY_MS - 1 };
   expect(figuresOf([invoice({ ...late, goCardlessStatus: 'PENDING' })], now).overdue).toBeUndefined();
   expect(figuresOf([invoice({ paymentDueTimestamp: now - DAY_MS })], now).overdue).toBeUndefined();
@@ -61,12 +61,12 @@ it('calls late only what nobody has begun to pay', () => {
   expect(figuresOf([invoice(late)], now, () => true).overdue).toBeUndefined();
 });
 
-it('gives a child the membership that a parent pays', () => {
+it('assigns a membership to the child, and not to the parent who pays', () => {
   const forChild = invoice({ userAccountId: 1, stripeInvoiceItems: [{ userAccountId: 2 }] as never });
   expect([...invoicesByMember([forChild, invoice()]).keys()]).toEqual([2, 1]);
 });
 
-it('splits what a family bought together to the penny, and has only one of them owe it', () => {
+it('splits a family’s invoice exactly, but lists the debt for only one of them', () => {
   const products = ['Adult', 'Junior'].map((title, at) => ({ title, stripeInvoiceProductId: at + 1 }));
   const line = (userAccountId: number, cost: number) => ({
     userAccountId,
@@ -117,7 +117,7 @@ const member = (places: [number, string][], fields: Partial<Contact> = {}): Cont
     ...fields,
   }) as unknown as Contact;
 
-it('names teams, sections and references of a member', () => {
+it('lists the teams, sections and references of a member', () => {
   const day = () => '05/03/24';
   const contact = member([
     [3, 'Manager'],
@@ -127,7 +127,7 @@ it('names teams, sections and references of a member', () => {
   const row = membershipRow(contact, [invoice(), invoice(paid)], { labels, day }, now);
   expect(row).toMatchObject({
     teams: 'U12 Girls (M), U12 Girls, Firsts',
-    // One name within the other is still another section.
+    // Both are listed, although one name is part of the other.
     sections: 'Seniors, Senior',
     references: 'M1 (Due: 05/03/24), M1 (PAID)',
     joinedDays: 0.25,
@@ -169,12 +169,12 @@ it.each<[string, [number, string][], number[], number[], boolean]>([
     [2],
     false,
   ],
-])('shows of the chosen sections who %s', (_, places, sections, excluded, isShown) => {
+])('shows a member of the selected sections who %s', (_, places, sections, excluded, isShown) => {
   const scope = { sectionIds: new Set(sections), excludedIds: new Set(excluded), labels };
   expect(isInScope(member(places), scope, {})).toBe(isShown);
 });
 
-it('shows who is on no team, but no parents', () => {
+it('includes members without a team, but no parents', () => {
   const scope = { sectionIds: new Set<number>(), excludedIds: new Set<number>(), labels };
   const parent = member([], { addressBookId: 7, dependants: { 7: { 5: { guardian: true } } } as never });
   const shown = (more: object) =>
@@ -194,14 +194,14 @@ const row = (userAccountId: number, fields: Partial<MembershipRow> = {}): Member
   }) as unknown as MembershipRow;
 const ids = (rows: MembershipRow[]) => rows.map(({ contact }) => contact.userAccountId);
 
-it('sorts those without a value, and those who have left, to the end either way', () => {
+it('always puts rows without a value, and former members, at the end', () => {
   const gone = row(4, { contact: member([], { userAccountId: 4, deleted: 5 }), productTitle: 'A' });
   const rows = [gone, row(1), row(2, { productTitle: 'B' }), row(3, { productTitle: 'C' })];
   expect(ids(sortedRows(rows, 'productTitle', 1))).toEqual([2, 3, 1, 4]);
   expect(ids(sortedRows(rows, 'productTitle', -1))).toEqual([3, 2, 1, 4]);
 });
 
-it('sums up what came, what follows and what nobody has begun to pay', () => {
+it('adds up what was paid, what is due later and what is unpaid', () => {
   const rows = [
     row(1, { invoices: [invoice(paid), invoice()], amountDue: 110, amountPaid: 50 }),
     row(2, { invoices: [invoice()], amountDue: 60 }),

@@ -16,31 +16,31 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { daysSince } from './centre-member';
 
-/** What became of a member's membership of a season. */
+/** The status of a member's membership in a season. */
 export interface MembershipFigures {
-  /** Empty for who has none yet. */
+  /** Empty if the member has no membership yet. */
   status: 'Paid' | 'Assigned' | '';
   productTitle: string;
-  /** How it was paid, or will be. */
+  /** How the membership was paid, or will be. */
   paymentMethod: NonNullable<Invoice['paymentType']> | '';
-  /** When the member was asked for it; 0 for never. */
+  /** When the invoice was created, or 0 if there is none. */
   requested: number;
   invoiceNotes: string;
-  /** All that was asked, without what a credit settled, and what of it came. */
+  /** The total of the invoices, without what was settled by credits, and how much of it has been paid. */
   amountDue: number;
   amountPaid: number;
   overdue?: Invoice;
 }
 
-/** A member in the table of memberships. */
+/** A row in the table of memberships. */
 export interface MembershipRow extends MembershipFigures {
   contact: Contact;
   invoices: Invoice[];
-  /** "Under 12 Otters, Men’s 1sts (M)": who manages a team is marked by the first letter of that role. */
+  /** For example "Under 12 Otters, Men’s 1sts (M)". The letter in brackets marks managers. */
   teams: string;
   sections: string;
   references: string;
-  /** Since they last opened the app; -1 for who has left. */
+  /** The days since the member last opened the app, or -1 for former members. */
   days: number;
   joinedDays: number;
   age: number | 'unknown';
@@ -55,7 +55,7 @@ export function figuresOf(
   const live = invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1);
   const [first] = firstInstalments(live);
   const paid = live.filter(isPaid);
-  // They stay with the club, also when the rest went back.
+  // Part payments stay with the club, even if the rest was refunded.
   const parts = invoices.map(({ partPaid = 0 }) => partPaid);
   const taken = live.find(({ paymentType }) => paymentType);
   const overdue = live.find((invoice) => isOwed(invoice) && isPastDue(invoice, now) && !isSettled(invoice));
@@ -74,7 +74,7 @@ export function figuresOf(
   };
 }
 
-/** By whom they are for: parents pay for their children. */
+/** Groups invoices by the members that they are for. That may be the payer's child. */
 export function invoicesByMember(invoices: readonly Invoice[]): Map<number, Invoice[]> {
   const byMember = new Map<number, Invoice[]>();
   for (const invoice of invoices) {
@@ -90,15 +90,18 @@ export function invoicesByMember(invoices: readonly Invoice[]): Map<number, Invo
   return byMember;
 }
 
-/** Whom it is for: who pays it, unless it names others. Guests belong to who brings them. */
+/**
+ * The ids of the members that an invoice is for. If it names nobody, it is for the payer. Guests count as the person
+ * who brings them.
+ */
 export function concerned({ stripeInvoiceItems, userAccountId: payer }: Invoice): Set<number> {
   const named = stripeInvoiceItems.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
   return new Set(named.length ? named : [payer]);
 }
 
 /**
- * The same by who owes, so that nobody is asked twice: what is for several people stands with who pays, or if that one
- * isn't listed, with the first who is.
+ * Groups invoices by the members who owe them. An invoice for several people is only listed once, so that nobody is
+ * charged twice: for the payer or, if they aren't in the table, for the first person who is.
  */
 export function invoicesByDebtor(
   invoices: readonly Invoice[],
@@ -114,10 +117,7 @@ export function invoicesByDebtor(
   return byMember;
 }
 
-/**
- * An invoice with a member's part of its amounts, by its lines, and with what these are for. All parts together are the
- * whole, to the penny.
- */
+/** Returns an invoice with one member's share of the amounts and products. All shares add up exactly to the total. */
 export function shareOf(invoice: Invoice, userAccountId: number): Invoice {
   const people = [...concerned(invoice)];
   if (people.length < 2 || !people.includes(userAccountId)) return invoice;
@@ -144,11 +144,11 @@ export function shareOf(invoice: Invoice, userAccountId: number): Invoice {
 const collator = new Intl.Collator();
 
 export interface RowTools {
-  /** Of the season. */
+  /** The teams and sections of the season. */
   labels: ReadonlyMap<number, ContactLabel>;
-  /** "PAID", "Due: 05/03/24", "PENDING" */
+  /** Formats a date for the references, such as "Due: 05/03/24". */
   day: (time: number) => string;
-  /** The monthly payment takes it, or the club lets the member pay it later. */
+  /** Whether an unpaid invoice isn't overdue, because it is paid monthly or was deferred. */
   isSettled?: (invoice: Invoice) => boolean;
 }
 
@@ -189,7 +189,7 @@ export function membershipRow(
   };
 }
 
-/** Stands for who has left, of whom only the id is known. */
+/** A placeholder for a former member. Only their id is still known. */
 export const deletedMember = (
   userAccountId: number,
   name: Pick<Contact, 'firstName' | 'lastName'>,
@@ -215,7 +215,7 @@ export const deletedMember = (
   lastEditedTimestamp: -1,
 });
 
-/** What who has left was asked to pay. Their names are gone from the club, so they are only counted. */
+/** The rows for the invoices of former members. The club no longer has their names, so they are numbered. */
 export function rowsOfDeleted(
   byMember: ReadonlyMap<number, Invoice[]>,
   isMember: (userAccountId: number) => boolean,
@@ -244,18 +244,18 @@ function reference(invoice: Invoice, day: RowTools['day']): string {
 const isGuardian = ({ clubRole }: AddressLabel) => clubRole.name === 'Guardian';
 
 export interface Scope {
-  /** Sections and all that is below them; none stands for the whole club. */
+  /** The ids of the selected sections, including their teams. An empty set stands for the whole club. */
   sectionIds: ReadonlySet<number>;
   excludedIds: ReadonlySet<number>;
   labels: ReadonlyMap<number, ContactLabel>;
   excludeManagers?: boolean;
-  /** Parents who neither play nor help; they are left out unless somebody asks for them. */
+  /** Includes parents who are in a team only because of their child. */
   includeGuardians?: boolean;
-  /** Who is on no team can be given a membership, too. */
+  /** Includes members without a team, because they can also get a membership. */
   includeTeamless?: boolean;
 }
 
-/** Whom the table shows: members of the chosen sections, without their guardians. */
+/** Whether the table shows a member. By default, it shows the members of the selected sections without guardians. */
 export function isInScope(
   contact: Contact,
   { sectionIds, excludedIds, labels, excludeManagers, includeGuardians, includeTeamless }: Scope,
@@ -267,7 +267,7 @@ export function isInScope(
 
   const places = contact.addressLabels.filter((place) => isLive(place) && labels.has(place.contactLabelId));
   if (!places.length) {
-    // A parent is on no team either once the child has left it.
+    // Parents may also have no team, for example after their child has left it.
     const isParent = dependantIdsOf(contact, contact.addressBookId).length > 0;
     return !!includeTeamless && (!isParent || !!includeGuardians);
   }
@@ -280,7 +280,7 @@ export function isInScope(
     return false;
   }
 
-  // Who says whose players to leave out means those alone.
+  // If the user excludes certain sections, only the players of those are left out.
   const playsElsewhere =
     !excludedIds.size && places.some((place) => place.clubRole.isPlayer && !isIn(place, sectionIds));
   return places.some((place) => {
@@ -307,7 +307,7 @@ export type SortKey = 'fullName' | 'joined' | 'dob' | 'active' | 'productTitle' 
 
 const name = ({ contact: { lastName, firstName } }: MembershipRow) => `${lastName} ${firstName}`;
 
-/** Who has left stands after the others, and who has no such value at the end. */
+/** Sorts the rows. Rows without a value come last, followed by former members. */
 export function sortedRows(rows: readonly MembershipRow[], key: SortKey, direction: 1 | -1): MembershipRow[] {
   const value: Record<SortKey, (row: MembershipRow) => string | number> = {
     fullName: name,
@@ -329,7 +329,7 @@ export function sortedRows(rows: readonly MembershipRow[], key: SortKey, directi
     .map(({ row }) => row);
 }
 
-/** "31/12/2009" as a number that sorts by the day. */
+/** Turns a date such as "31/12/2009" into a number that can be sorted. */
 function dayNumber(dob: string | null | undefined): number {
   const [day = 0, month = 0, year = 0] = (dob ?? '').split('/').map(Number);
   return year * 10_000 + month * 100 + day;
@@ -340,10 +340,10 @@ export interface MembershipSummary {
   payingCount: number;
   notPayingCount: number;
   paymentsCount: number;
-  /** Of who hasn't begun to pay. */
+  /** The total for members who haven't paid anything yet. */
   moneyInvoicedNotPaid: number;
   moneyReceived: number;
-  /** What follows from who has begun. */
+  /** The amount that is still due from members who have paid a part. */
   moneyDue: number;
 }
 
@@ -365,12 +365,12 @@ export function summaryOfRows(rows: readonly MembershipRow[]): MembershipSummary
   };
 }
 
-/** The products by which a table can be narrowed. */
+/** The names of the products in the table, for its filter. */
 export function productTitles(rows: readonly MembershipRow[]): string[] {
   return [...new Set(rows.flatMap(firstTitles))].sort(collator.compare);
 }
 
-/** With nothing but `noProducts` those who have none. */
+/** Filters the rows by product. With `noProducts`, it returns the members without one. */
 export function withProducts(
   rows: readonly MembershipRow[],
   titles: readonly string[],

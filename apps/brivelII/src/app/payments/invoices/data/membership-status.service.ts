@@ -20,7 +20,7 @@ import { ClubInvoicesService, onlyFor } from './club-invoices.service';
 import { membershipOf } from './membership-status';
 import { SettlementService } from './settlement.service';
 
-/** Whether members have paid to be members of the season. */
+/** Finds out whether members have paid for their membership this season. */
 @Injectable({ providedIn: 'root' })
 export class MembershipStatusService {
   private readonly cps = inject(ClubProductsService);
@@ -31,7 +31,7 @@ export class MembershipStatusService {
   private readonly rights = inject(RightsService);
   private readonly account = inject(UserAccountService);
 
-  /** Who is in the club without a season, or can't be checked, counts as one of whom nothing is required. */
+  /** Checks one member. If the club has no season, or the request fails, no membership is required. */
   async checkMembershipStatusNow(contact: Contact, labels: ContactLabel[]): Promise<MembershipCheck> {
     const own = liveLabelIds(contact.addressLabels.filter((place) => !isForChild(place)));
     const sections = labels
@@ -44,7 +44,10 @@ export class MembershipStatusService {
     return { hasMembership: false, notRequired: true, ...(isUnknown && { isUnknown }) };
   }
 
-  /** The same people with their `checkedMembership`, of what the given teams require, or else their own. */
+  /**
+   * Adds `checkedMembership` to the members. The result depends on what the given teams require, or by default on each
+   * member's own teams.
+   */
   checkTeamListMemberships(
     contacts: Contact[],
     { contactLabelIds = [] }: { contactLabelIds?: number[] } = {},
@@ -57,8 +60,8 @@ export class MembershipStatusService {
   }
 
   /**
-   * Of whom the person is told what they have paid: their family, and those on teams that they look after. Any other
-   * guest at a match would seem to owe everything.
+   * Returns a function that says whose payments the user can see: those of their family, and of the teams that they
+   * manage. For anybody else, such as a guest at a match, the membership would wrongly look unpaid.
    */
   private async toldOf(): Promise<(contact: Contact) => boolean> {
     const { canManagePayments, noPayments } = this.rights.rights();

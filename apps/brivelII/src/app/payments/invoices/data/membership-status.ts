@@ -4,7 +4,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { lineTitle } from '../../accounts/data/statements';
 
-/** By these invoices a member counts as one who holds a membership. */
+/** Returns the invoices that prove a membership: those that were paid, or whose payment is arranged. */
 export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
   const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
   return firstInstalments(standing).filter(
@@ -20,11 +20,11 @@ export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
 
 interface Season {
   clubSeason: ClubSeason;
-  /** Its memberships. */
+  /** The memberships that the club sells in this season. */
   products: readonly Product[];
 }
 
-/** What a member's invoices of a season say, when only some teams require anything. */
+/** Finds out from a member's invoices whether they have a membership for the season. */
 export function membershipOf(
   invoices: readonly Invoice[],
   isRequired: boolean,
@@ -44,7 +44,7 @@ export function membershipOf(
     hasMembership: held.size > 0,
     overdue: late.length > 0,
     notRequired: !isRequired,
-    // Who pays less has the same membership.
+    // A concession counts as the same membership.
     productIds: [...new Set([...ids, ...own.map(({ stripeProductId }) => stripeProductId)])],
     productTitle: lines[0] && lineTitle(lines[0]),
     titles: [...new Set([...held].flatMap(({ invoiceProducts: [line] }) => (line ? lineTitle(line) : [])))],

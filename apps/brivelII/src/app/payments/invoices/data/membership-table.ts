@@ -4,7 +4,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { type CentreColumns, columnsOf } from './centre-columns';
 import type { MembershipRow, SortKey } from './membership-rows';
 
-/** In the order of downloads. */
+/** The columns, in the order that downloads use. */
 export const membershipColumns = (): CentreColumns =>
   columnsOf({
     membershipId: [1, 0, 80],
@@ -31,7 +31,7 @@ export const membershipColumns = (): CentreColumns =>
     autoPay: [0, 0, 120],
   });
 
-/** On a tablet the sums would not fit beside some of them. */
+/** Hides some columns on tablets, to leave room for the amounts. */
 export const onTablets = (columns: CentreColumns): CentreColumns =>
   Object.fromEntries(
     Object.entries(columns).map(([key, column]) => [
@@ -40,7 +40,7 @@ export const onTablets = (columns: CentreColumns): CentreColumns =>
     ]),
   );
 
-/** As they stand beside each other. "dueDate" is there while only late payments are shown. */
+/** The order of the columns on the screen. "dueDate" is only shown with the filter for overdue payments. */
 export const shownOrder = [
   'membershipId',
   'action',
@@ -89,7 +89,7 @@ export function optIn(
       : undefined;
 }
 
-/** What a file says in a column. Pictures and boxes to tick are left out. */
+/** The content of a cell in a download. Pictures and checkboxes are left out. */
 export function cellOf(
   key: string,
   row: MembershipRow,
@@ -120,7 +120,7 @@ export function cellOf(
       [birthdayOrEmpty(contact.dob), age === 'unknown' ? '' : age]
         .filter((part) => part !== '' && part)
         .join(', '),
-    // As the table says it: who looks for what is late finds it in the file, too.
+    // The same text as on the screen, so that users can also search the file for overdue payments.
     status: () => row.status && text(`paymentCentre.is${row.overdue ? 'Overdue' : row.status}`),
   };
   return Object.hasOwn(cells, key) ? cells[key]?.() : undefined;

@@ -19,7 +19,7 @@ import { cellOf } from './membership-table';
 import { type MembershipsTableService, NO_PRODUCT } from './memberships-table.service';
 import { PaymentCenterService } from './payment-center.service';
 
-/** What a treasurer can do with the table of memberships. */
+/** A tool beside the table of memberships. */
 export interface MembershipTool {
   action: Extract<
     RightBarMessage['action'],
@@ -35,7 +35,7 @@ export interface MembershipTool {
   run: (table: MembershipsTableService, app: Injector) => Promise<unknown>;
 }
 
-/** In the order in which they are offered, each called `paymentCentre.tools.<action>`. */
+/** The tools in the order of the menu. Their names are `paymentCentre.tools.<action>`. */
 export const membershipTools: MembershipTool[] = [
   {
     action: 'filterByProduct',
@@ -96,7 +96,7 @@ export const membershipTools: MembershipTool[] = [
     },
   },
   {
-    // A file with more than the table shows, in any order.
+    // Downloads a file with more data than the table shows.
     action: 'downloadWizard',
     icon: 'documents-outline',
     run: async (table, app) => {
@@ -114,7 +114,7 @@ export const membershipTools: MembershipTool[] = [
     },
   },
   {
-    // Writes to those who are ticked.
+    // Writes to the selected members.
     action: 'sendNotifications',
     icon: 'megaphone-outline',
     run: async (table, app) => {
@@ -165,7 +165,7 @@ export const membershipTools: MembershipTool[] = [
   },
 ];
 
-/** Goes through all members, whatever the table shows. */
+/** Checks all members, and not only those in the table. */
 async function checkUsersHavePaymentMethod(table: MembershipsTableService, app: Injector): Promise<void> {
   const alert = await app.get(AlertsService).create({
     header: 'paymentCentre.autoPayCheck.title',

@@ -10,23 +10,23 @@ import { ClubInvoicesService } from './club-invoices.service';
 import { isOffered } from './membership-options';
 import { MembershipStatusService } from './membership-status.service';
 
-/** Somebody who has no membership of the season yet. */
+/** Somebody who doesn't have a membership for this season yet. */
 export interface PersonNeedingMembership {
   id: number;
   contact: Contact;
-  /** The day until when their teams require it has passed. */
+  /** Whether the due date of their teams has passed. */
   overdue: boolean;
-  /** What their teams require; without it any membership does. */
+  /** The memberships that their teams require. Without them, any membership will do. */
   productsRequired?: Product[];
 }
 
 export interface MembershipsNeeded {
   people: PersonNeedingMembership[];
-  /** Some of them have one. */
+  /** Whether anybody in the family has a membership. */
   hasMembership: boolean;
 }
 
-/** Who of a family has still to become a member of the club's season. */
+/** Finds out who in a family still needs a membership for this season. */
 @Injectable({ providedIn: 'root' })
 export class MembershipsNeededService {
   private readonly cps = inject(ClubProductsService);
@@ -34,7 +34,7 @@ export class MembershipsNeededService {
   private readonly labels = inject(ContactLabelService);
   private readonly memberships = inject(MembershipStatusService);
 
-  /** False when that can't be found out. */
+  /** Returns false if a request fails. */
   async of(family: Contact[]): Promise<MembershipsNeeded | false> {
     const none = { people: [], hasMembership: false };
     const season = await this.cps.getLatestClubSeason();
@@ -48,11 +48,11 @@ export class MembershipsNeededService {
       this.cps.getSeasonRequiredProducts(clubSeasonId),
       this.invoices.getPaymentsDue(ids),
     ]);
-    // Nobody is told to pay again for what they have.
+    // If any data is missing, somebody might be asked to pay twice.
     const isChecked = checked.every(({ checkedMembership }) => checkedMembership);
     if (!products || !required || !due || !isChecked) return false;
 
-    // Who has still to pay for one finds it among the payments.
+    // Unpaid memberships are already among the payments due.
     const asked = new Set(
       due
         .filter(
@@ -72,7 +72,7 @@ export class MembershipsNeededService {
     const people = checked.flatMap((contact): PersonNeedingMembership[] => {
       const { userAccountId: id, dob, checkedMembership, address } = contact;
       const addressLabels = contact.addressLabels?.filter((place) => !isForChild(place));
-      // Whom the club has declined it would sell none.
+      // The club can't sell a membership to somebody whom it has declined.
       if (checkedMembership?.hasMembership || asked.has(id) || isDeclined(contact)) return [];
 
       const labels = liveLabelIds(addressLabels, clubLabels);
@@ -82,14 +82,14 @@ export class MembershipsNeededService {
       const isPlayer = places.some(({ clubRole }) => clubRole.isPlayer);
       const isParent =
         contact.addressLabels?.some(isLive) || dependantIdsOf(contact, contact.addressBookId).length > 0;
-      // Parents who are in the club only for a child need none, and coaches none that is for their players.
+      // Parents who are in the club only for their child need no membership, and coaches don't need one for players.
       const isForEverybody = offered.some(({ contactLabelIds }) => !contactLabelIds.length);
       const needsClubMembership = isForEverybody && (places.length > 0 || !isParent);
       if (!offered.length || !(rows.length || isPlayer || needsClubMembership)) return [];
 
       const wanted = new Set(rows.map(({ stripeProductId }) => stripeProductId));
       const productsRequired = offered.filter(({ stripeProductId }) => wanted.has(stripeProductId));
-      // Who joined after that day is not late.
+      // The date doesn't apply to members who joined after it.
       const overdue = rows.some(
         ({ requiredDueDate: day }) => day > address.createdTimestamp && day < Date.now(),
       );

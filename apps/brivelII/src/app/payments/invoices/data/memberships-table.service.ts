@@ -61,14 +61,14 @@ import { SettlementService } from './settlement.service';
 const TABLE = 'paymentsCenter';
 const WITH_METHOD = 'hasPaymentMethod';
 
-/** Whether a tag is more than a phrase that is looked for in the rows. */
+/** Whether a search term is a keyword. All other terms are searched for in the rows. */
 export const isMembershipKeyword = (tag: string): boolean =>
   isKeyword(tag) || tag.trim().replace('!', '') === WITH_METHOD;
 
-/** Those who have no product. */
+/** The entry in the filter for members without a product. */
 export const NO_PRODUCT = 'No Products';
 
-/** The table of a season's memberships: who is in it, what they owe, who is ticked. Its tools work with this. */
+/** The data of the table of memberships: its rows, filters and selection. The tools beside the table use it, too. */
 @Injectable()
 export class MembershipsTableService {
   private readonly alerts = inject(AlertsService);
@@ -89,23 +89,25 @@ export class MembershipsTableService {
   readonly usesAutoPay = signal(false);
 
   readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
-  /** Of the season shown. */
+  /** The teams and sections of the selected season. */
   readonly labels = computed(() => {
     const season = this.season();
     const live = (this.allLabels() ?? []).filter(isLive);
     const kept = live.filter(
       ({ archiveSeasonId }) => season && isArchivedSeason(season) && archiveSeasonId === season.clubSeasonId,
     );
-    // Seasons that were archived long ago have kept no teams.
+    // Seasons that were archived long ago have no teams of their own.
     return labelsById(kept.length ? kept : live.filter(isInCurrentSeason));
   });
 
-  /** Everybody in the club, also those who left; undefined while they load. */
+  /** All members, including former ones, or undefined while they load. */
   readonly members = toSignal(this.centre.getMembers());
   private readonly byId = computed(
     () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
   );
-  /** None stands for the whole club, undefined for no choice yet. */
+  /**
+   * The selected sections. An empty list stands for the whole club, and undefined means that nothing was selected yet.
+   */
   readonly sections = toSignal(this.centre.getCurrentClubSection());
   private readonly filters = signal<Record<MembershipFilter, boolean>>({
     showDeleted: false,
@@ -117,7 +119,7 @@ export class MembershipsTableService {
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.cps.getAllClubSeasons({ remembered: true }),
   });
-  /** The latest first. */
+  /** All seasons, beginning with the latest. */
   readonly seasons = computed(() =>
     [...((this.seasonList.hasValue() && this.seasonList.value()) || [])].sort(
       (one, other) => other.startTimestamp - one.startTimestamp,
@@ -126,11 +128,11 @@ export class MembershipsTableService {
   readonly season = signal<ClubSeason | undefined>(undefined);
   private readonly report = signal<Invoice[] | undefined>(undefined);
   readonly hasFailed = signal(false);
-  /** Neither the invoices alone nor the members alone make a table. */
+  /** Whether the table can't be shown, because the invoices or the members couldn't be loaded. */
   readonly isLost = computed(() => this.hasFailed() || (!this.members() && this.centre.membersFailed()));
 
   private readonly known = signal<CentreColumns>(membershipColumns());
-  /** With a choice of their own, people push the table sideways. */
+  /** If the user has chosen the columns, none are hidden on a tablet, and the table scrolls sideways. */
   private readonly areChosen = signal(false);
   private readonly isNarrow = toSignal(inject(ResolutionService).isTight, { requireSync: true });
   readonly columns = computed(() =>
@@ -141,22 +143,25 @@ export class MembershipsTableService {
   readonly direction = signal<1 | -1>(1);
   readonly searchList = signal<string[]>([]);
   readonly typed = signal('');
-  /** The names of those whose buyers are shown; none stands for all. */
+  /** The names of the products in the filter. An empty list stands for all. */
   readonly products = signal<string[]>([]);
   readonly ticked = signal<ReadonlySet<number>>(new Set());
-  /** Who is open in the pane. */
+  /** The id of the member who is open in the pane. */
   readonly selected = signal(0);
-  /** Ticks only say to whom, then. */
+  /** While the user writes a message, the selection only decides who gets it. */
   readonly isWriting = signal(false);
 
   private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
-  /** Those chosen. Of others than their own a section's treasurer doesn't know who has paid. None for the whole club. */
+  /**
+   * The ids of the selected sections, or an empty list for the whole club. A section's treasurer only sees the payments
+   * of their own sections.
+   */
   private readonly sectionIds = computed(() => {
     const chosen = (this.sections() ?? []).map(({ contactLabelId }) => contactLabelId);
     if (chosen.length || this.rights().canManagePayments) return chosen;
     return [...treasurerLabelIds(this.me().addressLabels, this.labels())];
   });
-  /** Others may be in the club when nobody is left. */
+  /** Whether the filters may hide members, so that an empty table doesn't mean an empty club. */
   readonly isNarrowed = computed(
     () =>
       this.sectionIds().length + this.centre.regExclusionGroups.length > 0 || this.filters().excludeManagers,
@@ -170,11 +175,11 @@ export class MembershipsTableService {
       labels,
       excludeManagers: this.filters().excludeManagers,
       includeGuardians: !this.filters().excludeGuardians,
-      // An earlier season had other members.
+      // For an archived season, today's members without a team don't matter.
       includeTeamless: !this.isNarrowed() && !(season && isArchivedSeason(season)),
     };
     const asked = invoicesByMember(this.report() ?? []);
-    // Who still waits to be let in may have paid already, and parents may have a membership of their own.
+    // Everybody with an invoice is included, such as parents with a membership or people who haven't been accepted yet.
     const isAsked = (member: Contact) =>
       !this.isNarrowed() && asked.has(member.userAccountId) && !isDeletedMember(member);
     return (this.members() ?? []).filter((member) => isInScope(member, scope, club) || isAsked(member));
@@ -186,21 +191,22 @@ export class MembershipsTableService {
       this.settlement.isAutoPayable(invoice, this.club()) ||
       this.settlement.isDeferred({ ...invoice }, this.club()),
   }));
-  /** Undefined while something of it loads. */
+  /** All rows, or undefined while data is loading. */
   readonly rows = computed<MembershipRow[] | undefined>(() => {
     const report = this.report();
-    // A new club has no teams yet.
+    // An empty list of teams is fine, because a new club has none.
     if (!report || !this.members() || !this.allLabels()) return undefined;
 
     const byMember = invoicesByMember(report);
-    // An earlier season had other sections. Who keeps the books of one today sees then what they were told.
+    // Today's section treasurers may not know the sections of an archived season. They then only see members with
+    // invoices.
     const isSure = this.rights().canManagePayments || this.sectionIds().length > 0;
     const rows = this.inScope()
       .filter(({ userAccountId }) => isSure || byMember.has(userAccountId))
       .map((member) => membershipRow(member, byMember.get(member.userAccountId) ?? [], this.writing()));
     return this.filters().showDeleted ? [...rows, ...this.deleted()] : rows;
   });
-  /** What those were asked who have left. Nobody knows of which section they were. */
+  /** The rows of former members. Their section is unknown, so they only appear for the whole club. */
   private readonly deleted = computed<MembershipRow[]>(() => {
     const report = this.report();
     const isWholeClub = !this.sectionIds().length && !this.centre.regExclusionGroups.length;
@@ -216,7 +222,7 @@ export class MembershipsTableService {
     });
     return rowsOfDeleted(invoicesByMember(report), isMember, nameOf, this.writing());
   });
-  /** The sums are without them, which has to be said. */
+  /** The former members who are missing from the totals. The page mentions them. */
   readonly leftOut = computed(() => (this.filters().showDeleted ? [] : this.deleted()));
 
   readonly productNames = computed(() =>
@@ -248,7 +254,7 @@ export class MembershipsTableService {
   private readonly texts = new WeakMap<MembershipRow, string>();
   private readonly tags = computed(() => [...this.searchList(), this.typed()]);
   private readonly signed = resource({
-    // The server tells nobody else.
+    // Only administrators can see who has signed forms.
     params: shallowEqualComputed(
       () => (this.isAdministrator() && asksForForms(this.tags()) && this.club().club) || undefined,
     ),
@@ -257,7 +263,7 @@ export class MembershipsTableService {
   readonly shown = computed(() =>
     searchRows(this.sorted(), this.tags(), (row) => this.textOf(row), this.words()),
   );
-  /** The keywords of the members centre hold here, too. */
+  /** The keywords for the search. They are the same as for the list of all members. */
   private readonly words = computed<SearchWords<MembershipRow>>(() => {
     const rows = new Map(this.sorted().map((row) => [row.contact, row]));
     const written = (member: Contact) => {
@@ -275,12 +281,12 @@ export class MembershipsTableService {
     });
     const ofRows = Object.entries(keywords).map(([word, test]): [string, (row: MembershipRow) => boolean] => [
       word,
-      // Of who has left, only what they were asked to pay is known.
+      // For former members, only the text of the row can be searched.
       ({ contact }) => (isDeletedMember(contact) ? written(contact).includes(plain(word)) : test(contact)),
     ]);
     return { ...Object.fromEntries(ofRows), [WITH_METHOD]: ({ contact }) => this.hasPaymentMethod(contact) };
   });
-  /** What of the table the person wants to see. */
+  /** Identifies the current filters and search terms. */
   readonly view = computed(() =>
     [this.segment(), ...this.products(), ...this.searchList(), this.typed()].join('\n'),
   );
@@ -299,7 +305,7 @@ export class MembershipsTableService {
           value,
           explain: `paymentCentre.search.with${value.startsWith('!') ? 'out' : ''}Method`,
         })),
-      // Who waits to be let in isn't asked for money.
+      // People who haven't been accepted yet don't get invoices.
       ...suggestionsFor(typed, { ...columns, ...(columns['age'] && { dob: columns['age'] }) }, groups).filter(
         ({ value }) => !value.includes(WAITING),
       ),
@@ -309,21 +315,21 @@ export class MembershipsTableService {
     );
     const names = [...new Set(teams.map(({ name }) => name))].slice(0, MOST_TEAMS);
     const tags = new Set(this.searchList());
-    // As a phrase, “Men’s 1sts” would also find the Women’s 1sts.
+    // A keyword finds the exact team. As normal text, “Men’s 1sts” would also find “Women’s 1sts”.
     return [...keywords, ...names.map((name) => ({ value: `ingroup: ${name}` }))].filter(
       ({ value }) => !tags.has(value),
     );
   });
 
   private readonly helpMarks = toSignal(inject(UserAttributesService).hasAttribute('adminSearchHelp'));
-  /** Until the person has hidden it. */
+  /** Whether to show help for the search. The user can hide it. */
   readonly searchHelp = computed(() => {
     const { dravoVoucherId } = this.club();
     const marks = this.helpMarks() || [];
     return !marks.some((mark) => mark.dravoVoucherId === dravoVoucherId && mark.value !== 'true');
   });
 
-  /** Finds out how the club collects, and brings the columns as they were left. */
+  /** Prepares the table: checks for monthly payments, and restores the columns that the user has chosen. */
   async enter(): Promise<void> {
     const club = this.club();
     const stored = await this.centre.getStoredColumns(TABLE, club);
@@ -331,7 +337,7 @@ export class MembershipsTableService {
     this.usesAutoPay.set(await this.autoPay.checkClubAutoPay(club));
     if (this.usesAutoPay()) {
       columns['autoPay'] = { optional: false, visible: true, width: 200 };
-      // Beside it stands whether there is a way to pay.
+      // The neighbouring column shows whether the member has a card or direct debit.
       if (columns['status']) {
         columns['status'] = { ...columns['status'], width: 132 };
       }
@@ -353,7 +359,7 @@ export class MembershipsTableService {
     void this.centre.setStoredColumns(TABLE, columns, this.club());
   }
 
-  /** Teams and products are of a season. */
+  /** Opens another season. The selected sections and products are reset, because they belong to a season. */
   show(season: ClubSeason): void {
     this.centre.regExclusionGroups = [];
     this.centre.setCurrentClubSection([]);
@@ -393,7 +399,7 @@ export class MembershipsTableService {
     }
   }
 
-  /** Shows some people, or leaves them out. */
+  /** Changes one of the filters for members. */
   narrow(by: MembershipFilter, value: boolean): void {
     this.filters.update((filters) => ({ ...filters, [by]: value }));
   }
@@ -412,7 +418,7 @@ export class MembershipsTableService {
     return this.rows()?.find(({ contact }) => contact.userAccountId === userAccountId);
   }
 
-  /** Asks for the season's invoices, or after the first time for what has changed of them. */
+  /** Loads the invoices of the season. Later calls only load the changes, unless `full` is set. */
   async load(full = false): Promise<void> {
     const season = this.season();
     if (!season) return;
@@ -432,14 +438,14 @@ export class MembershipsTableService {
     this.report.set(invoices);
   }
 
-  /** After what was taken beside the table. */
+  /** Loads the changes after a payment was recorded in the pane. */
   async refresh(): Promise<void> {
     if (this.report()) {
       await this.load();
     }
   }
 
-  /** Who pays for a member every month: themselves, or who has taken that on. */
+  /** The person who makes the monthly payments for a member. This can be the member. */
   payerOf({ userAccountId, address }: Contact): Contact | undefined {
     return this.byId().get(address.autoPayerId || userAccountId);
   }
@@ -471,5 +477,5 @@ export class MembershipsTableService {
   }
 }
 
-/** More would hide the table. */
+/** More suggestions would cover the table. */
 const MOST_TEAMS = 8;

@@ -1,8 +1,8 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 
 /**
- * A report with what has changed since. Empty values in a change say nothing, except about a payment that was undone, and
- * an amount, which may be 0.
+ * Applies the latest changes to a list of invoices. Empty values in a change are ignored, except for undone payments
+ * and for amounts, which can be 0.
  */
 export function mergedInvoices(known: readonly Invoice[], changes: readonly Invoice[]): Invoice[] {
   const changed = new Map(changes.map((invoice) => [invoice.stripeInvoiceId, invoice]));

@@ -10,7 +10,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
 
-/** What somebody who has left would go on being asked for, month by month. */
+/** Cancels the remaining instalments of members who leave the club. */
 @Injectable({ providedIn: 'root' })
 export class OpenPlanService {
   private readonly alerts = inject(AlertsService);
@@ -19,7 +19,7 @@ export class OpenPlanService {
   private readonly loader = inject(LoaderService);
   private readonly money = inject(MoneyService);
 
-  /** What was due already stays when a plan ends. */
+  /** The instalments that aren't due yet. Those that are already due still have to be paid. */
   toCome(invoices: readonly Invoice[]): Invoice[] {
     return invoices.filter(
       (invoice) =>
@@ -29,7 +29,7 @@ export class OpenPlanService {
     );
   }
 
-  /** True once something of it isn't asked any more. */
+  /** Offers to cancel the remaining instalments. Returns whether any were cancelled. */
   async offerEnd(member: Contact, invoices: readonly Invoice[]): Promise<boolean> {
     const toCome = this.toCome(invoices);
     const [next] = toCome;
@@ -46,7 +46,7 @@ export class OpenPlanService {
     return this.loader.withLoader(async () => {
       let isChanged = false;
       for (const invoice of toCome) {
-        // Why it was refused is told.
+        // If the server refuses, a message shows the reason.
         if ((await this.invoices.deleteStripeInvoice(invoice)) === false) break;
         isChanged = true;
       }

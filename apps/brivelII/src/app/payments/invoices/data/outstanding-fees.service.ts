@@ -6,17 +6,17 @@ import type { ClubRecord } from '@common/wire/session';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
 
-/** What the members of a club still owe of a season. */
+/** How much the members of a club still owe for a season. */
 export interface OutstandingFeesSummary extends Omit<OutstandingFees, 'paid'> {
   currentClub: ClubRecord;
   currency: string;
-  /** In per cent: what is collected already of what was asked. */
+  /** The percentage of the total that has already been paid. */
   totalProgress: number;
   currentSeason: ClubSeason;
   lastbuildTime: number;
 }
 
-/** Counts for treasurers what the club is owed. */
+/** Calculates for treasurers how much members owe the club. */
 @Injectable({ providedIn: 'root' })
 export class OutstandingFeesService {
   private readonly clubs = inject(ClubService);
@@ -24,12 +24,12 @@ export class OutstandingFeesService {
   private readonly invoices = inject(ClubInvoicesService);
 
   /**
-   * Of the current club. false after a failure before there was anything, null while the club has no season. What is
-   * known stays until there is something newer.
+   * The result for the current club: null if it has no season, and false if the first request failed. An older result
+   * stays until there is a new one.
    */
   readonly paymentDataObs = this.clubs.createClubState<OutstandingFeesSummary | null | false>();
 
-  /** Without `recalculate` what is known already will do. */
+  /** Loads the result. Without `recalculate`, an existing one is kept. */
   async getPayments(recalculate = false): Promise<void> {
     if (this.paymentDataObs.value && !recalculate) return;
 

@@ -9,14 +9,14 @@ import type { Contact } from '@common/wire/contacts';
 
 type Person = Pick<Contact, 'userAccountId'> & Partial<Pick<Contact, 'firstName' | 'lastName'>>;
 
-/** Asks whether members hear at once that they have something to pay, and says who can't. */
+/** Asks the user whether members should be notified of a new invoice, and names those who can't be reached. */
 @Injectable({ providedIn: 'root' })
 export class PayersToldService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
 
-  /** Undefined when the person turned back. */
+  /** Returns undefined if the user cancels. */
   async ask(people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
     const [only] = people;
     if (!only) return { notify: false };

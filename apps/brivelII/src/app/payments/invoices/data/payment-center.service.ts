@@ -26,13 +26,13 @@ import { clubSections } from '../invoices.screens';
 import { type CentreColumns, membersCenterColumns, ticked } from './centre-columns';
 import { centreMember, type CentreMember } from './centre-member';
 
-/** A table whose columns a person may choose. */
+/** A table whose columns the user can choose. */
 export interface PageWithColumns {
   columns: () => CentreColumns;
   setColumns: (columns: CentreColumns) => void;
 }
 
-/** What the tables of all members have in common: whom they show, their columns, the season. */
+/** What all tables of members share: the selected sections, the columns and the season. */
 @Injectable({ providedIn: 'root' })
 export class PaymentCenterService {
   private readonly account = inject(UserAccountService);
@@ -53,14 +53,14 @@ export class PaymentCenterService {
 
   readonly membersFailed = this.everybody.membersFailed;
   private readonly newUser = this.clubs.createClubState<Contact>();
-  /** Who has just joined, or was let in or activated. */
+  /** Emits members who have just joined, or were accepted or activated. */
   readonly newUsers: Observable<Contact | undefined> = this.newUser;
 
   private readonly clubSection = this.clubs.createClubState<ContactLabel[]>();
   private readonly exclusions = this.clubs.createClubState<ContactLabel[]>();
   private readonly shownSections = toSignal(this.clubSection);
   readonly excludedSections = toSignal(this.exclusions);
-  /** For the button with which that is chosen: what was chosen for one table holds for the others. */
+  /** The text of the button for choosing sections. The selection applies to all tables. */
   readonly sectionChoice = computed(() => {
     const [shown, excluded] = [this.shownSections(), this.excludedSections()].map((sections) =>
       sections?.map(({ name }) => name).join(', '),
@@ -72,7 +72,7 @@ export class PaymentCenterService {
   private readonly invoices = this.clubs.createClubState<Invoice[]>();
   private follows = false;
 
-  /** Sections whose players are left out. */
+  /** The sections whose players are excluded from the tables. */
   get regExclusionGroups(): ContactLabel[] {
     return this.exclusions.value ?? [];
   }
@@ -81,7 +81,7 @@ export class PaymentCenterService {
     this.exclusions.next(sections);
   }
 
-  /** The one that the tables show. */
+  /** The season that the tables show. */
   get currentSeason(): ClubSeason | undefined {
     return this.season.value;
   }
@@ -90,7 +90,7 @@ export class PaymentCenterService {
     this.season.next(season);
   }
 
-  /** The season's memberships, as the table loaded them last. */
+  /** The season's invoices for memberships, as they were last loaded. */
   get backUpInvoices(): Invoice[] {
     return this.invoices.value ?? [];
   }
@@ -99,7 +99,10 @@ export class PaymentCenterService {
     this.invoices.next(invoices);
   }
 
-  /** Undefined until they are known. They are loaded when nobody has done that, unless `noLoad` forbids it. */
+  /**
+   * Emits all members, or undefined while they load. With `noLoad`, it only waits for them and doesn't load them
+   * itself.
+   */
   getMembers(noLoad = false): Observable<Contact[] | undefined> {
     this.follow();
     this.newUser.next(undefined);
@@ -110,12 +113,12 @@ export class PaymentCenterService {
     return this.everybody.loadMembers();
   }
 
-  /** Whoever asks next gets them fresh from the server. */
+  /** Clears the cached members, so that they are loaded again. */
   clearMembers(): void {
     this.everybody.clearMembers();
   }
 
-  /** A copy of a member with what tables show: family, teams, age, and since when. */
+  /** Returns a copy of a member with additional data for the tables, such as their family and teams. */
   calcFields(
     member: Contact,
     { addressBookId }: Pick<ClubRecord, 'addressBookId'>,
@@ -134,7 +137,7 @@ export class PaymentCenterService {
     return membersCenterColumns();
   }
 
-  /** Lets a person choose a table's columns; for a download only those of the file, which this answers. */
+  /** Lets the user choose the columns of a table. For a download, it returns them without changing the table. */
   async manageColumns(
     page: PageWithColumns,
     table: string,
@@ -173,7 +176,7 @@ export class PaymentCenterService {
     columns: CentreColumns,
     { club }: Pick<ClubRecord, 'club'>,
   ): Promise<void> {
-    // A full device forgets it; the table works all the same.
+    // If the device is full, the selection isn't stored, but the table still works.
     await this.storage.set(`columns.${table}.${club}`, JSON.stringify(columns)).catch(() => undefined);
   }
 
@@ -181,12 +184,12 @@ export class PaymentCenterService {
     await this.attributes.recordAttribute('adminSearchHelp', String(isShown));
   }
 
-  /** The club's sections that the person looks after; all for who runs the club or keeps its books. */
+  /** The club's sections that the user manages. Administrators and treasurers get all of them. */
   async getClubSectionsIManage(): Promise<ContactLabel[]> {
     return (await this.getLabelsIManage()).filter(({ displayAddressBook }) => displayAddressBook);
   }
 
-  /** The same with the club's teams and groups. */
+  /** The same, including teams and groups. */
   async getLabelsIManage(): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const { clubAdmin, isTreasurer } = this.rights();
@@ -197,7 +200,7 @@ export class PaymentCenterService {
     return labels.filter((label) => isLive(label) && isInCurrentSeason(label));
   }
 
-  /** The sections of which the person keeps the books; all for who keeps those of the club. */
+  /** The sections of which the user is the treasurer. The club's treasurers get all of them. */
   async getClubSectionsIKeep(): Promise<ContactLabel[]> {
     const labels = await firstDefinedValue(this.labels.getTeamsIManage([], true, undefined, true));
     const kept = (await this.access.hasAnyRight('canManagePayments'))
@@ -213,8 +216,8 @@ export class PaymentCenterService {
   }
 
   /**
-   * Asks which sections the tables show. False when there is nothing to choose from. Only a table of members can leave
-   * out the players of a section: without `canExclude`, what was left out there stays as it is.
+   * Lets the user select the sections for the tables. Returns false if there is nothing to choose from. Only tables of
+   * members can also exclude sections. Without `canExclude`, the excluded ones stay as they are.
    */
   async clubSectionMenu(isAboutMoney = false, canExclude = true): Promise<boolean> {
     const sections = await (isAboutMoney ? this.getClubSectionsIKeep() : this.getClubSectionsIManage());
@@ -236,7 +239,9 @@ export class PaymentCenterService {
     return true;
   }
 
-  /** Those that the tables show. None stands for the whole club, undefined for no choice yet. */
+  /**
+   * The selected sections. An empty list stands for the whole club, and undefined means that nothing was selected yet.
+   */
   getCurrentClubSection(): Observable<ContactLabel[] | undefined> {
     return this.clubSection;
   }
@@ -245,7 +250,7 @@ export class PaymentCenterService {
     this.clubSection.next([sections].flat());
   }
 
-  /** Keeps the list up to date while an administrator works with it. */
+  /** Keeps the list of members up to date for administrators. */
   private follow(): void {
     if (this.follows || !this.rights().clubAdmin) return;
 

@@ -21,7 +21,7 @@ import { PaymentUtilsService } from './payment-utils.service';
 import type { PaymentsDueSummary } from './payments-due';
 import { SettlementService } from './settlement.service';
 
-/** A statement with whose it is. */
+/** A monthly statement, and the member that it is for. */
 export interface MembersStatement {
   statement: AutoPayStatement;
   targetUser?: Contact;
@@ -33,23 +33,23 @@ export interface MembersOutstanding extends Outstanding {
   nextMonth: number;
 }
 
-/** What somebody put off, by the way in which it will be taken. */
+/** A member's deferred payments of one type, such as all that will be collected by card. */
 export interface PutOff {
   userAccountId: number;
   paymentType: 'STRIPE' | 'GOCARDLESS';
-  /** To which account a direct debit goes. */
+  /** The club's account that receives the direct debit. */
   goCardlessAccountId: number;
-  /** The name of that account; known when there are several balances. */
+  /** The name of that account, if there are several balances. */
   title?: string;
   balance: number;
-  /** -1 while the club gives no day. */
+  /** When the payments will be collected, or -1 if the club has set no limit. */
   dueDate: number;
-  /** When the first instalment among them falls due; -1 for none. */
+  /** When the next instalment among them is due, or -1 if there is none. */
   nextInstalment: number;
   invoices: Invoice[];
 }
 
-/** What became of a member's payments, and what the club will take by itself. */
+/** Loads a member's past payments, monthly statements and deferred payments. */
 @Injectable({ providedIn: 'root' })
 export class PaymentHistoryService {
   private readonly account = inject(UserAccountService);
@@ -62,16 +62,19 @@ export class PaymentHistoryService {
   private readonly rights = inject(RightsService);
   private readonly settlement = inject(SettlementService);
 
-  /** Who answers questions about the monthly payments; 0 once they have left, or handed that over. */
+  /** Returns the id of the officer who answers questions about monthly payments, or 0 if there is none any more. */
   async whoAnswers({ autoPayManagerId = 0 }: Pick<ClubRecord, 'autoPayManagerId'>): Promise<number> {
-    // Nobody has a chat with themself.
+    // Users can't open a chat with themselves.
     const isOther = autoPayManagerId > 0 && autoPayManagerId !== this.account.getCurrentUser().userAccountId;
     const [member] = isOther ? await this.addressBook.getMissingContact(autoPayManagerId) : [];
     const isOfficer = member?.voucherAdministrator || member?.address.clubAccesses;
     return isOfficer && !isDeletedMember(member) ? autoPayManagerId : 0;
   }
 
-  /** Paid and on their way, the latest first; false after a failure, which the person was told of. */
+  /**
+   * Returns the paid invoices, beginning with the latest, and those that are being processed. After a failed request,
+   * it returns false and shows a message.
+   */
   async invoices(target: number): Promise<{ invoices: Invoice[]; pendingInvoices: Invoice[] } | false> {
     const [history, due] = await Promise.all([
       this.clubInvoices.getPaymentsHistory(target, []),
@@ -85,7 +88,7 @@ export class PaymentHistoryService {
     return { invoices, pendingInvoices: all.filter(hasBankPayment) };
   }
 
-  /** Months that were paid, or for which nothing could be taken. Fails when the server can't say. */
+  /** Returns the monthly statements that were paid or couldn't be collected. Throws an error if the request fails. */
   async pastStatements(target: number): Promise<MembersStatement[]> {
     const [paid, failed] = await Promise.all([
       this.statements(target, { onlyPaid: true }),
@@ -95,7 +98,10 @@ export class PaymentHistoryService {
     return this.withMembers([...all.values()].sort((one, other) => other.linked - one.linked));
   }
 
-  /** What is to be taken next, and what couldn't be. Fails when the server can't say. */
+  /**
+   * Returns the monthly statements that will be collected next, and those that have failed. Throws an error if the
+   * request fails.
+   */
   async openStatements(target: number) {
     const [pending, failed] = await Promise.all([
       this.statements(target, { onlyPending: true }),
@@ -109,7 +115,9 @@ export class PaymentHistoryService {
     };
   }
 
-  /** What the next statement of each member of a family will hold, when it is drawn up on the first of the month. */
+  /**
+   * Calculates the next monthly statement for each member of a family. The server creates it on the first of the month.
+   */
   async outstanding(
     { upcomingInvoices, onlyDueInvoices }: PaymentsDueSummary,
     pending: readonly AutoPayStatement[],
@@ -142,7 +150,7 @@ export class PaymentHistoryService {
     });
   }
 
-  /** What a member put off; false when that can't be found out. */
+  /** Returns a member's deferred payments, or false if the request fails. */
   async putOff(target: number): Promise<PutOff[] | false> {
     const club = this.clubs.getCurrentClub();
     const due = await this.paymentUtils.getPaymentsDue(target);
@@ -199,7 +207,7 @@ export class PaymentHistoryService {
   ): Promise<AutoPayStatement[]> {
     const { userAccountId, dependants } = this.account.getCurrentUser();
     const own = [userAccountId, ...relativeIds(dependants, this.clubs.getCurrentClub().addressBookId)];
-    // Who keeps the books of a section sees its members' payments, but no statements.
+    // The treasurers of a section can see its members' payments, but not their statements.
     if (!own.includes(target) && !(await this.rights.hasAnyRight('canManagePayments'))) return [];
     return this.autoPay.getAutoPay(target, true, false, onlyPending, onlyPaid, onlyFailed);
   }
@@ -214,7 +222,7 @@ export class PaymentHistoryService {
   }
 }
 
-/** The first of two times, of which -1 is none. */
+/** The earlier of two times, where -1 means that there is none. */
 function earlier(one: number, other: number): number {
   return one === -1 || other === -1 ? Math.max(one, other) : Math.min(one, other);
 }

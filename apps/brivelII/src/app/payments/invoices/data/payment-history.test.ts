@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { PaymentHistoryService } from './payment-history.service';
 
-it('leads nobody with a question to who has handed over the club’s money, or has left', async () => {
+it('doesn’t name an officer for questions who has left or no longer handles payments', async () => {
   const { enter, world, userAccountId } = await signIn('Wren Ito');
   enter('saltmarsh');
   const history = TestBed.inject(PaymentHistoryService);

@@ -14,7 +14,7 @@ import type { Contact } from '@common/wire/contacts';
 import { ClubInvoicesService } from './club-invoices.service';
 import { InvoiceOptionsService } from './invoice-options.service';
 
-/** Asks members by mail to pay what they owe. */
+/** Emails members a link to pay what they owe. */
 @Injectable({ providedIn: 'root' })
 export class PaymentLinksService {
   private readonly account = inject(UserAccountService);
@@ -28,8 +28,8 @@ export class PaymentLinksService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * Children have no address: their guardian gets the mail. Answers with those who can be tried again, as it wasn't sent
-   * to them.
+   * Sends the emails. For children, they go to a guardian. Returns the members for whom it failed, so that the user can
+   * try again.
    */
   async sendPaymentLinks(members: Contact[]): Promise<Contact[]> {
     let count = 0;
@@ -56,7 +56,7 @@ export class PaymentLinksService {
       await this.alerts.tell(sentence, this.language.text('teamPayments.linksFailed', { names }));
     }
     if (unreachable.length) {
-      // Nobody can be asked again before that is mended, so it stays until it is read.
+      // This alert stays open, because these members need an email address first.
       const names = unreachable.join(', ');
       const message = this.language.text('teamPayments.noAddress', { count, names });
       await this.alerts.tell('No email linked to account', message);
@@ -67,10 +67,10 @@ export class PaymentLinksService {
     return [...left];
   }
 
-  /** Undefined when there is no address. */
+  /** Returns undefined if there is no email address. */
   async sendPaymentLink(member: Contact): Promise<boolean | undefined> {
     const email = member.email || (await this.options.getGuardianEmail(member));
-    // Some administrators don't see how to reach a member, but the server knows.
+    // Some administrators can't see email addresses. In that case, the server finds the address.
     const isKnown = email || !this.rights().canSeeAllDetails;
     return isKnown ? this.sendPaymentLinkEmail(member, email, this.link()) : undefined;
   }

@@ -7,7 +7,7 @@ import { signIn } from '../../../../../../server/src/testing/device';
 import { ClubInvoicesService } from './club-invoices.service';
 import { PaymentLinksService } from './payment-links.service';
 
-it('names those to whom a reminder wasn’t sent, so that only they are tried again', async () => {
+it('returns the members who didn’t get a reminder, so that only they get it again', async () => {
   const { enter } = await signIn('Gwenllian Prys-Abercrombie');
   enter('saltmarsh');
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, people, work) => {

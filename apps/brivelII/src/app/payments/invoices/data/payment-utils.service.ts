@@ -45,10 +45,10 @@ import {
 import { SettlementService } from './settlement.service';
 
 export type PaymentWay = 'card' | 'debit';
-/** Paid, not paid, or paid so that the page has to load again. */
+/** Whether the payment succeeded. With 'reload', the page also has to load its data again. */
 export type PaymentResult = boolean | 'reload';
 
-/** What people see of their payments, and what they can buy where. */
+/** Loads the payments of members and the products that they can buy, and starts payments. */
 @Injectable({ providedIn: 'root' })
 export class PaymentUtilsService {
   private readonly alerts = inject(AlertsService);
@@ -67,7 +67,7 @@ export class PaymentUtilsService {
   private readonly paying = new Map<number, Promise<PaymentResult>>();
   private readonly paymentSuccess = new BehaviorSubject<PaymentResult | undefined>(undefined);
 
-  /** How the last payment ended, and nothing while one is under way. */
+  /** Emits the result of the last payment, or undefined while one is in progress. */
   getPaymentSuccess(): Observable<PaymentResult | undefined> {
     return this.paymentSuccess;
   }
@@ -76,7 +76,10 @@ export class PaymentUtilsService {
     this.paymentSuccess.next(result);
   }
 
-  /** Pays one invoice in the way that the person chooses. Another call while it runs pays nothing more. */
+  /**
+   * Pays an invoice, and asks for the type of payment if there is a choice. If the same invoice is already being paid,
+   * it returns the result of that payment.
+   */
   payNow(invoice: Invoice, needsReload = false): Promise<PaymentResult> {
     const { stripeInvoiceId } = invoice;
     const running = this.paying.get(stripeInvoiceId);
@@ -87,7 +90,10 @@ export class PaymentUtilsService {
     return payment;
   }
 
-  /** Pays invoices together, and publishes how that ended. `needsReload` has the page load again in any case. */
+  /**
+   * Pays several invoices at once, and publishes the result. With `needsReload`, the page always has to load its data
+   * again.
+   */
   async payBy(
     way: PaymentWay | undefined,
     invoices: Invoice[],
@@ -97,7 +103,7 @@ export class PaymentUtilsService {
     this.setPaymentSuccess();
     let result: PaymentResult = false;
     try {
-      // What was ordered may be free.
+      // An order may be free, and then needs no payment.
       const owed = invoices.filter((invoice) => !isPaid(invoice));
       const { userAccountId } = this.account.getCurrentUser();
       const outcome = !owed.length
@@ -110,18 +116,18 @@ export class PaymentUtilsService {
         result = outcome.needsReload ? 'reload' : true;
       }
     } finally {
-      // Also after a fault: somebody waits for it.
+      // The result is published even after an error, because other parts of the app wait for it.
       this.setPaymentSuccess(result);
     }
     return result;
   }
 
-  /** Whether money for it can be paid here. */
+  /** Whether this can be paid in the app. */
   takesPayments(of: ReceivingAccounts): boolean {
     return isPayableInApp(of, this.clubs.getCurrentClub());
   }
 
-  /** Who orders where nothing can be paid owes it to the club, and has to know that before. */
+  /** Asks for confirmation if the member will have to pay the club directly. */
   async mayOrder(of: ReceivingAccounts & Pick<Price, 'cost'>): Promise<boolean> {
     return (
       !of.cost ||
@@ -130,7 +136,10 @@ export class PaymentUtilsService {
     );
   }
 
-  /** What a member, several, or oneself has to pay; false when that can't be found out. After a payment use `force`. */
+  /**
+   * Returns the payments due of one member, several members, or by default the user. Returns false if the request
+   * fails. Use `force` after a payment.
+   */
   async getPaymentsDue(
     target: number | number[] = 0,
     { settled = 'shown' as Settled, force = false } = {},
@@ -152,7 +161,7 @@ export class PaymentUtilsService {
     return summaryOf(marked, seasons || [], rules, settled);
   }
 
-  /** The same invoices, with the people whom each event's invoice is for besides who pays it. */
+  /** Adds the names of the people that an event's invoice is for, if it isn't only for the payer. */
   async sortGuests(invoices: Invoice[]): Promise<Invoice[]> {
     const shared = invoices.filter(isForOthers);
     const ids = shared
@@ -167,7 +176,7 @@ export class PaymentUtilsService {
     );
   }
 
-  /** The same invoices, with who pays where the list is a family's. */
+  /** Adds the payer to each invoice if the list may be for a whole family. */
   sortDependents(invoices: Invoice[], target: number | number[]): Invoice[] {
     const { addressBookId } = this.clubs.getCurrentClub();
     return invoices.map((invoice) => {
@@ -177,12 +186,15 @@ export class PaymentUtilsService {
     });
   }
 
-  /** Paid, on its way, or put off. */
+  /** Whether the invoice was paid or deferred, or is being paid. */
   isGoCardlessPaid(invoice: Invoice): boolean {
     return this.settlement.isSettledOnline(invoice, this.clubs.getCurrentClub());
   }
 
-  /** Donations and goods to offer when somebody pays, for certain teams or for those of the member. */
+  /**
+   * Returns the products and donations to offer at the checkout. They depend on the given teams, or on the member's
+   * own.
+   */
   async checkForCheckoutProducts(
     invoiceProduct: InvoiceProduct,
     clubSeasonId: number,
@@ -193,7 +205,7 @@ export class PaymentUtilsService {
     return offeredBeside(products || [], invoiceProduct, this.labelIdsOf(buyer), club);
   }
 
-  /** What people can give to on the page of their payments. */
+  /** Returns the donations that are offered on the page of payments. */
   async getDonationProducts({ addressLabels }: Pick<Contact, 'addressLabels'>): Promise<Product[]> {
     const labelIds = this.placesOf(addressLabels);
     return (await this.latestProducts()).filter(
@@ -212,7 +224,10 @@ export class PaymentUtilsService {
     return hasCards(await this.latestProducts(), this.placesOf(addressLabels), place);
   }
 
-  /** The invoice by which a member has one of these products, or false; undefined when that can't be found out. */
+  /**
+   * Returns the member's invoice for one of these products, or false if there is none. Returns undefined if the request
+   * fails.
+   */
   async userHasProduct(
     userAccountId: number,
     stripeProductIds: number[],
@@ -221,7 +236,7 @@ export class PaymentUtilsService {
     return invoices && (invoices.find(isPaid) ?? invoices[0] ?? false);
   }
 
-  /** Of several members at once; undefined when that can't be found out. */
+  /** Returns which of these members have one of the products, or undefined if the request fails. */
   async whoHasProduct(
     people: number[],
     stripeProductIds: number[],
@@ -230,7 +245,7 @@ export class PaymentUtilsService {
     return held && new Set(held.keys());
   }
 
-  /** What to offer somebody and their children in a place. Nobody is offered a pass that they have. */
+  /** Returns the products to offer a member and their children in this place, without passes that they already have. */
   async getProductsToDisplay(contact: Contact, place: ProductPlace): Promise<Product[]> {
     const products = await this.latestProducts();
     const children = await Promise.all(
@@ -238,7 +253,7 @@ export class PaymentUtilsService {
     );
     const offered = new Map<number, Product>();
     for (const { userAccountId, addressLabels } of [contact, ...children.flatMap((child) => child ?? [])]) {
-      // A pass for a team admits those who are on it, and not their parents.
+      // A pass for a team is for its members, and not for their parents.
       const admitted = this.placesOf(addressLabels?.filter((label) => !isForChild(label)));
       const own = offeredTo(products, this.placesOf(addressLabels), place).filter(
         (product) => product.stripeProductTypeId !== ProductType.Pass || isFor(product, admitted),
@@ -284,13 +299,15 @@ export class PaymentUtilsService {
     ];
   }
 
-  /** The person is asked only where both are possible. */
+  /** Returns the type of payment. The user is only asked if both are possible. */
   async askWay(takesCards: boolean, takesDebits: boolean): Promise<PaymentWay | undefined> {
     if (!takesCards || !takesDebits) return takesCards ? 'card' : takesDebits ? 'debit' : undefined;
     return this.sheets.ask('payNow.header', { card: 'payNow.card', debit: 'payNow.debit' });
   }
 
-  /** Those that stand for what the member has, also while a payment is on its way. What was refunded doesn't. */
+  /**
+   * Returns the invoices that show that a member has a product, including payments in progress, but no refunded ones.
+   */
   private async heldInvoices(
     userAccountId: number,
     stripeProductIds: number[],
@@ -299,7 +316,10 @@ export class PaymentUtilsService {
     return held && (held.get(userAccountId) ?? []);
   }
 
-  /** By member; who has none is missing. Undefined when the server can't say, which the person was told. */
+  /**
+   * Returns these invoices by member. Members without any are missing. After a failed request, it returns undefined and
+   * shows a message.
+   */
   private async heldBy(
     people: number[],
     stripeProductIds: number[],

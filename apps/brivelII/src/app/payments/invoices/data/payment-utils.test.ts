@@ -42,7 +42,7 @@ async function open(name: string, world?: Awaited<ReturnType<typeof signIn>>['wo
   return { ...device, book, utils, named, buy, me };
 }
 
-it('shows a parent what the family has to pay, and whose it is', async () => {
+it('shows a parent the family’s payments, and whom they are for', async () => {
   const { buy, utils, world } = await open('Noor Haddad');
   const { userAccountId: sami } = world.personNamed('Sami Haddad');
   await buy(sami, 'Water bottle');
@@ -52,7 +52,7 @@ it('shows a parent what the family has to pay, and whose it is', async () => {
   expect(bottle?.season?.title).toMatch(/^\d{4}\/\d\d$/);
 });
 
-it('offers a family a pass until all of them have it', async () => {
+it('offers passes to a family until all of them have one', async () => {
   const { buy, utils, me, world, trouble } = await open('Noor Haddad');
   const treasurer = { userId: world.personNamed('Bo Li').userAccountId };
   const { ledgerOf } = await import('../../../../../../server/src/payments/invoices/ledger');
@@ -62,14 +62,14 @@ it('offers a family a pass until all of them have it', async () => {
     return products.map(({ title }) => title);
   };
   expect(await offers()).toEqual(['10-session training pass', '5-session training pass']);
-  // They may have them already.
+  // If the request fails, it isn't known whether they have a pass.
   trouble('getUsersHaveProduct', { refuse: 'Not today' });
   expect(await utils.whoHasProduct([me().userAccountId], [6])).toBeUndefined();
   const family = ['Noor', 'Sami', 'Laila'].map((name) => world.personNamed(`${name} Haddad`).userAccountId);
   for (const [index, userAccountId] of family.entries()) {
     expect(await offers()).toContain('10-session training pass');
     const [invoice] = (await buy(userAccountId, '10-session training pass')) || [];
-    // Bought, but not paid.
+    // The pass is ordered, but not paid yet.
     expect(await offers()).toHaveLength(2);
     const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
     ledgerOf(world)('saltmarsh').change(invoice!.stripeInvoiceId, paid, treasurer);
@@ -81,7 +81,7 @@ it('offers a family a pass until all of them have it', async () => {
   expect(await offers()).toEqual(['5-session training pass']);
 });
 
-it('offers a parent what is for the section of a child, and sells it', async () => {
+it('offers a parent the products for their child’s section, and sells them', async () => {
   const { buy, utils, me, world } = await open('Noor Haddad');
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
   const { products } = shopOf(world)('saltmarsh');
@@ -96,11 +96,11 @@ it('offers a parent what is for the section of a child, and sells it', async () 
     expect.arrayContaining(['Water bottle', '10-session training pass']),
   );
   expect(await buy(me().userAccountId, 'Water bottle')).toHaveLength(1);
-  // A pass admits only who has it.
+  // A pass can only be bought for a member of the section.
   expect(await buy(me().userAccountId, '10-session training pass')).toBe(false);
 });
 
-it('offers what the next season sells from its first day, in an app that stayed open', async () => {
+it('offers the products of the next season from its first day without a restart', async () => {
   const { utils, named, me, world } = await open('Noor Haddad');
   const { seasons, products } = shopOf(world)('saltmarsh');
   const [now] = seasons.values();
@@ -124,14 +124,14 @@ it('offers what the next season sells from its first day, in an app that stayed 
   expect(await offers()).toEqual([copy.stripeProductId]);
 });
 
-it('marks who has paid to be a member, as far as the person may know', async () => {
+it('shows who has paid for a membership, as far as the user may know', async () => {
   const { book } = await open('Gwenllian Prys-Abercrombie');
   const status = TestBed.inject(MembershipStatusService);
   const members = await status.checkTeamListMemberships(book.getViewAddressBook());
   const checked = (name: string) => members.find(({ firstName }) => firstName === name)?.checkedMembership;
   expect(checked('Wren')).toMatchObject({ hasMembership: true, notRequired: false });
   expect(checked('Noor')).toMatchObject({ hasMembership: false, overdue: true });
-  // Nothing is required of who is on no team.
+  // Members without a team don't need a membership.
   const guest = { ...(members[0] as Contact), userAccountId: 5, addressLabels: [] };
   expect(await status.checkMembershipStatusNow(guest, [])).toMatchObject({
     hasMembership: false,
@@ -139,7 +139,7 @@ it('marks who has paid to be a member, as far as the person may know', async () 
   });
 });
 
-it('pays an invoice once, however often that is asked for, and says how it went', async () => {
+it('pays an invoice only once, even if asked twice, and returns the result to both', async () => {
   const { buy, utils, world } = await open('Noor Haddad');
   const { userAccountId } = world.personNamed('Noor Haddad');
   const [bottle] = (await buy(userAccountId, 'Water bottle')) || [];
@@ -156,10 +156,10 @@ it('pays an invoice once, however often that is asked for, and says how it went'
   expect(answers).toEqual(['reload', false]);
 });
 
-it('knows on the first visit already what the monthly payment takes', async () => {
+it('knows already on the first visit which invoices are paid monthly', async () => {
   vi.useRealTimers();
   const { enter, userAccountId, world } = await signIn('Noor Haddad');
-  // The months before are over.
+  // Creates the statements of the previous months first.
   statementsOf(world);
   const ledger = ledgerOf(world)('tern');
   const all = ledger.live();

@@ -26,7 +26,7 @@ const rules = {
 };
 const ids = (invoices: Invoice[]) => invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
 
-it('counts no credit among what has to be paid', () => {
+it('doesn’t count a credit as a payment due', () => {
   const credit = { invoiceProducts: [{ stripeProductTypeId: ProductType.Credit }] } as Partial<Invoice>;
   const summary = summaryOf([invoice(1, -1, credit)], [], rules);
   expect([ids(summary.dueInvoices), summary.paymentsDueCountNotPending]).toEqual([[1], 0]);
@@ -36,7 +36,7 @@ it.each<[Settled, number[], number[]]>([
   ['shown', [1, 2], [4, 3]],
   ['hidden', [1], [3]],
   ['only', [2, 4], [4]],
-])('lists what is due when what is settled is %s', (settled, due, upcoming) => {
+])('lists payments due when settled ones are %s', (settled, due, upcoming) => {
   const status = { goCardlessStatus: 'PENDING' };
   const invoices = [invoice(1, -1), invoice(2, -2, status), invoice(3, 9), invoice(4, 5, status)];
   const summary = summaryOf(invoices, [], rules, settled);
@@ -50,7 +50,7 @@ it.each<[string, Partial<Invoice>[], boolean]>([
   ['two accounts', [{}, { stripeConnectedAccountId: 6 }], false],
   ['a team to choose', [{ invoiceProducts: [{ boughtContactLabelIds: [3] }] as never }], false],
   ['nothing due', [], false],
-])('tells what can be paid together: %s', (_, fields, together) => {
+])('finds out whether invoices can be paid together: %s', (_, fields, together) => {
   const invoices = fields.map((one, at) => invoice(at + 1, -1, one));
   expect(summaryOf(invoices, [], rules).sameSellerAccounts).toBe(together);
 });
@@ -59,19 +59,19 @@ it.each([
   [{}, true],
   [{ goCardlessStatus: 'PENDING' }, undefined],
   [{ paidTimestamp: 5 }, undefined],
-])('marks an instalment while the first of them is %j', (first, isMarked) => {
+])('marks a later instalment while the first one is %j', (first, isMarked) => {
   const plan = [invoice(1, -1, first), invoice(2, 9, { firstInstalmentInvoiceId: 1 })];
   expect(summaryOf(plan, [], rules).upcomingInvoices[0]?.firstInvoiceNotPaid).toBe(isMarked);
 });
 
-it('tells of what was put off, unless the monthly payment takes it', () => {
+it('reports deferred payments, unless they are paid monthly', () => {
   const later = { deferred: 5, goCardlessStatus: 'DEFERRED' };
   const has = (fields: Partial<Invoice>) =>
     summaryOf([invoice(1, -1, { ...later, ...fields })], [], rules).outstandingDeferredPayments;
   expect([has({}), has({ notes: 'monthly' }), has({ paidTimestamp: 9 })]).toEqual([true, false, false]);
 });
 
-it('names the guests of an invoice, and leaves out who has no name', () => {
+it('lists the guests of an invoice, without those who have no name', () => {
   const contact = { userAccountId: 7 } as never;
   const items = [{ userAccountId: 7 }, { userAccountId: 0, notes: 'Aunt May' }, { userAccountId: -1 }];
   const shared = invoice(1, 0, { stripeInvoiceItems: items as never });
@@ -87,7 +87,7 @@ it.each<[string, Partial<Invoice>[], Partial<MembershipCheck>]>([
   ['refunded', [{ ...paid, refundedTimestamp: 6 }], { hasMembership: false, overdue: false }],
   ['never paid', [{}], { hasMembership: false, overdue: true }],
   ['paid in part', [paid, { firstInstalmentInvoiceId: 1 }], { hasMembership: true, overdue: true }],
-])('knows a member whose membership was %s', (_, fields, expected) => {
+])('recognises a member whose membership was %s', (_, fields, expected) => {
   const line = { stripeProductId: 11, title: 'Student' };
   const own = fields.map((one, at) => invoice(at + 1, -25, { invoiceProducts: [line] as never, ...one }));
   const products = [{ stripeProductId: 1, concessionaryProducts: [{ stripeProductId: 11 }] }] as Product[];

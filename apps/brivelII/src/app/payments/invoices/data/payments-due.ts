@@ -4,25 +4,25 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice, PaidFor } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 
-/** What members have to pay, as the lists of payments show it. */
+/** The payments of members, as the lists show them. */
 export interface PaymentsDueSummary {
   clubSeasons: ClubSeason[];
-  /** Those to show as due. */
+  /** The invoices to show as due. */
   dueInvoices: Invoice[];
-  /** Every one whose day has come. */
+  /** All invoices whose due date has passed. */
   onlyDueInvoices: Invoice[];
-  /** The next one first. */
+  /** Later invoices, beginning with the next one. */
   upcomingInvoices: Invoice[];
   paymentsDueCount: number;
-  /** Those that somebody has to pay now. */
+  /** The number of invoices that somebody has to pay now. */
   paymentsDueCountNotPending: number;
-  /** Something was put off that the monthly payment won't take. */
+  /** Whether there are deferred payments that aren't paid monthly. */
   outstandingDeferredPayments: boolean;
-  /** They can be paid together: all go to one account, and nobody has to choose a team first. */
+  /** Whether all invoices can be paid together. They need the same account, and no choice of teams. */
   sameSellerAccounts: boolean;
 }
 
-/** Of invoices that are paid, on their way or put off: all, none, or only those. */
+/** Whether to include invoices that were paid or deferred or are being paid: all of them, none, or only those. */
 export type Settled = 'shown' | 'hidden' | 'only';
 
 export interface InvoiceRules {
@@ -81,7 +81,7 @@ export function summaryOf(
 const needsTeams = ({ userTeams, invoiceProducts: [first] }: Invoice) =>
   !userTeams && !!first?.boughtContactLabelIds?.length;
 
-/** Whether an event's invoice is for others than who pays it. */
+/** Whether an event's invoice is for anybody besides the payer. */
 export const isForOthers = ({ invoiceEvent, stripeInvoiceItems, userAccountId }: Invoice) =>
   !!invoiceEvent &&
   (stripeInvoiceItems.length > 1 || stripeInvoiceItems.some((item) => item.userAccountId !== userAccountId));
@@ -97,7 +97,7 @@ export function guestsOf(
   });
 }
 
-/** Whose invoice it is has to be said where a family's may be in one list. */
+/** Whether a list shows the payer of each invoice, because it may contain those of a whole family. */
 export function showsPayer(
   payer: Pick<Contact, 'userAccountId' | 'dependants'>,
   target: number | number[],

@@ -1,4 +1,4 @@
-/** Prints a part of the page alone, as it looks there. Answers once the person has printed it or turned back. */
+/** Prints one element of the page with its styles. Ends when the user has closed the print dialog. */
 export async function printElement(element: Element, title: string): Promise<void> {
   const frame = document.createElement('iframe');
   frame.style.cssText = 'position: fixed; inline-size: 0; block-size: 0; border: 0';
@@ -13,7 +13,7 @@ export async function printElement(element: Element, title: string): Promise<voi
   const looks = document.querySelectorAll('style, link[rel="stylesheet"]');
   page.head.append(...[...looks].map((look) => page.importNode(look, true)));
   const copy = page.importNode(element, true);
-  // On paper a card lies on nothing.
+  // Shadows aren't printed.
   copy.setAttribute('style', 'box-shadow: none');
   page.body.append(copy);
   page.body.style.cssText = 'overflow: visible; position: static; block-size: auto; background: white';
@@ -27,7 +27,7 @@ export async function printElement(element: Element, title: string): Promise<voi
         new Promise<unknown>((done) => {
           part.addEventListener('load', done);
           part.addEventListener('error', done);
-          // A picture that never comes keeps nobody from printing.
+          // Doesn't wait any longer for pictures that can't be loaded.
           setTimeout(done, 3000);
         }),
     ),

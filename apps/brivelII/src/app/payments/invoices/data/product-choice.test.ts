@@ -5,7 +5,7 @@ import { productsFor } from './product-choice';
 
 const [juniors, seniors, under12] = [1, 2, 3];
 
-it('offers for a match what is for the section of its team', () => {
+it('offers for a match the fees for the section of its team', () => {
   const fee = (title: string, ...contactLabelIds: number[]) =>
     ({ title, contactLabelIds, stripeProductTypeId: 1000 }) as Product;
   const fees = [fee('Juniors', juniors), fee('Seniors', seniors), fee('Everybody'), fee('Team', under12)];

@@ -5,8 +5,8 @@ import type { Product } from '@common/wire/payments/products';
 import { isFor, withLabelsAbove } from '../../products/data/offered-products';
 
 /**
- * What an event can sell: products of the kind that are for its teams, and those that it sells already. Without teams
- * it is all of the kind.
+ * The products that an event can sell: those for its teams, and those that it already sells. An event without teams can
+ * sell all products of this type.
  */
 export function productsFor(
   products: readonly Product[],

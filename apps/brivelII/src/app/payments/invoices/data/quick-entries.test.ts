@@ -14,7 +14,7 @@ it.each([
   ['fine', 'charge', all, { isManager: false, isAdministrator: true }, 'product-user'],
   ['passes', 'charge', all, coach, 'product-user'],
   ['passes', 'charge', all, { isManager: false, isAdministrator: true }, undefined],
-] as const)('%s: who wants to %s hears what fits', (kind, wish, products, rights, refusal) => {
+] as const)('%s: checks whether somebody can %s it', (kind, wish, products, rights, refusal) => {
   const entry = quickEntries.find((one) => one.kind === kind)!;
   expect(refusalOf(entry, wish, products, rights)).toBe(refusal);
 });
@@ -24,6 +24,6 @@ it.each([
   ['product-user', { isManager: true }, 'administrator'],
   ['fines-admin', { isManager: true }, 'manager'],
   ['fines-admin', { isManager: true, isSold: true }, 'review'],
-] as const)('tells who is refused for “%s” (%o) why', (kind, { isManager, ...more }, reason) => {
+] as const)('gives the reason for “%s” (%o)', (kind, { isManager, ...more }, reason) => {
   expect(reasonOf({ kind, title: '', ...more }, isManager)).toBe(reason);
 });

@@ -4,18 +4,18 @@ import { DAY_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import type { Refusal } from './refusals';
 
-/** What a quick link is about, as the pages of teams' payments call it. */
+/** The types of fees, with the names that the pages for team payments use. */
 export type FeeKind =
   'matchFee' | 'social' | 'training' | 'fine' | 'memberships' | 'passes' | 'fixed' | 'donation';
 
 export interface QuickEntry {
   kind: FeeKind;
   icon: string;
-  /** What the club needs for it. Match fees may come from elsewhere, too. */
+  /** The type of product that the club needs for this. Match fees don't always need one. */
   productType: ProductType;
-  /** Said when there is none, or only administrators look through them. */
+  /** The reason that is shown if the club has no such product, or if only administrators can see its payments. */
   refusal: Refusal;
-  /** Managers of teams leave it to those who run the club. */
+  /** Whether only administrators can use this entry, and not the managers of teams. */
   onlyAdministrators?: boolean;
 }
 
@@ -77,7 +77,7 @@ export interface QuickRights {
   isAdministrator: boolean;
 }
 
-/** Why somebody can't do that; nothing when they can. */
+/** Returns the reason why somebody can't use an entry, or undefined if they can. */
 export function refusalOf(
   { productType, refusal, onlyAdministrators }: QuickEntry,
   wish: 'review' | 'charge',
@@ -91,7 +91,7 @@ export function refusalOf(
 
 export type EventPurpose = 'fine' | 'ticket' | 'matchFee' | 'matchReport';
 
-/** Tickets are sold before an event; all else is thought of after it. */
+/** Tickets are mostly sold before an event. Everything else is done after it. */
 const AHEAD = 14 * DAY_MS;
 export const LOOKS_BACK = 28 * DAY_MS;
 

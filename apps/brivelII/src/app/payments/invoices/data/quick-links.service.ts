@@ -20,7 +20,7 @@ import type { EventPurpose, FeeKind } from './quick-entries';
 import { type Refusal, refusal } from './refusals';
 import { TeamPaymentsService } from './team-payments.service';
 
-/** The short ways to what a club does with money. */
+/** Opens the shortcuts for charging members and reviewing payments. */
 @Injectable({ providedIn: 'root' })
 export class QuickLinksService {
   private readonly account = inject(UserAccountService);
@@ -31,7 +31,7 @@ export class QuickLinksService {
   private readonly teamPayments = inject(TeamPaymentsService);
   private readonly toasts = inject(ToastService);
 
-  /** Whether the first page offers them: to who manages a team or keeps books, unless they are kept from money. */
+  /** Whether the home page shows the shortcuts. They are for managers and treasurers with access to payments. */
   readonly buttonPermission: Observable<boolean> = inject(RightsService).changes.pipe(
     map(({ isManager, canManagePayments, canManageSectionPayments, noPayments, kestroOnly }) => {
       const charges = isManager || canManagePayments || canManageSectionPayments;
@@ -40,7 +40,7 @@ export class QuickLinksService {
     distinctUntilChanged(),
   );
 
-  /** Whether they open by themselves: once, on the first day of who runs a club. */
+  /** Whether the shortcuts open by themselves. That happens once, on an administrator's first day. */
   async openDayOne(): Promise<boolean> {
     const member = await firstDefinedValue(this.account.member);
     const isOffered = this.rights().clubAdmin && (await firstDefinedValue(this.buttonPermission));
@@ -48,17 +48,17 @@ export class QuickLinksService {
     return (await firstDefinedValue(this.userActions.hasAction('openedQuickLinksDayOne'))) === false;
   }
 
-  /** With a kind of product it goes on at once with what there is to sell. */
+  /** Opens the shortcuts. With a type of product, it directly shows the products that can be sold. */
   async open(productTarget?: ProductType): Promise<void> {
     await this.modals.open(paymentRequest, { productTarget }, { ...sidePanel, stack: true });
   }
 
-  /** Goes on at once with charging for one kind. */
+  /** Opens the page that charges members for this type of fee. */
   async charge(kind: FeeKind): Promise<void> {
     await this.modals.open(paymentRequest, { charged: kind }, { ...sidePanel, stack: true });
   }
 
-  /** Goes on with an event of the person's only team, or of one that they choose. */
+  /** Lets the user choose an event. If they have several teams, they first choose a team. */
   async chooseEvent(stack: IonNav, purpose: EventPurpose): Promise<void> {
     const userTeams = await (purpose === 'fine' ? this.chargedTeams() : this.managedTeams());
     const [myTeam, another] = userTeams;
@@ -67,7 +67,10 @@ export class QuickLinksService {
     await stack.push(await teamChooser(), { userTeams, purpose, showSearch: true });
   }
 
-  /** Leads to a match to write about. While the club has no reports, whoever sets it up switches them on first. */
+  /**
+   * Lets the user choose a match to write a report about. If the club has no match reports yet, they are first asked to
+   * turn them on.
+   */
   async writeReport(stack: IonNav): Promise<void> {
     const currentClub = this.account.clubService.getCurrentClub();
     if (reportsOn(currentClub)) return this.chooseEvent(stack, 'matchReport');
@@ -79,14 +82,14 @@ export class QuickLinksService {
     });
   }
 
-  /** Who keeps the books of a section fines the players of its teams, and manages none of them. */
+  /** The teams whose members the user can fine. A section's treasurer can do this without managing the teams. */
   private async chargedTeams(): Promise<ContactLabel[]> {
     const teams = await this.managedTeams(true);
     const charged = new Set(this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId));
     return teams.filter(({ contactLabelId }) => charged.has(contactLabelId));
   }
 
-  /** All teams of the club for who runs it. */
+  /** The teams that the user manages. Administrators get all of them. */
   private async managedTeams(seesAll = this.rights().clubAdmin): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const managed = await firstDefinedValue(
@@ -95,7 +98,10 @@ export class QuickLinksService {
     return managed.filter((label) => label.displayTeam && isInCurrentSeason(label));
   }
 
-  /** Explains why that isn't possible, with a way forward. True once what was missing has been made. */
+  /**
+   * Explains why something isn't possible, and what the user can do instead. Returns true if they have created the
+   * missing product.
+   */
   async noAccess(kind: Refusal, title = '', isSold = false): Promise<boolean> {
     const refused = { ...refusal(kind, title, this.rights().canManagePayments), isSold };
     if ((await this.modals.open(sorryPage, { refused }, bottomSheet)) !== 'product') return false;

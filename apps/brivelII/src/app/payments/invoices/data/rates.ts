@@ -1,7 +1,7 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 
-/** The product of which an invoice asks one price: the full one, or a concession. */
+/** Finds the product of an invoice. The invoice can be for its full price or for a concession. */
 export function baseProductOf(
   { invoiceProducts: [line] }: Pick<Invoice, 'invoiceProducts'>,
   products: readonly Product[],
@@ -12,7 +12,7 @@ export function baseProductOf(
   return products.find((product) => isAsked(product) || product.concessionaryProducts.some(isAsked));
 }
 
-/** The id of a product's price for a reason to ask for less; with 0 of the full one. */
+/** Returns the id of the price for a concession, or of the full price for 0. */
 export function priceOf(base: Product, stripeConcessionId: number): number | undefined {
   if (!stripeConcessionId) return base.currentStripeInvoiceProductId;
   return base.concessionaryProducts.find(

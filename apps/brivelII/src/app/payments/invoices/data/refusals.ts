@@ -1,13 +1,13 @@
 import type { ProductInput } from '../../products/products.screens';
 
-/** What somebody wanted to do with the club's money and can't. */
+/** Why somebody can't do something with the club's payments. */
 export type Refusal =
-  /** They are no manager, or no administrator where it takes one. */
+  /** The user isn't a manager, or not an administrator if that is required. */
   | 'product-user'
-  /** The club has no such product, and they can't make one. */
+  /** The club has no such product, and the user can't create one. */
   | 'product-manager'
   | 'manager-create'
-  /** The club has none yet, or only administrators look through them. */
+  /** The club has no such product yet, or only administrators can see its payments. */
   | 'donations-admin'
   | 'tickets-admin'
   | 'ticket-admin'
@@ -19,15 +19,15 @@ export type Refusal =
 
 export interface Refused {
   kind: Refusal;
-  /** What they wanted, such as "Allocate fines" or "Ticket". */
+  /** What the user wanted to do, such as "Allocate fines" or "Ticket". */
   title: string;
-  /** What who keeps the club's money can make instead. */
+  /** The type of product that a treasurer can create to solve the problem. */
   product?: ProductInput;
-  /** The club sells it: only administrators look through what it brought in. */
+  /** Whether the club sells this product, so that only the right to see its payments is missing. */
   isSold?: boolean;
 }
 
-/** For the words in which it is said. */
+/** Returns the key of the explanation. */
 export function reasonOf(
   { kind, product, isSold }: Refused,
   isManager: boolean,

@@ -38,7 +38,7 @@ const paid = {
   amountVat: 2,
 } as const;
 
-it('adds up what was asked, what came, what went back, and what that cost', () => {
+it('adds up the invoices, payments, refunds and fees', () => {
   const credit = {
     paymentType: 'CREDIT',
     paidTimestamp: 5,
@@ -68,7 +68,7 @@ it('adds up what was asked, what came, what went back, and what that cost', () =
   });
 });
 
-it('counts money once that was moved to another invoice, and its fee', () => {
+it('counts money only once if it was moved to another invoice, and its fee as well', () => {
   const moved = invoice({ ...paid, refundedTimestamp: 9, isMoved: true, clubIncome: 0, amountVat: 0 });
   const part = invoice({ ...paid, stripeFee: 0, brivelFee: 0, clubIncome: 12 });
   const all = [moved, part];
@@ -87,7 +87,7 @@ it('counts money once that was moved to another invoice, and its fee', () => {
   expect(filteredInvoices(all, filter)).toEqual([]);
 });
 
-it('tells what each kind of product brought in, tickets by kind of event', () => {
+it('adds up payments by type of product, and tickets by type of event', () => {
   const ticket = { invoiceProducts: [{ stripeProductTypeId: 1020 }] as never, clubSeasonId: 7, ...paid };
   const of = (eventType: string) => ({ invoiceEvent: { eventType } as never });
   const both = { invoiceProducts: [{ stripeProductTypeId: 1000 }, { stripeProductTypeId: 1040 }] as never };
@@ -95,14 +95,14 @@ it('tells what each kind of product brought in, tickets by kind of event', () =>
     invoice({ ...ticket, ...of('Social') }),
     invoice({ ...ticket, ...of('Social') }),
     invoice({ ...ticket, ...of('Training') }),
-    // The part payment of a match fee is a credit by its line.
+    // A part payment of a match fee is stored as a credit.
     invoice({
       ...paid,
       clubSeasonId: 6,
       creditedTypeId: 1000,
       invoiceProducts: [{ stripeProductId: -1, stripeProductTypeId: 1060 }] as never,
     }),
-    // What went back, or to another invoice, cost its fee all the same.
+    // Fees aren't returned when an invoice is refunded or its money is moved.
     invoice({ ...paid, refundedTimestamp: 9, clubSeasonId: 6 }),
     invoice(),
     invoice({ ...paid, ...both }),
@@ -123,7 +123,7 @@ it('tells what each kind of product brought in, tickets by kind of event', () =>
   ]);
 });
 
-it('tells what it saves to take several deferred payments of one person at once', () => {
+it('calculates what it saves to collect several deferred payments at once', () => {
   const deferred = [1, 1, 2].map((deferredById) => invoice({ deferredById }));
   const byHand = invoice({ deferredById: 3, paymentType: 'BACS' });
   expect(reportTotals([...deferred, byHand], () => true).deferred).toEqual({
@@ -151,7 +151,7 @@ it.each<[Partial<ReportFilter>, string]>([
   [{ products: [{ stripeProductId: 20, concessionaryProducts: [{ stripeProductId: 21 }] }] as never }, 'c'],
   [{ productTypeIds: [1000] }, 'ab'],
   [{ payment: 'refunded', productTypeIds: [1000] }, 'c'],
-])('narrows a report by %j', (filter, found) => {
+])('filters a report by %j', (filter, found) => {
   const all: ReportFilter = { payment: 'all', products: [], productTypeIds: [], ...filter };
   expect(
     filteredInvoices(rows, all)
@@ -160,7 +160,7 @@ it.each<[Partial<ReportFilter>, string]>([
   ).toBe(found);
 });
 
-// The first of June 2026 was a Monday.
+// 1 June 2026 is a Monday.
 const on = (day: number, hour = 0) => DateTime.fromObject({ year: 2026, month: 6, day, hour }).toMillis();
 const dates = { fromMillis: (time: number) => DateTime.fromMillis(time) };
 it.each<[string, PayoutDays, number, number, string]>([
@@ -169,7 +169,7 @@ it.each<[string, PayoutDays, number, number, string]>([
   ['a range that ends on a Sunday', 3, 1, 7, '1-4 2-5 3-6 4-7 5-8 8-11'],
   ['a range that begins on a Sunday', 3, 7, 8, '9-12'],
   ['nothing for one day', 7, 1, 1, ''],
-])('adds up %s, and says when the money is expected', (_, payout, from, to, expected) => {
+])('adds up %s, with the expected day of the payout', (_, payout, from, to, expected) => {
   const all = Array.from({ length: 9 }, (_none, at) => invoice({ ...paid, paidTimestamp: on(at + 1) }));
   const range = { startDate: on(from), endDate: on(to, 23) };
   const found = dailySubTotals(all, range, payout, dates).map((row) =>
@@ -178,7 +178,7 @@ it.each<[string, PayoutDays, number, number, string]>([
   expect(found.join(' ')).toBe(expected);
 });
 
-it('writes amounts that add up to the report’s total, with credits and refunds beside them', () => {
+it('exports amounts that add up to the total, with separate credits and refunds', () => {
   const all = [
     invoice(paid),
     invoice({ ...paid, paymentType: 'CASH' }),
@@ -200,7 +200,7 @@ it.each([
   [2, 'CLUB-10'],
   [3, 'STUDENTS'],
   [4, 'payment_7'],
-])('tells for the accounts how the club refers to product %i', (stripeProductId, reference) => {
+])('returns the club’s accounting reference for product %i', (stripeProductId, reference) => {
   const [full, students] = [{ stripeProductId: 2 }, { stripeProductId: 3, accountsReference: 'STUDENTS' }];
   const products = [
     { stripeProductId: 1, accountsReference: 'CLUB-10', concessionaryProducts: [full, students] },

@@ -9,16 +9,16 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { soldIds } from '../../products/data/ordered-options';
 
-/** An invoice with whom it concerns, as far as they are known. */
+/** An invoice in a report, with the members that it concerns. */
 export interface ReportInvoice extends Invoice {
   productTitle: string;
-  /** Who took the money in hand. */
+  /** The member who collected the payment, for example in cash. */
   collectedByContact?: Contact;
 }
 
-/** What was paid on a day, or over a weekend, and when a provider is expected to pay it out. */
+/** The total for a day or a weekend, with the date on which the payment provider is expected to pay it out. */
 export interface DailySubTotal {
-  /** When the day ends, so that it stands after its invoices. */
+  /** The end of the day, so that this row comes after the day's invoices. */
   paidTimestamp: number;
   totalAmount: number;
   totalClubIncome: number;
@@ -27,7 +27,7 @@ export interface DailySubTotal {
   totalVatAmount: number;
   invoicePaidCount: number;
   expected: number;
-  /** Parts of the amount that no provider pays out: taken by hand, settled by credits, and given back. */
+  /** The parts that no provider pays out: money collected by hand, credits, and refunds. */
   byHand: number;
   credits: number;
   refunds: number;
@@ -56,12 +56,12 @@ export interface ReportFilter {
   payment: PaymentFilter;
   /** Of a provider; it matters only among what came by that one. */
   accountId?: number;
-  /** Products, or kinds of them, never both. */
+  /** Either certain products or types of products, but never both. */
   products: readonly Product[];
   productTypeIds: readonly number[];
 }
 
-/** What was refunded is all shown, whatever else is chosen. */
+/** Applies the filter. For refunds, all other filters are ignored. */
 export function filteredInvoices<One extends Invoice>(invoices: readonly One[], filter: ReportFilter): One[] {
   const { payment, accountId, products, productTypeIds } = filter;
   if (payment === 'refunded') return invoices.filter(passes.refunded);
@@ -87,12 +87,12 @@ export interface ReportTotals {
   invoicePaidCount: number;
   refundedTotal: number;
   transFee: number;
-  /** What the club gets in the end. */
+  /** The amount that the club receives after all fees. */
   moneyReceived: number;
   totalStripeFee: number;
   totalBrivelFees: number;
   totalVat: number;
-  /** Put off. Several of one payer are taken at once, which saves fees. */
+  /** The deferred payments. Collecting several from the same person at once saves fees. */
   deferred?: { total: number; invoices: number; saving: number };
 }
 
@@ -100,14 +100,14 @@ export function reportTotals(
   invoices: readonly Invoice[],
   isDeferred: (invoice: Invoice) => boolean,
 ): ReportTotals {
-  // What was moved is counted where its money is.
+  // If money was moved to another invoice, it is only counted there.
   const asked = invoices.filter((invoice) => invoice.paymentType !== 'CREDIT' && !invoice.isMoved);
   const paid = asked.filter((invoice) => isPaid(invoice) && invoice.paidTimestamp > 0);
   const refunded = asked.filter(isRefunded);
   const back = invoices.filter(isBack);
   const sum = (some: readonly Invoice[], of: (invoice: Invoice) => number | undefined) =>
     sumAmounts(some.map((invoice) => of(invoice) ?? 0));
-  // What went back cost its fees all the same.
+  // Fees aren't returned for refunds.
   const stripeFee = sum([...paid, ...back], (invoice) => invoice.stripeFee);
   const brivelFee = sum([...paid, ...back], (invoice) => invoice.brivelFee);
   const late = asked.filter(
@@ -135,7 +135,7 @@ export function reportTotals(
   };
 }
 
-/** What the club sold of one kind in a season; of tickets, for one kind of event. */
+/** What the club has sold of one type of product in a season. Tickets are divided by type of event. */
 export interface KindTotals {
   stripeProductTypeId: number;
   clubSeasonId: number;
@@ -143,11 +143,14 @@ export interface KindTotals {
   items: number;
   amount: number;
   fee: number;
-  /** What the club keeps. */
+  /** The amount that is left after fees. */
   net: number;
 }
 
-/** Of what was paid, less the fees for what went back. An invoice for several kinds is counted with none. */
+/**
+ * Adds up the paid invoices by type of product, and subtracts the fees for refunds. Invoices with several types are
+ * left out.
+ */
 export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
   const groups = new Map<string, Invoice[]>();
   for (const invoice of invoices) {
@@ -174,7 +177,7 @@ export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
   return totals.sort((one, other) => other.amount - one.amount);
 }
 
-/** A part payment belongs to what it was for. */
+/** The types of products in an invoice. A part payment counts as the product that it pays for. */
 const kindsOf = ({ invoiceProducts, creditedTypeId }: Invoice) => [
   ...new Set(invoiceProducts.map(({ stripeProductTypeId }) => creditedTypeId ?? stripeProductTypeId)),
 ];
@@ -183,7 +186,7 @@ const productIdsOf = ({ invoiceProducts, creditedProductId }: Invoice) =>
 const ticketFor = (invoice: Invoice) =>
   kindsOf(invoice)[0] === ProductType.Ticket ? invoice.invoiceEvent?.eventType : undefined;
 
-/** Somebody who paid has left the club, or still waits to be let in, of whom treasurers aren't told. */
+/** Whether the member has left the club or hasn't been accepted yet. Treasurers can't see such people. */
 export const concernsDeleted = ({ eventFixtureId, contact }: ReportInvoice): boolean =>
   eventFixtureId < 1 && (!contact || isDeletedMember(contact));
 
@@ -192,7 +195,7 @@ export type ReportSort =
 
 const collator = new Intl.Collator();
 
-/** Names go either way, days always forwards. */
+/** Sorts the report. Names can be sorted in both directions, but dates always begin with the earliest. */
 export function sortedReport(
   invoices: readonly ReportInvoice[],
   key: ReportSort,
@@ -217,7 +220,7 @@ export function sortedReport(
   );
 }
 
-/** What the club has noted of what was sold, for its own accounts; without that, how the provider calls the payment. */
+/** The club's own accounting reference for the products or, if there is none, the payment provider's id. */
 export function accountsReferenceOf(
   { invoiceProducts, stripeTransactionId = '' }: Invoice,
   products: readonly Product[],
@@ -230,18 +233,18 @@ export function accountsReferenceOf(
   return [...new Set(noted)].join(', ') || stripeTransactionId;
 }
 
-/** Its money isn't there any more: it went back to who paid, or to another invoice of theirs. */
+/** Whether the money has left the invoice, because it was refunded or moved to another one. */
 const isBack = ({ refundedTimestamp }: Invoice) => refundedTimestamp > -1;
 const isRefunded = (invoice: Invoice) => isBack(invoice) && !invoice.isMoved;
 const isCreditNote = (invoice: Invoice) => invoice.paymentType === 'CREDIT' && !isRefunded(invoice);
 const isByHand = (invoice: Invoice) =>
   ['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && !isBack(invoice);
 
-/** What the club has of it in the end. What went back cost its fees all the same. */
+/** The amount that the club keeps. For refunds this is negative, because fees aren't returned. */
 export const netOf = (invoice: Invoice): number =>
   isBack(invoice) ? -sumAmounts([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0]) : (invoice.clubIncome ?? 0);
 
-/** What it adds to the tax that the club owes: what was credited or went back makes that less. */
+/** The VAT that the club owes for an invoice. Credits and refunds reduce it. */
 export function taxOf(invoice: Invoice): number {
   const { paymentType, invoiceProducts, amount, amountVat = 0 } = invoice;
   if (paymentType === 'CREDIT') return -fromMinorUnits(toMinorUnits((invoiceProducts[0]?.vat ?? 0) * amount));
@@ -249,7 +252,10 @@ export function taxOf(invoice: Invoice): number {
   return isPaid(invoice) && invoice.paidTimestamp > 0 ? amountVat : 0;
 }
 
-/** For a spreadsheet: what was asked adds up to the report's total, and what was credited or went back stands beside it. */
+/**
+ * The amounts for a spreadsheet, with credits and refunds in separate columns. The amounts add up to the total of the
+ * report.
+ */
 export function spreadAmounts(row: ReportRow): { amount: number; credits: number; refunds: number } {
   if (isSubTotal(row)) {
     const { totalAmount, credits, refunds } = row;
@@ -261,10 +267,10 @@ export function spreadAmounts(row: ReportRow): { amount: number; credits: number
   return { amount, credits: 0, refunds: isRefunded(row) ? -amount : 0 };
 }
 
-/** The days that a provider takes to pay out: a week, or three business days. */
+/** How many days a payment provider needs for a payout: a week, or three business days. */
 export type PayoutDays = 7 | 3;
 
-/** One for each day on which somebody paid, without the last day of the range. */
+/** Returns a total for each day with payments, except the last day of the range. */
 export function dailySubTotals(
   invoices: readonly ReportInvoice[],
   { startDate, endDate }: { startDate: number; endDate: number },
@@ -275,7 +281,7 @@ export function dailySubTotals(
   const last = dates.fromMillis(endDate).startOf('day');
   const subTotals: DailySubTotal[] = [];
   for (let day = dates.fromMillis(startDate).startOf('day'); day < last;) {
-    // Weekends are paid out together with the Monday after them.
+    // Payments from a weekend are paid out together with Monday's.
     const end = day.plus({ days: payoutDays === 3 && day.weekday > 5 ? 3 : 1 });
     const some = paid.filter(
       ({ paidTimestamp }) => paidTimestamp >= day.toMillis() && paidTimestamp < end.toMillis(),

@@ -1,11 +1,11 @@
 import { hasWordBeginning, normaliseForSearch } from '@app/shared/data/search-text';
 
-/** Words with a meaning of their own in a search of a table. */
+/** Keywords for searching a table, with the test that each stands for. */
 export type SearchWords<Row> = Record<string, (row: Row) => boolean>;
 
 /**
- * Finds the rows that match every tag. A tag has to begin a word in a row's text, whatever its case and accents; "a|b"
- * finds either, "!a" those without.
+ * Returns the rows that match all tags. A tag matches the beginning of a word, regardless of case and accents. "a|b"
+ * matches either of them, and "!a" excludes rows.
  */
 export function searchRows<Row>(
   rows: readonly Row[],
@@ -33,5 +33,5 @@ function testOf<Row>(tag: string, textOf: (row: Row) => string, words: SearchWor
   return (row: Row) => tests.some((test) => test(row)) !== isWithout;
 }
 
-/** Without capitals and accents, as people type names in a hurry. */
+/** Removes capital letters and accents, to compare texts. */
 export const plain = normaliseForSearch;

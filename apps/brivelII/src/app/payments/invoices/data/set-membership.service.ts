@@ -18,14 +18,14 @@ import { statusKey } from './invoice-state';
 import type { MembershipOption } from './membership-options';
 import { PayersToldService } from './payers-told.service';
 
-/** More names than this are only counted. */
+/** If there are more members than this, the question shows their number instead of their names. */
 const MOST_NAMES = 7;
 const PAUSE = 300;
 
 type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'> &
   Partial<Pick<Contact, 'addressLabels'>>;
 
-/** Gives members a membership or a pass, for which they then pay. */
+/** Assigns memberships and passes to members, who then have to pay for them. */
 @Injectable({ providedIn: 'root' })
 export class SetMembershipService {
   private readonly alerts = inject(AlertsService);
@@ -38,15 +38,15 @@ export class SetMembershipService {
   private readonly toasts = inject(ToastService);
   private readonly told = inject(PayersToldService);
 
-  /** Whether they are to hear of it. Undefined when the person turned back. */
+  /** Asks for confirmation, and whether to notify the members. Returns undefined if the user cancels. */
   async ask(option: MembershipOption, people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
     if (!(await this.alerts.confirm(undefined, this.sentence(option, people), 'Ok'))) return undefined;
     return this.told.ask(people);
   }
 
   /**
-   * One member. What they were asked for already, and haven't paid, becomes the new membership. False when that
-   * wasn't possible, which the person was told.
+   * Assigns a membership to one member. It replaces one that isn't paid yet. Returns false if that isn't possible,
+   * which shows a message.
    */
   async setFor(
     option: MembershipOption,
@@ -55,7 +55,7 @@ export class SetMembershipService {
   ): Promise<Invoice[] | false> {
     const open = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
     if (!open.length) {
-      // Somebody else may have given them another one since the list was read.
+      // Somebody else may have assigned another membership meanwhile.
       const made = await this.give(option, person, clubSeasonId, notify);
       if (!made || !hadPaid(option, made)) return made;
       return (await this.askAsWell(option, person, made, notify)) || made;
@@ -80,8 +80,8 @@ export class SetMembershipService {
   }
 
   /**
-   * Many, one after another. Answers with the new invoices of those for whom that worked. `shown` are the invoices that the
-   * person has seen in the list: any other membership is replaced only when they say so.
+   * Assigns a membership to several members. Returns the new invoices of those for whom it worked. `shown` contains the
+   * invoices that the user has seen in the list. Other unpaid memberships are only replaced after a confirmation.
    */
   async setForAll(
     option: MembershipOption,
@@ -102,7 +102,8 @@ export class SetMembershipService {
       const name = fullName(person);
       const rate = asked && people.length > 1 && rateOf(option, asked);
       const isUnseen = asked && isAnotherDue(option, asked) && !shown.has(asked[0]!.stripeInvoiceId);
-      // Who ticks many wants to mend a price, and hardly to charge students in full.
+      // Members with a concession keep it. When users select many members, they probably don't want to charge students
+      // the full price.
       const invoices = asked && !rate && !isUnseen ? await this.turnInto(option, asked, notify) : asked;
       if (isUnseen) {
         unseen.push({ person, invoices: asked });
@@ -149,7 +150,10 @@ export class SetMembershipService {
     return made;
   }
 
-  /** Who has paid for a month on trial, say, becomes a full member. Nothing for who has this membership already. */
+  /**
+   * Offers to assign another membership to somebody who has already paid for one, such as a trial month. Returns false
+   * if they already have this one.
+   */
   private async askAsWell(
     option: MembershipOption,
     person: Person,
@@ -176,7 +180,10 @@ export class SetMembershipService {
     return made && [...held, ...made];
   }
 
-  /** Who was declined after the first instalment, and let in later, was let off the others meanwhile. */
+  /**
+   * Offers to charge the remaining instalments. They were cancelled if the member was declined after the first one, and
+   * accepted later.
+   */
   private async askForRest(
     option: MembershipOption,
     person: Person,
@@ -206,7 +213,7 @@ export class SetMembershipService {
     return isSure && this.turnInto(option, invoices, notify);
   }
 
-  /** A colleague may have given them another one a moment ago. */
+  /** Asks whether to replace a membership that somebody else may have just assigned. */
   private askInstead(option: MembershipOption, asked: readonly Asked[]): Promise<boolean> {
     const list = asked
       .map(
@@ -217,7 +224,7 @@ export class SetMembershipService {
     return this.alerts.confirm(undefined, question, 'Ok');
   }
 
-  /** Who was asked for another membership or price before, and hasn't paid it, is asked for this one instead. */
+  /** Changes unpaid invoices to this membership and its current price. */
   private async turnInto(
     option: MembershipOption,
     invoices: Invoice[],
@@ -277,7 +284,7 @@ export class SetMembershipService {
         price: this.price(option),
         ...values,
       });
-    // The names are emphasised, so they are put in after the rest was escaped.
+    // The names are inserted afterwards, because they contain markup and the rest is escaped.
     const [before = '', after = ''] = text(people.length > 1 ? 'multiSetSentence' : 'setSentence', {
       [people.length > 1 ? 'memberList' : 'fullName']: HERE,
     }).split(HERE);
@@ -286,7 +293,7 @@ export class SetMembershipService {
 
   private names(people: readonly Person[]): Markup {
     if (people.length > MOST_NAMES) {
-      // Volunteers may be ticked with all others.
+      // The selection may include members without a team, such as volunteers.
       const teamless = people.filter(({ addressLabels }) => !addressLabels?.some(isLive)).length;
       return markup`${this.language.text('payments.memberships.members', { count: people.length, teamless })}`;
     }
@@ -313,7 +320,7 @@ export class SetMembershipService {
   }
 }
 
-/** What somebody was asked for before. */
+/** A member with their existing invoices. */
 interface Asked {
   person: Person;
   invoices: Invoice[];
@@ -326,10 +333,10 @@ const isSettled = (invoice: Invoice) => invoice.paidTimestamp > -1 || hasBankPay
 
 const instalmentCount = ([first]: readonly Invoice[]) => first?.invoiceProducts[0]?.instalmentCount ?? 1;
 
-/** Some instalments are paid, and the club took back the others. */
+/** Whether some instalments were paid and the club has cancelled the others. */
 const isCutShort = (plan: readonly Invoice[]) => plan.every(isSettled) && plan.length < instalmentCount(plan);
 
-/** The club may have mended the price since. */
+/** Whether the invoice has the current price of the option, because the club may have changed it. */
 const isPriced = (option: MembershipOption, { stripeInvoiceItems }: Invoice) =>
   stripeInvoiceItems.every(
     ({ stripeInvoiceProduct: { stripeInvoiceProductId: id } }) => id === option.currentStripeInvoiceProductId,
@@ -340,25 +347,25 @@ const isAnother = ({ stripeProductId }: MembershipOption, { stripeInvoiceItems }
     ({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId !== stripeProductId,
   );
 
-/** The concession of the same membership for which somebody was asked already. */
+/** The name of the member's current concession, if they would now get the same membership at the full price. */
 function rateOf({ concession, title }: MembershipOption, [first]: Invoice[]): string | undefined {
   const line = first?.invoiceProducts[0];
   if (concession || line?.title !== title || !line.concession) return undefined;
   return line.displayName || line.concession.concessionType;
 }
 
-/** What a bank collects isn't there before some days have passed. */
+/** The key of the text: paid, or still being processed by the bank. */
 const paidKey = ([first]: Invoice[]) => (first && first.paidTimestamp > -1 ? 'hasPaid' : 'isPaying');
 
 const isFailed = (invoice: Invoice) => statusKey(invoice) === 'payments.status.FAILED';
 
-/** What costs nothing counts as paid as soon as somebody has it. */
+/** Whether the member had paid before. A free membership counts as paid at once, so it must be another one. */
 const hadPaid = (option: MembershipOption, [first]: Invoice[]) =>
   !!first && isSettled(first) && (amountDue(first) > 0 || isAnother(option, first));
 
 const HERE = '\u0001';
 
-/** Who pays less is told apart from who pays it all. */
+/** The name of the membership, with the concession if there is one. */
 function titleOf({ title, displayName, concession }: MembershipOption): string {
   const option = concession && (displayName || concession.concessionType);
   return option ? `${title}, ${option}` : title;

@@ -13,7 +13,7 @@ import { optionsOf } from './membership-options';
 import { MembershipStatusService } from './membership-status.service';
 import { SetMembershipService } from './set-membership.service';
 
-/** The treasurer is about to give an adult's membership to several people. */
+/** Signs in a treasurer who can assign an adult membership. */
 async function setUp() {
   const { enter, world } = await signIn('Bo Li');
   enter('saltmarsh');
@@ -34,7 +34,7 @@ async function setUp() {
   return { world, option, season };
 }
 
-it('gives many members another membership than the one that they haven’t paid', async () => {
+it('replaces the unpaid memberships of several members', async () => {
   const { world, option, season } = await setUp();
   const memberships = (userAccountId: number) =>
     ledgerOf(world)('saltmarsh')
@@ -57,7 +57,7 @@ it('gives many members another membership than the one that they haven’t paid'
   const person = { userAccountId, firstName: 'Urszula', lastName: 'Sharma' };
   const set = (shown?: Set<number>) =>
     TestBed.inject(SetMembershipService).setForAll(option, [person], season.clubSeasonId, false, shown);
-  // A colleague may have given it a moment ago: what the list didn't show stays, unless somebody says so.
+  // Somebody else may have just assigned this one. It wasn't in the list, so it is only replaced after a confirmation.
   const asked = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   await set();
   expect(asked).toHaveBeenCalledOnce();
@@ -69,7 +69,7 @@ it('gives many members another membership than the one that they haven’t paid'
   expect(memberships(userAccountId)).toEqual([['Adult membership', 180]]);
 });
 
-it('asks who hasn’t paid for the price as the club has mended it, and tells them', async () => {
+it('updates unpaid invoices to a new price, and notifies the members', async () => {
   const { world, option, season } = await setUp();
   const ledger = ledgerOf(world)('saltmarsh');
   const invoice = ledger.live(
@@ -85,7 +85,7 @@ it('asks who hasn’t paid for the price as the club has mended it, and tells th
   const { length } = world.outbox.letters;
   const set = () => setting.setForAll({ ...option, ...mended }, [person], season.clubSeasonId, true);
   await set();
-  // Once they are asked for that, nobody writes to them again.
+  // The invoice already has the new price, so no second email is sent.
   await set();
   expect(ledger.find(invoice.stripeInvoiceId).amount).toBe(150);
   expect(world.outbox.letters.slice(length).map(({ text }) => text)).toEqual([
@@ -93,7 +93,7 @@ it('asks who hasn’t paid for the price as the club has mended it, and tells th
   ]);
 });
 
-it('leaves students at their rate when many are given the full price', async () => {
+it('keeps the concessions of students when many members get the full price', async () => {
   const { world, option, season } = await setUp();
   const ledger = ledgerOf(world)('saltmarsh');
   const { stripeInvoiceId, userAccountId } = ledger.live(
@@ -108,12 +108,12 @@ it('leaves students at their rate when many are given the full price', async () 
   expect(made.has(userAccountId)).toBe(false);
   expect(ledger.find(stripeInvoiceId).amount).toBe(90);
   expect(told).toHaveBeenCalledOnce();
-  // One alone is moved to it.
+  // A single member is changed to the full price.
   await setting.setForAll(option, [person], season.clubSeasonId, false);
   expect(ledger.find(stripeInvoiceId).amount).toBe(180);
 });
 
-it('counts those whose answer got lost on the way back', async () => {
+it('counts the members for whom the answer got lost', async () => {
   const { world, option, season } = await setUp();
   const socket = TestBed.inject(WebsocketService);
   const request = socket.request.bind(socket);
@@ -133,7 +133,7 @@ it('counts those whose answer got lost on the way back', async () => {
   expect([...made.keys()]).toEqual([userAccountId]);
 });
 
-it('gives a membership that costs nothing, and says who has paid for another one meanwhile', async () => {
+it('assigns a free membership, and names those who have paid for another one', async () => {
   const { world, option, season } = await setUp();
   const { products } = shopOf(world)('saltmarsh');
   const product = products.get(option.stripeProductId)!;
@@ -155,7 +155,7 @@ it('gives a membership that costs nothing, and says who has paid for another one
   expect(told).toHaveBeenCalledOnce();
 });
 
-it('says that a payment is still on its way while a bank collects it', async () => {
+it('says that a payment is still being processed by the bank', async () => {
   const { world, option, season } = await setUp();
   const ledger = ledgerOf(world)('saltmarsh');
   const person = world.personNamed('Noor Haddad');
@@ -173,7 +173,7 @@ it('says that a payment is still on its way while a bank collects it', async () 
   expect(told.mock.calls.map(([, said]) => said)).toEqual([text, text]);
 });
 
-it('asks a member who has paid for a month on trial for a full membership, if the treasurer says so', async () => {
+it('assigns a full membership after a paid trial month, if the treasurer confirms it', async () => {
   const { world, option, season } = await setUp();
   const { products } = shopOf(world)('saltmarsh');
   const trial = [...products.values()].find(({ title }) => title === 'Junior membership')!;

@@ -10,12 +10,12 @@ import { filter, firstValueFrom, race, timer } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { DeferredService } from '../../accounts/data/deferred.service';
 
-/** Nobody waits longer for their payments because the monthly one can't be found out about. */
+/** The longest time to wait for the data about monthly payments, so that the list of payments isn't delayed. */
 const PATIENCE = 5000;
-/** Who was asked for stands in the address book by then. */
+/** After this time, the requested members should be in the address book. */
 const ARRIVES = 1000;
 
-/** About which invoices nobody has to do anything now. Who asks about many checks the club first. */
+/** Finds out which invoices nobody has to pay now. Call `gotAutoPay()` first when checking many invoices. */
 @Injectable({ providedIn: 'root' })
 export class SettlementService {
   private readonly autoPay = inject(AutoPayService);
@@ -24,15 +24,15 @@ export class SettlementService {
   private readonly attributes = inject(UserAttributesService);
 
   /**
-   * Learns whether the club collects monthly, and answers whether the signed-in person takes part. What is taken of whom
-   * depends on their record: of those whose `invoices` these are, or without any of everybody.
+   * Loads the data that the checks below need, and returns whether the user has agreed to monthly payments. With
+   * `invoices`, it only loads their members, and otherwise the whole address book.
    */
   gotAutoPay(club: ClubRecord, invoices?: readonly Pick<Invoice, 'userAccountId'>[]): Promise<boolean> {
     const members = invoices?.map(({ userAccountId }) => userAccountId);
     return withTimeout(this.takesPart(club, members), PATIENCE, false);
   }
 
-  /** The monthly payment takes it. */
+  /** Whether the monthly payment will include the invoice. */
   isAutoPayable(invoice: Invoice, club: ClubRecord): boolean {
     return this.autoPay.isInvoiceAutoPayAble(club, invoice);
   }
@@ -41,14 +41,14 @@ export class SettlementService {
     return this.deferred.isDeferred(invoice, club);
   }
 
-  /** Paid, on its way, or put off. */
+  /** Whether the invoice was paid or deferred, or is being paid. */
   isSettledOnline(invoice: Invoice, club: ClubRecord): boolean {
     return hasBankPayment(invoice) || this.isDeferred(invoice, club);
   }
 
   private async takesPart(club: ClubRecord, members?: readonly number[]): Promise<boolean> {
     if (!(await this.autoPay.checkClubAutoPay(club))) return false;
-    // Before they are there, nobody seems to have agreed to anything.
+    // Without their records, no member seems to have agreed.
     if (members) {
       await this.know(members);
     } else {
@@ -60,10 +60,10 @@ export class SettlementService {
     );
   }
 
-  /** On a new device the other members come seconds later. */
+  /** Loads the members, because on a new device they may arrive later. */
   private async know(members: readonly number[]): Promise<void> {
     await this.find(members);
-    // Who pays for them, too.
+    // The people who pay for these members are needed as well.
     await this.find(
       members.flatMap((id) => this.addressBook.getContactSync(id, true)?.address.autoPayerId || []),
     );
@@ -76,7 +76,7 @@ export class SettlementService {
 
     await this.addressBook.getMissingContactList(missing);
     const found = this.addressBook.viewAddressBook.pipe(filter(() => !missing.some(isMissing)));
-    // Some have left, or aren't for this person to see: the others hold without them.
+    // Some members may have left or be hidden from the user. Their invoices don't need them.
     await firstValueFrom(race(found, timer(ARRIVES)));
   }
 }

@@ -1,8 +1,8 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 
 /**
- * Of whom the card of an invoice speaks, by id: who pays, or the one for whom it is alone. Nobody where that goes
- * without saying.
+ * Returns the id of the member whose name is shown on an invoice: the payer, or the only person that it is for. Returns
+ * 0 if that is obvious.
  */
 export function shownMember(
   { userAccountId: payer, stripeInvoiceItems: [line, another] }: Invoice,

@@ -8,13 +8,13 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 
 export interface ShownSeason {
   seasons: Signal<ClubSeason[]>;
-  /** null where the club has none. */
+  /** The selected season, or null if the club has none. */
   season: Signal<Loadable<ClubSeason | null>>;
   show: (season: ClubSeason) => void;
   again: () => void;
 }
 
-/** Of which season a page speaks: the one in which the club sells, until the person looks into another. */
+/** The season that a page shows: at first the current one, until the user selects another. */
 export function shownSeason(): ShownSeason {
   const cps = inject(ClubProductsService);
   const club = toSignal(inject(ClubService).currentClub, { requireSync: true });

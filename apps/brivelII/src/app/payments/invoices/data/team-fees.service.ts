@@ -20,16 +20,16 @@ import type { Holder } from './holders';
 import { concerned, deletedMember, invoicesByDebtor, invoicesByMember } from './membership-rows';
 import { type FeeFilter, TeamPaymentsService, WHOLE_CLUB } from './team-payments.service';
 
-/** What a member owes and has paid. */
+/** The payments of one member. */
 export interface MemberFees {
   contact: Contact;
-  /** Still to be paid. */
+  /** The invoices that aren't paid yet. */
   invoices: Invoice[];
   paidInvoices: Invoice[];
-  /** Without what the monthly payment takes. */
+  /** The amount due, without invoices that are paid monthly. */
   amountDue: number;
   autoPay: number;
-  /** What the club owes them. Only the monthly payment uses it by itself. */
+  /** The member's credit. Only monthly payments use it automatically. */
   credit: number;
   amountPaid: number;
 }
@@ -41,7 +41,7 @@ const kinds: Record<Exclude<FeeFilter, 'all'>, number> = {
 };
 export const kindOf = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId;
 
-/** What the members of a team, or of the whole club, owe and have paid. */
+/** Loads the payments of a team's members, or of the whole club. */
 @Injectable({ providedIn: 'root' })
 export class TeamFeesService {
   private readonly autoPay = inject(AutoPayService);
@@ -54,7 +54,10 @@ export class TeamFeesService {
   private readonly rights = inject(RightsService);
   private readonly teamPayments = inject(TeamPaymentsService);
 
-  /** Of who doesn't keep its books it is all of their own teams. */
+  /**
+   * Whether the list is for the whole club. For managers without access to all payments, it contains only their own
+   * teams.
+   */
   isWholeClub(contactLabelId: number): boolean {
     return contactLabelId === WHOLE_CLUB && this.teamPayments.isTreasurer();
   }
@@ -63,7 +66,7 @@ export class TeamFeesService {
     contactLabelId: number,
     isMeant: (role: ClubRole) => boolean = () => true,
   ): Promise<Contact[]> {
-    // On a new device the book begins with oneself.
+    // On a new device, the address book contains only the user at first.
     await Promise.all([this.addressBook.whole(), firstValueFrom(this.rights.loadedRights)]);
     const all = await firstDefinedValue(this.addressBook.viewAddressBook);
     const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
@@ -77,7 +80,7 @@ export class TeamFeesService {
     );
   }
 
-  /** A team with what lies below it, or all of one's own. */
+  /** The ids of a team and everything below it, or of all the user's teams. */
   private labelsOf(contactLabelId: number): ReadonlySet<number> {
     const own = this.teamPayments.teamsIManage().map((team) => team.contactLabelId);
     const asked = contactLabelId === WHOLE_CLUB ? own : [contactLabelId];
@@ -86,7 +89,7 @@ export class TeamFeesService {
     );
   }
 
-  /** Who is in a team only for somebody else's sake. */
+  /** Returns a function that says whether somebody is in the team only as a guardian. */
   private guardiansIn(contactLabelId: number): (member: Contact) => boolean {
     const labels = this.labelsOf(contactLabelId);
     return ({ addressLabels }) =>
@@ -95,7 +98,7 @@ export class TeamFeesService {
       );
   }
 
-  /** Of one kind, or without it all that is owed; false when that can't be found out. */
+  /** Returns the fees of one type, or all. Returns false if a request fails. */
   async fees(
     contactLabelId: number,
     kind?: ProductTypeRecord['key'],
@@ -116,12 +119,12 @@ export class TeamFeesService {
 
     const isGuardian = this.isWholeClub(contactLabelId) ? () => false : this.guardiansIn(contactLabelId);
     const guardians = new Set(members.filter(isGuardian).map(({ userAccountId }) => userAccountId));
-    // What a mother owes to another team is none of this coach's business.
+    // Leaves out what a guardian owes to other teams, because this team's coach shouldn't see that.
     const fits = (invoice: Invoice) =>
       (!type || kindOf(invoice) === type) && [...concerned(invoice)].some((id) => !guardians.has(id));
-    // Of an instalment plan only what is due now.
+    // Instalments are only included when they are due.
     const listed = new Set(ids);
-    // Each of a family holds what was bought together, but only one of them owes it.
+    // A family's invoice is only listed for one person.
     const byPerson = (invoices: Invoice[]) => invoicesByDebtor(invoices, (id) => listed.has(id));
     const isDue = (invoice: Invoice) =>
       invoice.paymentDueTimestamp <= Date.now() && !this.deferred.isPutOff(invoice, club);
@@ -134,7 +137,7 @@ export class TeamFeesService {
       ...others.filter((invoice) => !isPaid(invoice)),
     ]);
     const paid = byPerson([...history.stripeInvoices.filter(fits), ...others].filter(isPaid));
-    // Who has just left may still stand among the members.
+    // Members who have just left may still be in the list.
     const people = new Map(members.map((member) => [member.userAccountId, member]));
     const gone = isWhole ? [...open.keys(), ...paid.keys()].filter((id) => !people.has(id)) : [];
     for (const [at, id] of [...new Set(gone)].entries()) {
@@ -158,8 +161,8 @@ export class TeamFeesService {
   }
 
   /**
-   * What players were asked in a season for passes, or everybody but guardians for a membership; false when that can't be
-   * found out.
+   * Returns the members with their invoices for a season's memberships or passes. Passes are for players, and
+   * memberships for everybody except guardians. Returns false if a request fails.
    */
   async holders(
     contactLabelId: number,
@@ -187,7 +190,7 @@ export class TeamFeesService {
     return members.map((contact) => ({ contact, invoices: byMember.get(contact.userAccountId) ?? [] }));
   }
 
-  /** Who has left may still owe something, and what they ordered is still to be handed over. */
+  /** Returns the invoices of former members, who may still owe money or be waiting for an order. */
   private async ofOthers(known: readonly Invoice[], type: number | undefined): Promise<Invoice[] | false> {
     const report = await this.invoices.getInvoiceReport({
       clubSeasonId: -1,
@@ -219,7 +222,7 @@ export class TeamFeesService {
     return {
       amountDue: sum(byHand),
       credit,
-      // Nobody owes less than nothing.
+      // If the credit is higher than the payments, nothing is collected.
       autoPay: Math.max(0, sumAmounts([sum(taken), -credit])),
     };
   }

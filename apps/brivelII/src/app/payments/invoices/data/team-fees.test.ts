@@ -10,7 +10,7 @@ import { OutstandingFeesService } from './outstanding-fees.service';
 import { TeamFeesService } from './team-fees.service';
 import { WHOLE_CLUB } from './team-payments.service';
 
-it('has a club owed the same by its list as by its sum, with who has left, without credits and what may wait', async () => {
+it('lists the same debts as the club’s total: with former members, but without credits and deferred payments', async () => {
   const { enter, world } = await signIn('Bo Li');
   const ledger = ledgerOf(world)('saltmarsh');
   const isOwed = ({ paidTimestamp, paymentDueTimestamp, goCardlessStatus }: KeptInvoice) =>
@@ -37,7 +37,7 @@ it('has a club owed the same by its list as by its sum, with who has left, witho
   expect(creditor).toMatchObject({ credit: 500 });
 });
 
-it('lists once who has left since the app got the club’s members', async () => {
+it('lists a member only once if they have just left the club', async () => {
   const { enter, world } = await signIn('Bo Li');
   enter('saltmarsh');
   const service = TestBed.inject(TeamFeesService);
@@ -49,7 +49,7 @@ it('lists once who has left since the app got the club’s members', async () =>
   expect(theirs.map((one) => one.amountDue)).toEqual([amountDue]);
 });
 
-it('keeps what somebody ordered or owes who has left, whatever season that was', async () => {
+it('keeps the orders and debts of former members from all seasons', async () => {
   const { enter, world } = await signIn('Bo Li');
   const ledger = ledgerOf(world)('saltmarsh');
   const isOrder = ({ invoiceProducts: [line], paidTimestamp }: KeptInvoice) =>
@@ -78,7 +78,7 @@ it('keeps what somebody ordered or owes who has left, whatever season that was',
   expect((await told())[0]?.[0]).toContain(owed);
 });
 
-it('counts every member, also while the club’s members only begin to arrive', async () => {
+it('waits until all members have loaded', async () => {
   const { enter, world } = await signIn('Bo Li');
   enter('saltmarsh');
   const fees = await TestBed.inject(TeamFeesService).fees(WHOLE_CLUB, 'membership', ProductType.Membership);
@@ -87,7 +87,7 @@ it('counts every member, also while the club’s members only begin to arrive', 
   expect(fees && fees.filter(({ paidInvoices }) => paidInvoices.length).length).toBeGreaterThan(20);
 });
 
-it('shows a coach what is owed for the team, not what its players’ parents owe elsewhere', async () => {
+it('shows a coach the team’s fees, but not what parents owe elsewhere', async () => {
   const { enter, world } = await signIn('Oluwaseun Adébáyò-Fairweather');
   const id = (name: string) => world.personNamed(name).userAccountId;
   enter('saltmarsh');

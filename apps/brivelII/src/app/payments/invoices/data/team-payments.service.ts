@@ -32,10 +32,10 @@ export const feeKinds = [
 export type FeeKind = (typeof feeKinds)[number];
 export type FeeFilter = 'all' | 'matchFee' | 'ticket' | 'membership';
 
-/** In the place of a team; for who keeps no club's books all of theirs. */
+/** Used in place of a team's id. For managers without access to all payments, it stands for all of their teams. */
 export const WHOLE_CLUB = -1;
 
-/** What the pages of a team's money share: whose teams they are, and which one is looked at. */
+/** The data that the pages for team payments share: the user's teams and the selected one. */
 @Injectable({ providedIn: 'root' })
 export class TeamPaymentsService {
   private readonly cls = inject(ContactLabelService);
@@ -44,23 +44,23 @@ export class TeamPaymentsService {
   private readonly resolution = inject(ResolutionService);
   private readonly rights = inject(RightsService).rights;
 
-  /** The team that was looked at last. */
+  /** The id of the team that was opened last. */
   private readonly lastTeam = signal(0);
   private readonly club = toSignal(inject(ClubService).currentClub.pipe(map(({ club }) => club)), {
     requireSync: true,
   });
-  /** The passes by which the list of passes is narrowed; undefined until the person has chosen once in this club. */
+  /** The ids of the passes in the filter, or undefined if the user hasn't chosen any in this club yet. */
   readonly passProductFilterIds = linkedSignal<string, number[] | undefined>({
     source: this.club,
     computation: () => undefined,
   });
-  /** The same for what members owe. */
+  /** The filter for the list of unpaid fees. */
   readonly paymentType = linkedSignal<string, FeeFilter | undefined>({
     source: this.club,
     computation: () => undefined,
   });
 
-  /** Who looks after the money of the whole club. */
+  /** Whether the user manages the payments of the whole club. */
   readonly isTreasurer = computed(() => this.rights().canManagePayments);
   private readonly labels = toSignal(this.cls.allContactLabels);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
@@ -77,18 +77,21 @@ export class TeamPaymentsService {
     const managed = withDescendantLabels([...managerLabelIds(addressLabels), ...kept], labelsById(labels));
     return current.filter(({ contactLabelId }) => managed.has(contactLabelId));
   });
-  /** The teams and groups whose members the person may charge. */
+  /** The ids of the teams and groups whose members the user can charge. */
   readonly chargedLabelIds = computed(
     () => new Set(this.charged()?.map(({ contactLabelId }) => contactLabelId)),
   );
   private readonly teams = computed(() => this.charged()?.filter(({ displayTeam }) => displayTeam));
-  /** The teams whose money the person may look at. */
+  /** The teams whose payments the user can see. */
   readonly teamsIManage = computed(() => this.teams() ?? []);
   readonly isReady = computed(() => !!this.teams());
-  /** They look after no team's money. */
+  /** Whether the user has no access to the payments of any team. */
   readonly hasNone = computed(() => this.isReady() && !this.isTreasurer() && !this.teamsIManage().length);
 
-  /** Of whom a page speaks. A link may name a team that is another's: it leads to all of one's own. */
+  /**
+   * Returns the team that a page should show. A link may contain the id of a team that the user can't see. In that
+   * case, the page shows their own teams.
+   */
   teamOf(contactLabelId: number): number {
     const isOwn = this.teamsIManage().some((team) => team.contactLabelId === contactLabelId);
     if (isOwn) return contactLabelId;
@@ -96,26 +99,26 @@ export class TeamPaymentsService {
     return only && !another && !this.isTreasurer() ? only.contactLabelId : WHOLE_CLUB;
   }
 
-  /** Opens a kind of payments, of the team that was looked at last. */
+  /** Opens the page for a type of fee, with the team that was opened last. */
   async loadFees(kind: FeeKind): Promise<void> {
-    // Until they are there, nobody has a team.
+    // The user's teams are only known when these have loaded.
     await firstDefinedValue(this.cls.allContactLabels);
     await this.nav.navigateForward(this.address(kind, this.teamOf(this.lastTeam())));
   }
 
   async changeTeam(kind: FeeKind, contactLabelId: number): Promise<void> {
     this.lastTeam.set(contactLabelId);
-    // The page stays, and loads the other team.
+    // The page stays open and loads the other team.
     const address = this.address(kind, contactLabelId);
     await this.nav.navigateForward(address, { animated: false, replaceUrl: true });
   }
 
-  /** What was asked for an event. */
+  /** Opens the payments for an event. */
   async openReview(kind: FeeKind, contactLabelId: number, eventFixtureId: number): Promise<void> {
     await this.nav.navigateForward(`${this.address(kind, contactLabelId)}/review/${eventFixtureId}`);
   }
 
-  /** All about one member, with their payments. */
+  /** Opens a member with their payments. */
   async openMember(kind: FeeKind, contactLabelId: number, { userAccountId }: Contact): Promise<void> {
     await this.nav.navigateForward(`${this.address(kind, contactLabelId)}/${userAccountId}`);
   }

@@ -6,10 +6,10 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForChild, liveLabelIds } from '../../products/data/offered-products';
 import { MembershipStatusService } from './membership-status.service';
 
-/** For a member's portrait. */
+/** What a member's details show about their membership. */
 export interface MemberRequirements {
   checkedMembership?: MembershipCheck;
-  /** What the member's own teams require. */
+  /** The memberships that the member's own teams require. */
   products: Product[];
 }
 
@@ -18,13 +18,13 @@ export interface TeamRequirements {
   members: ReadonlyMap<number, MemberRequirements>;
 }
 
-/** With the mark of whether they have paid to be a member. */
+/** Adds the status of the membership to a member. */
 export function marked(contact: Contact, requirements: TeamRequirements | undefined): Contact {
   const found = requirements?.members.get(contact.userAccountId);
   return found ? { ...contact, checkedMembership: found.checkedMembership } : contact;
 }
 
-/** Which memberships teams require of their members, and who holds them. */
+/** Finds out which memberships a team requires, and which members have them. */
 @Injectable({ providedIn: 'root' })
 export class TeamRequirementsService {
   private readonly cps = inject(ClubProductsService);
@@ -48,7 +48,7 @@ export class TeamRequirementsService {
           deletedTimestamp === -1,
       );
     };
-    // What a team asks of its players it asks neither of their parents nor of who only coaches them.
+    // The team's requirements are for players, and not for parents or coaches.
     const isOnlyManager = ({ clubRole }: AddressLabel) => clubRole.isManager && !clubRole.isPlayer;
     const ownTeams = ({ addressLabels = [] }: Contact) =>
       liveLabelIds(addressLabels.filter((place) => !isForChild(place) && !isOnlyManager(place)));

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { TeamRequirementsService } from './team-requirements.service';
 
-it('asks a player who is a mother, too, for her own membership only', async () => {
+it('requires only her own membership of a player who is also a mother', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const service = TestBed.inject(TeamRequirementsService);
@@ -17,7 +17,7 @@ it('asks a player who is a mother, too, for her own membership only', async () =
   expect(asked).toEqual([['Adult membership'], ['Junior membership']]);
 });
 
-it('asks who only coaches children for no membership of a child', async () => {
+it('requires no junior membership of somebody who only coaches juniors', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const service = TestBed.inject(TeamRequirementsService);
@@ -25,11 +25,11 @@ it('asks who only coaches children for no membership of a child', async () => {
   await book.whole();
   const id = device.world.personNamed('Oluwaseun Adébáyò-Fairweather').userAccountId;
   const { members } = await service.find([], [book.getContactSync(id)!]);
-  // He plays for the Men’s 1sts.
+  // This coach plays for the Men’s 1sts.
   expect(members.get(id)?.products.map(({ title }) => title)).toEqual(['Adult membership']);
 });
 
-it('says of no guest of another team that they owe their membership', async () => {
+it('doesn’t say that a guest from another team owes their membership', async () => {
   const device = await signIn('Maëlle Kowalczyk');
   device.enter('saltmarsh');
   const service = TestBed.inject(TeamRequirementsService);

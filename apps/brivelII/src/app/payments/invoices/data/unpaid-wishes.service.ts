@@ -14,7 +14,7 @@ import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoi
 import type { Price } from '@common/wire/payments/products';
 import { ClubInvoicesService } from './club-invoices.service';
 
-/** What a member wanted to buy or give, and didn't pay in the end. */
+/** Handles orders that a member didn't pay at the checkout. */
 @Injectable({ providedIn: 'root' })
 export class UnpaidWishesService {
   private readonly account = inject(UserAccountService);
@@ -26,15 +26,16 @@ export class UnpaidWishesService {
   private readonly offlineCheck = inject(OfflineCheckService);
 
   /**
-   * Orders what is paid right after. Who left the till by a reload, or the way back, has ordered the same already, and pays
-   * for that: nobody owes it twice. At another price by now it takes the place of that order. Somebody may want another
-   * hoodie beside the one that they decided to keep for later, but nobody two passes.
+   * Creates an order that is paid right away. If the member has left the checkout before, for example by reloading the
+   * page, the earlier order is used again, so that they don't owe it twice. If the price has changed, the new order
+   * replaces it. Items that the member has decided to pay later stay, and are ordered again. Only for passes this isn't
+   * possible.
    */
   async order(
     request: CreateInvoicesRequest,
     { stripeProductId }: Pick<Price, 'stripeProductId'>,
   ): Promise<Invoice[] | false> {
-    // An order may not wait for a connection and leave when nobody thinks of it any more.
+    // Offline, the order isn't kept to be sent later, when the member may have forgotten it.
     if ((await this.offlineCheck.checkNow()).offline) return false;
 
     const due = await this.invoices.getPaymentsDue(undefined, true);
@@ -58,7 +59,10 @@ export class UnpaidWishesService {
     return this.invoices.createInvoices(request);
   }
 
-  /** Who turned back at the till would owe these, and be reminded of them. True once they are gone. */
+  /**
+   * Offers to cancel the orders if the member leaves the checkout. Otherwise, they would owe them and get reminders.
+   * Returns whether the orders were cancelled.
+   */
   async offerBack(...ordered: Pick<Invoice, 'stripeInvoiceId'>[]): Promise<boolean> {
     const due = (await this.invoices.getPaymentsDue(undefined, true)) || [];
     const open = due.filter(
@@ -98,7 +102,7 @@ export class UnpaidWishesService {
 }
 
 const KEPT = 'keptOrders';
-/** The till waits no longer for what somebody decided before. */
+/** The longest time to wait for the member's earlier decisions at the checkout. */
 const PATIENCE = 3000;
 
 const isThing = ({ invoiceProducts: [line] }: Invoice) =>
@@ -118,14 +122,17 @@ function isSame(
     invoiceItems.every(
       ({ userAccountId, notes }, index) =>
         items[index]?.userAccountId === userAccountId &&
-        // A pass says there who bought it, in the language of that device.
+        // The notes of a pass contain the buyer's name in the language of the device, so they can differ.
         (isPass(invoice) || items[index].notes === notes) &&
         items[index].stripeInvoiceProduct.stripeProductId === stripeProductId,
     )
   );
 }
 
-/** Everybody gives as much as they like. What the club has set by hand holds. */
+/**
+ * Whether the earlier order still has the right price. Donations have any amount, and an amount that the club has
+ * changed by hand stays.
+ */
 function costsTheSame(invoice: Invoice, { invoiceItems }: CreateInvoicesRequest): boolean {
   if ((invoice.amendedAmountTimestamp ?? -1) > 0) return true;
   return invoiceItems.every(({ stripeInvoiceProductId, amount }, index) => {

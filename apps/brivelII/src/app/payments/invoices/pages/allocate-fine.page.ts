@@ -9,7 +9,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { QuickLinksService } from '../data/quick-links.service';
 
-/** A fine for what happened at a match, or for anything else. */
+/** Starts a fine: for an event, or for another reason. */
 @Component({
   selector: 'app-allocate-fine',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -12,7 +12,7 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { invoiceName, isRemoved } from '../../accounts/data/statements';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 
-/** Which invoices of a statement somebody objects to; or that they have another reason. */
+/** Selects the invoices of a statement that the member disputes, or another reason. */
 @Component({
   selector: 'app-auto-pay-dispute-invoices',
   imports: [ionic, ContactInvoiceComponent, TranslatePipe],
@@ -124,7 +124,7 @@ export class AutoPayDisputeInvoicesComponent {
   }
 
   protected chooseAll(isChosen: boolean): void {
-    // The box also speaks when the last invoice was ticked.
+    // The checkbox also sends this event when the last invoice was selected.
     if (isChosen === this.selectedAll()) return;
     const ids = this.lines().map(({ stripeInvoiceId }) => stripeInvoiceId);
     this.checked.set(new Set(isChosen ? ids : []));

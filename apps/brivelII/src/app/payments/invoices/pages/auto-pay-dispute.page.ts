@@ -17,7 +17,7 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.page';
 
-/** Objects to a monthly payment before it is taken. The club answers in a chat. */
+/** Lets a member dispute a monthly payment before it is collected. The club answers in a chat. */
 @Component({
   selector: 'app-auto-pay-dispute',
   imports: [ionic, ModalHeadComponent, ContactInvoiceComponent, StatementHeadingPipe, TranslatePipe],

@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClosePaneComponent } from '../components/close-pane.component';
 
-/** Explains beside the list what waits in it, and what a treasurer can do about it. */
+/** Explains the list of disputes and failed payments beside it. */
 @Component({
   selector: 'app-auto-pay-disputes-info',
   imports: [ionic, ClosePaneComponent, TranslatePipe],

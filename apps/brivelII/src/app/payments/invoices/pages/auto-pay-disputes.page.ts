@@ -32,7 +32,7 @@ import { autoPayDisputesInfo, autoPayStatementReview } from '../invoices.screens
 type Page = 'Disputes' | 'Failed';
 type Filter = 'all' | 'unresolved' | 'resolved';
 
-/** The monthly payments to which members objected, and those that couldn't be taken. */
+/** Lists disputed and failed monthly payments. */
 @Component({
   selector: 'app-auto-pay-disputes',
   imports: [
@@ -81,7 +81,7 @@ export class AutoPayDisputesPage {
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly members = toSignal(this.addressBook.viewAddressBook);
-  /** Begins where something waits. */
+  /** The tab to open first: the failed payments if there are no disputes. */
   private readonly start = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async (): Promise<Page> => {
@@ -92,7 +92,7 @@ export class AutoPayDisputesPage {
   protected readonly currentPage = linkedSignal<Page | undefined>(() => this.start.value());
   protected readonly filter = signal<Filter>('all');
   protected readonly working = signal(0);
-  /** The one that stands beside the list. */
+  /** The id of the statement that is open beside the list. */
   protected readonly openStatementId = signal(-1);
 
   protected readonly loading = resource({
@@ -127,7 +127,7 @@ export class AutoPayDisputesPage {
         void this.pane.setRootPage(autoPayDisputesInfo, { currentPage });
       }
     });
-    // A colleague may have settled one meanwhile.
+    // Another treasurer may have resolved a dispute meanwhile.
     const isHere = (event: unknown) =>
       event instanceof NavigationEnd && event.urlAfterRedirects.includes('/autoPayDisputes');
     const cameBack = inject(Router).events.pipe(filter(isHere));
@@ -168,7 +168,7 @@ export class AutoPayDisputesPage {
   protected async openStatement(statement: AutoPayStatement, contact?: Contact): Promise<void> {
     if (this.working()) return;
     if (this.currentPage() === 'Disputes') return this.review(statement, contact);
-    // There is nothing left to take, nor to put on another one.
+    // The statement has nothing left to collect or to move.
     if (this.stateOf(statement) === 'settled') return this.review(statement, contact, true);
 
     const name = contact ? fullName(contact) : this.language.text('autoPay.disputes.noContact');
@@ -202,14 +202,14 @@ export class AutoPayDisputesPage {
     }
     if (way !== 'retry') return;
 
-    // That takes money at once.
+    // This collects the money at once.
     const title = this.language.text('autoPay.retry.title', { amount });
     if (await this.alerts.confirm(title, 'autoPay.retry.question', 'autoPay.retry.yes')) {
       await this.act(way, statement);
     }
   }
 
-  /** Who pays for the member answers for it. */
+  /** Opens a chat with the person who pays for the member. */
   private async openChatWith({ address, userAccountId }: Contact): Promise<void> {
     await this.chatOpener.findAndOpenStandardChat(address.autoPayerId || userAccountId);
   }
@@ -219,7 +219,7 @@ export class AutoPayDisputesPage {
     await this.pane.show(autoPayStatementReview, { statement, ...(contact && { contact }), fromFailed });
   }
 
-  /** It stays busy until there is an answer, so nothing is taken twice. */
+  /** Runs an action on a statement. The statement is blocked meanwhile, so that nothing is collected twice. */
   private async act(action: 'relist' | 'retry', statement: AutoPayStatement): Promise<void> {
     this.working.set(statement.autoPayStatementId);
     try {
@@ -230,14 +230,14 @@ export class AutoPayDisputesPage {
         } else {
           this.loading.reload();
         }
-        // The bank refused it once more.
+        // The payment has failed again.
         if (answer && hasFailed(answer)) {
           void this.alerts.tell('autoPay.retry.failed', 'autoPay.retry.later');
         }
         return;
       }
       const taken = new Set((await this.autoPay.relistInvoices(statement)).map((one) => one.stripeInvoiceId));
-      // Only the answer may have got lost.
+      // The server may have done it, and only its answer got lost.
       if (!taken.size) return void this.loading.reload();
       const stripeInvoices = statement.stripeInvoices.filter((one) => !taken.has(one.stripeInvoiceId));
       this.replace({ ...statement, stripeInvoices });

@@ -36,7 +36,7 @@ import { ClubInvoicesService } from '../data/club-invoices.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
 import { postponePaymentDate } from '../invoices.screens';
 
-/** What a member has to pay of a month, and what they object to. Treasurers end the dispute here. */
+/** Shows a monthly statement and its dispute. Treasurers can resolve the dispute here. */
 @Component({
   selector: 'app-auto-pay-statement-review',
   imports: [
@@ -64,11 +64,11 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   private readonly invoices = inject(ClubInvoicesService);
 
   readonly statement = input.required<AutoPayStatement>();
-  /** Whose it is. */
+  /** The member that the statement is for. */
   readonly contact = input<Person>();
-  /** Opened from the list of payments that failed, where nothing is left to settle. */
+  /** Whether it was opened from the failed payments, where there is no dispute to resolve. */
   readonly fromFailed = input<boolean>();
-  /** Else it stands beside the list of disputes, and tells that what is done here. */
+  /** Whether this is a modal. Otherwise, it is beside the list of disputes, which is told about all changes. */
   readonly inModal = input<boolean>();
 
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
@@ -81,15 +81,15 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   });
   protected readonly clubSeasons = computed(() => (this.seasons.hasValue() && this.seasons.value()) || []);
 
-  /** When the payment will be taken. */
+  /** The date on which the payment will be collected. */
   protected readonly postponeDate = linkedSignal(() => this.statement().paymentDue);
   protected readonly isSaving = signal(false);
   protected readonly day = computed(() => this.dayOf(this.postponeDate()));
-  /** Chosen here, and not saved before the dispute is settled. */
+  /** Whether the user has chosen another date. It is only saved when the dispute is resolved. */
   protected readonly isMoved = computed(() => this.day() !== this.dayOf(this.statement().paymentDue));
   protected readonly isPostponed = computed(() => this.day() > this.dayOf(this.statement().paymentDue));
 
-  /** With what was changed here. */
+  /** The statement with the changes that were made here. */
   protected readonly shown = linkedSignal(() => this.statement());
   protected readonly isDisputed = computed(() => this.shown().disputed > 0);
   protected readonly isResolved = computed(() => this.shown().resolved > 0);
@@ -105,7 +105,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
       mark: isRemoved(invoice) ? 'removed' : isDisputedLine(invoice, this.shown()) ? 'disputed' : 'fine',
     })),
   );
-  /** A month has several match fees. */
+  /** Includes the event, because a statement can contain several match fees. */
   protected readonly nameOf = (invoice: Invoice): string =>
     [invoiceName(invoice), invoice.invoiceEvent?.title].filter(Boolean).join(', ');
   protected readonly icons: Record<string, string> = {
@@ -126,7 +126,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     }
   }
 
-  /** Who pays for the member answers for it. */
+  /** Opens a chat with the person who pays for the member. */
   protected contactMember(): void {
     const { userAccountId } = this.statement();
     const { address } = this.addressBook.getContactSync(userAccountId) ?? {};
@@ -161,7 +161,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     const left = sumAmounts(live.map((one) => (isCredit(one) ? -one.amount : one.amount)));
     const invoiceTotal = toMinorUnits(Math.max(0, left));
     this.shown.set({ ...statement, stripeInvoices, invoiceTotal });
-    // The list beside it shows the new sum at once.
+    // Updates the total in the list beside this page.
     this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: this.shown() });
   }
 
@@ -169,7 +169,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     this.isSaving.set(true);
     try {
       const resolved = await this.autoPay.resolveStatement(this.shown(), this.postponeDate());
-      // A colleague was quicker, or only the answer got lost.
+      // Another treasurer may have resolved it, or only the answer got lost.
       if (!resolved) return this.invoices.invoicesChanged();
       this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: resolved });
       await this.leave(resolved);

@@ -67,7 +67,7 @@ import {
   paymentDetails,
 } from '../invoices.screens';
 
-/** Who is a member of the season, what they owe for it, and who isn't yet. */
+/** The table of memberships in the payment centre: who has one, and what members still owe. */
 @Component({
   selector: 'app-centre-memberships',
   imports: [
@@ -106,7 +106,7 @@ export class PaymentCentreMembershipsPage {
   protected readonly cells = inject(MembershipCellsService);
   protected readonly table = inject(MembershipsTableService);
 
-  /** The tools cover the table. */
+  /** Whether the tools cover the table, because the screen is too narrow for both. */
   protected readonly isCramped = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
   protected readonly segments = segments;
   protected readonly isKeyword = isMembershipKeyword;
@@ -115,11 +115,11 @@ export class PaymentCentreMembershipsPage {
   protected readonly held = [...this.sums, 'status'];
   protected readonly idOf = ({ contact }: MembershipRow) => contact.userAccountId;
   protected readonly nameOf = ({ contact }: MembershipRow) => fullName(contact);
-  /** Nothing is sent or given to who has left. */
+  /** Former members can't get messages or memberships. */
   protected readonly isMember = ({ contact }: MembershipRow) => !isDeletedMember(contact);
   protected readonly hasNoSeason = signal(false);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  /** The club with which the page was opened. */
+  /** The code of the club for which the page was opened. */
   private entered = '';
 
   protected readonly leftOut = computed(() => {
@@ -132,7 +132,7 @@ export class PaymentCentreMembershipsPage {
       due: format(sumAmounts([moneyDue, moneyInvoicedNotPaid])),
     };
   });
-  /** Nobody can be asked for a membership yet, but who runs the club. */
+  /** Whether the club has no members yet except the user who created it. */
   protected readonly isFounderAlone = computed(() => {
     const rows = this.table.rows();
     const { userAccountId } = this.account.getCurrentUser();
@@ -158,19 +158,19 @@ export class PaymentCentreMembershipsPage {
         untracked(() => void this.enter(club));
       }
     });
-    // Nobody gives a membership to people who aren't in the table any more.
+    // Members who are no longer in the table are deselected, so that nobody assigns a membership to them by mistake.
     effect(() => {
       const listed = new Set(table.rows()?.map(this.idOf));
       if (table.rows()) {
         untracked(() => this.forgetOthers(listed));
       }
     });
-    // What is taken beside the table changes its rows.
+    // Payments that are recorded beside the table change its rows.
     inject(ClubInvoicesService)
       .invoicesSettled.pipe(takeUntilDestroyed())
       .subscribe(() => void table.refresh());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
-      // Behind another page it may lie with a table of its own.
+      // Ignores messages while the page is hidden, because another page may have a table of its own.
       if (this.isInSight()) {
         void this.hear(message);
       }
@@ -213,14 +213,17 @@ export class PaymentCentreMembershipsPage {
     if (!season) {
       await this.seasonRequired();
     }
-    // Who reads that the invoices couldn't be loaded isn't asked something else meanwhile.
+    // If the invoices can't be loaded, the page shows an error, so it asks nothing else.
     else {
       await this.table.open(season);
     }
     await this.offerSections();
   }
 
-  /** The one that was looked at before, unless the club has archived it since: members would get its memberships. */
+  /**
+   * Returns the season that was open before. If the club has archived it meanwhile, the table must not assign its
+   * memberships.
+   */
   private async lastSeason(): Promise<ClubSeason | undefined> {
     const last = this.centre.currentSeason;
     if (!last || isArchivedSeason(last)) return last;
@@ -237,7 +240,7 @@ export class PaymentCentreMembershipsPage {
     await (this.table.season() ? this.table.load(true) : this.findSeason());
   }
 
-  /** Memberships belong to one. */
+  /** Offers to create a season, because memberships need one. */
   private async seasonRequired(): Promise<void> {
     this.hasNoSeason.set(true);
     if (!this.rights().canManagePayments) return;
@@ -258,9 +261,9 @@ export class PaymentCentreMembershipsPage {
     this.table.begin(season);
   }
 
-  /** Once for each time in the club: the tables of the centre keep the choice. */
+  /** Asks once for the sections to show. All tables of the payment centre share the selection. */
   private async offerSections(): Promise<void> {
-    // Who went on meanwhile isn't asked elsewhere.
+    // The user may have left the page meanwhile.
     if (this.table.sections() || this.hasNoSeason() || !this.isInSight()) return;
 
     this.centre.setCurrentClubSection([]);
@@ -276,13 +279,13 @@ export class PaymentCentreMembershipsPage {
     }
   }
 
-  /** Who keeps the books of a single one has no choice. */
+  /** The sections that the user can choose from. With a single one, there is no choice. */
   protected readonly kept = resource({
     params: shallowEqualComputed(() => this.table.club().club || undefined),
     loader: () => this.centre.getClubSectionsIKeep(),
   });
 
-  /** The switch beside the table follows. */
+  /** Shows former members, and updates the switch in the tools beside the table. */
   protected showLeftOut(): void {
     const change = { by: 'showDeleted', value: true } as const;
     this.table.narrow(change.by, change.value);
@@ -299,7 +302,7 @@ export class PaymentCentreMembershipsPage {
     if (!chosen || chosen.clubSeasonId === this.table.season()?.clubSeasonId) return;
 
     this.table.show(chosen);
-    // What stands beside it is of the other season.
+    // The pane still shows a member of the previous season.
     if (this.table.isWriting()) return;
 
     this.table.selected.set(0);
@@ -322,7 +325,7 @@ export class PaymentCentreMembershipsPage {
     return this.centre.updateSavedSearchHelp(false);
   }
 
-  /** Who looks at late payments already and taps there again wants the latest first. */
+  /** If the user taps the filter for overdue payments again, the table is sorted by due date. */
   protected turnRound(segment: Segment): void {
     if (segment === 'overdue' && this.table.segment() === segment) {
       this.table.sortBy('overdueDate');
@@ -373,7 +376,7 @@ export class PaymentCentreMembershipsPage {
     });
   }
 
-  /** They have no page any more. This device may still know their name. */
+  /** Shows the payments of a former member. The device may still know their name. */
   private async showLeft(contact: Contact, invoices: Invoice[]): Promise<void> {
     const { deleted, userAccountId } = contact;
     const known = { ...contact, ...this.addressBook.getContactSync(userAccountId), deleted };
@@ -385,7 +388,7 @@ export class PaymentCentreMembershipsPage {
     this.setTicked(isTicked ? [...others, contact.userAccountId] : others);
   }
 
-  /** Who is ticked can be given a membership beside the table. */
+  /** Selects members. The pane beside the table then offers to assign a membership to them. */
   protected setTicked(ids: number[]): void {
     const { table } = this;
     table.tick(ids);
@@ -393,7 +396,7 @@ export class PaymentCentreMembershipsPage {
     if (!ids.length) return void table.pane.clear();
 
     table.selected.set(0);
-    // Where it covers the table, it waits until all are ticked.
+    // If the pane covers the table, it only opens when the user has selected everybody.
     if (!this.isCramped()) {
       void this.openPurchase();
     }
@@ -412,7 +415,7 @@ export class PaymentCentreMembershipsPage {
     });
   }
 
-  /** Gives one member a membership, or another one. */
+  /** Assigns a membership to one member, or replaces an unpaid one. */
   protected async assignMembership({ contact, invoices }: MembershipRow): Promise<void> {
     this.table.selected.set(contact.userAccountId);
     await this.table.pane.show(membershipPurchase, {
@@ -424,7 +427,7 @@ export class PaymentCentreMembershipsPage {
     });
   }
 
-  /** Somebody has a new membership. */
+  /** Updates the table after a membership was assigned. */
   private async assigned(outcome?: MembershipOutcome): Promise<void> {
     const { table } = this;
     const done = outcome?.byMember ? new Set(outcome.byMember.keys()) : table.ticked();
@@ -434,7 +437,7 @@ export class PaymentCentreMembershipsPage {
     await table.load();
   }
 
-  /** What the member has to pay now, with the ways to take it. */
+  /** Opens the member, so that the treasurer can record a payment. */
   private async assignedTo(userAccountId: number): Promise<void> {
     await this.assigned();
     const row = this.table.rowOf(userAccountId);
@@ -443,12 +446,12 @@ export class PaymentCentreMembershipsPage {
     }
   }
 
-  /** How much is taken for a member each month, and who pays it. */
+  /** Changes a member's monthly limit and payer. */
   protected async editAutoPay(contact: Contact): Promise<void> {
     await this.autoPay.editAutoPay(this.table.club(), contact);
   }
 
-  /** Looks for a card or an account of the member, or of who pays for them. */
+  /** Checks whether the person who pays for the member has a card or direct debit. */
   protected async checkPaymentMethod(contact: Contact): Promise<void> {
     const payer = this.table.payerOf(contact) ?? contact;
     const work = () => this.settlements.checkSinglePaymentMethod(payer, this.table.club());

@@ -71,7 +71,7 @@ import {
 import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
 const TABLE = 'paymentsReports';
-/** Two lines of a product still fit into it. */
+/** The smallest width of this column, in which a product's name fits on two lines. */
 const NARROW = 180;
 
 const reportColumns = (): CentreColumns =>
@@ -99,7 +99,7 @@ const reportColumns = (): CentreColumns =>
     netAmount: [1, 1, 82],
   });
 
-/** On an upright tablet the way of paying would lie below the amount. */
+/** Changes some columns on tablets, so that the type of payment isn't covered by the amount. */
 const onTablets = (columns: CentreColumns): CentreColumns => {
   const { created, productDetail } = columns;
   return {
@@ -117,7 +117,7 @@ const sortKeys: Partial<Record<string, ReportSort>> = {
   memberName: 'fullName',
   productDetail: 'productTitle',
 };
-/** These may need a second line. */
+/** The columns whose text can wrap to a second line. */
 const wordy = ['productDetail', 'productDescription', 'method', 'notes', 'failNotes'];
 const sums = ['amount', 'transFee', 'brivelFee', 'vatAmount', 'netAmount'];
 
@@ -130,7 +130,7 @@ const fields: Record<SearchType, string> = {
   deferred: 'CREATED',
 };
 
-/** What was asked and paid over some time, and what of it reaches the club's account. */
+/** The reports of the payment centre: invoices and payments in a period, and what the club receives of them. */
 @Component({
   selector: 'app-centre-reports',
   imports: [
@@ -145,7 +145,7 @@ const fields: Record<SearchType, string> = {
   templateUrl: './centre-reports.page.html',
   styleUrl: '../../../shared/components/centre-table.css',
   styles: `
-    /* What was bought, and who took the money. */
+    /* Limits the product and the name of the collector to two lines. */
     .two {
       display: -webkit-box;
       overflow: hidden;
@@ -191,7 +191,7 @@ export class PaymentCentreReportsPage {
 
   protected readonly searchType = signal<SearchType>('paidDate');
   protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
-  /** What is shown, while another search is being chosen. */
+  /** The search whose results are shown, while the user is changing the fields for the next one. */
   private readonly searched = signal({ type: this.searchType(), range: this.range() });
   protected readonly dateChanges = signal(false);
   private readonly found = signal<Loadable<Invoice[]>>(undefined);
@@ -202,7 +202,7 @@ export class PaymentCentreReportsPage {
   protected readonly currentFilter = signal<PaymentFilter>('all');
   protected readonly accountId = signal(0);
   private readonly accounts = signal<{ accountId: number; displayName: string; way: PaymentFilter }[]>([]);
-  /** Those that the shown payments went to; one alone is no choice. */
+  /** The accounts in the filter. With a single one, there is nothing to choose. */
   protected readonly accountsFilter = computed(() => {
     const offered = this.accounts().filter(({ way }) => way === this.currentFilter());
     return offered.length > 1 ? offered : [];
@@ -222,7 +222,7 @@ export class PaymentCentreReportsPage {
   });
   protected readonly productTypes = signal<ProductTypeRecord[]>([]);
   private readonly allProducts = signal<Product[]>([]);
-  /** Those that were found. */
+  /** The products that occur in the results. */
   protected readonly productsFilter = computed(() => {
     const ids = new Set(
       (this.found() || []).flatMap(({ invoiceProducts }) =>
@@ -239,7 +239,7 @@ export class PaymentCentreReportsPage {
   protected readonly sortDirection = signal<1 | -1>(1);
   protected readonly subTotals = signal<PayoutDays | undefined>(undefined);
   private readonly knownColumns = signal<CentreColumns>(reportColumns());
-  /** With a choice of their own, people push the table sideways. */
+  /** If the user has chosen the columns, none are hidden on a tablet, and the table scrolls sideways. */
   private readonly areChosen = signal(false);
   private readonly isNarrow = toSignal(inject(ResolutionService).isTight, { requireSync: true });
   protected readonly columns = computed(() =>
@@ -289,7 +289,7 @@ export class PaymentCentreReportsPage {
       (key === 'refundedDate' && this.currentFilter() === 'refunded');
     const known = Object.entries(this.columns());
     const added = known.filter(([key, { visible }]) => !visible && isWanted(key));
-    // A day more takes its place from the widest column, so that the amounts stay in sight.
+    // An additional date column takes its width from the widest column, so that the amounts stay visible.
     const spared = added.reduce((sum, [, { width }]) => sum + width, 0);
     const columns = known.flatMap(([key, { visible, width }]) => {
       if (!visible && !isWanted(key)) return [];
@@ -297,7 +297,7 @@ export class PaymentCentreReportsPage {
     });
     return this.hasFailNotes() ? [...columns, { key: 'failNotes', width: 260 }] : columns;
   });
-  /** Nobody understands an order by days that aren't shown. */
+  /** The sort order. The table is never sorted by a date column that is hidden. */
   protected readonly sortedBy = computed<ReportSort>(() => {
     const isHidden = !this.visible().some(({ key }) => key === 'created');
     if (this.subTotals() || (isHidden && this.currentSort() === 'createdDate')) return 'paidDate';
@@ -329,7 +329,7 @@ export class PaymentCentreReportsPage {
       }
     });
     void this.enter();
-    // Also what was refused: somebody else may have taken the money.
+    // The results are also updated after a failed request, because somebody else may have recorded the payment.
     this.clubInvoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     this.paneMessages.rightBarMessages
       .pipe(takeUntilDestroyed())
@@ -337,11 +337,11 @@ export class PaymentCentreReportsPage {
   }
 
   protected async search(): Promise<void> {
-    // Once the members are there, it begins by itself.
+    // If the members haven't loaded yet, the search starts when they have.
     await (this.members() ? this.runLookup.run() : this.centre.loadMembers());
   }
 
-  /** No invoice has an id below 0. */
+  /** The negative ids of totals can't be confused with those of invoices. */
   protected readonly idOf = (row: ReportRow) => (isSubTotal(row) ? -row.paidTimestamp : row.stripeInvoiceId);
   protected readonly nameOf = (row: ReportRow) => (isSubTotal(row) ? '' : row.reference);
 
@@ -363,7 +363,7 @@ export class PaymentCentreReportsPage {
     if (filter === 'refunded') {
       this.currentSort.set('refundedDate');
     }
-    // Its column is gone again, and few of the others were.
+    // The column with the refund date is hidden again, and most other invoices have no such date.
     else if (before === 'refunded' && this.currentSort() === 'refundedDate') {
       this.currentSort.set('createdDate');
     }
@@ -387,7 +387,7 @@ export class PaymentCentreReportsPage {
     this.currentSort.set(key as ReportSort);
   }
 
-  /** Days go forwards only. */
+  /** Dates are always sorted in ascending order. */
   protected readonly direction = computed(() => {
     const isName = ['fullName', 'productTitle'].includes(this.currentSort());
     return isName && !this.subTotals() ? this.sortDirection() : 1;
@@ -395,7 +395,7 @@ export class PaymentCentreReportsPage {
 
   protected async editInvoice(row: ReportRow): Promise<void> {
     if (isSubTotal(row)) return;
-    // What a bank refused can still be taken in another way.
+    // A payment that the bank refused can still be made in another way.
     if (row.paidTimestamp > 0 || isPaymentExpected(row)) {
       const inputs = { invoice: row, currentClub: this.club() };
       return void (await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' }));
@@ -413,7 +413,7 @@ export class PaymentCentreReportsPage {
     });
   }
 
-  /** The same search once more, while the table stays in its place. */
+  /** Repeats the search without resetting the table. */
   private async refresh(): Promise<void> {
     const searched = this.searched();
     if (!this.found()) return;
@@ -479,7 +479,7 @@ export class PaymentCentreReportsPage {
       case 'brivelFee':
         return this.format(row.brivelFee);
       case 'vatAmount':
-        // What went back is less tax to pay, as in the total.
+        // Refunds reduce the VAT, as in the total.
         return this.format(taxOf(row) || row.amountVat);
       case 'netAmount':
         return this.format(netOf(row));
@@ -488,7 +488,7 @@ export class PaymentCentreReportsPage {
     }
   }
 
-  /** Without it the parts of a plan can't be told apart. */
+  /** The number of the instalment, such as "2 of 3". */
   private instalment(invoice: ReportInvoice): string {
     const count = invoice.invoiceProducts[0]?.instalmentCount ?? 1;
     if (count < 2) return '';
@@ -542,7 +542,7 @@ export class PaymentCentreReportsPage {
     return cells[key]?.() ?? '';
   }
 
-  /** It runs over the free cells up to the amounts. */
+  /** The column that begins the text of a total. The text continues over the empty cells up to the amounts. */
   private readonly firstWords = computed(
     () => this.visible().find(({ key }) => !sums.includes(key))?.key ?? 'paidDate',
   );
@@ -573,13 +573,13 @@ export class PaymentCentreReportsPage {
     this.areChosen.set(!!stored);
   }
 
-  /** What the report can be narrowed by. */
+  /** Loads the products, types and accounts for the filters. */
   private async loadChoices(): Promise<void> {
-    // Who keeps the books of a section doesn't see where the club's money goes.
+    // Treasurers of a section can't see the club's accounts.
     const { canManagePayments } = this.rights();
     const [types, products, cards, debits] = await Promise.all([
       this.cps.getProductTypes(true),
-      // Also what is sold no more.
+      // Includes products that are no longer sold.
       this.cps.getProducts(-1, true),
       canManagePayments && this.cardAccounts.getClubConnectedAccounts(),
       canManagePayments && this.debits.getClubConnectedAccounts(),
@@ -644,7 +644,7 @@ export class PaymentCentreReportsPage {
     await this.downloads.makeCVS(header, cells, 'payments_report');
   }
 
-  /** As a spreadsheet adds it up. */
+  /** The amount as a number that a spreadsheet can add up. */
   private plainSum(key: string, row: ReportRow): string {
     const sum: Record<string, number | undefined> = isSubTotal(row)
       ? {

@@ -15,7 +15,7 @@ import { productEditor, type ProductInput } from '../../products/products.screen
 import { productsFor } from '../data/product-choice';
 import { QuickLinksService } from '../data/quick-links.service';
 
-/** Below so many, a search is only in the way. */
+/** With fewer products than this, the page shows no search. */
 const FEW = 8;
 
 const titles: Record<number, ProductInput> = {
@@ -23,7 +23,7 @@ const titles: Record<number, ProductInput> = {
   [ProductType.Ticket]: 'ticket',
 };
 
-/** The club's products of one kind, of which an event sells some. */
+/** Chooses the products that an event sells. */
 @Component({
   selector: 'app-choose-product',
   imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe],
@@ -38,7 +38,7 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
 
   readonly products = input.required<Product[]>();
   readonly productTypeId = input.required<number>();
-  /** Whose products are chosen; an empty one for none. */
+  /** The event that sells the products. It is empty if there is none. */
   readonly event = input.required<Partial<EventFixture>>();
 
   protected readonly few = FEW;

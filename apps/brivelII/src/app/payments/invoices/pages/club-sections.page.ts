@@ -9,7 +9,7 @@ import type { SectionChoice } from '../invoices.screens';
 
 type Use = 'shown' | 'hidden' | 'excluded';
 
-/** Which of the club's sections a table shows, and whose players it leaves out. */
+/** Chooses the sections that a table shows, and those whose players it excludes. */
 @Component({
   selector: 'app-club-sections',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
@@ -71,7 +71,7 @@ export class ClubSectionsPage extends ModalScreen<SectionChoice> {
     );
   });
 
-  /** An empty choice would stand for the whole club. */
+  /** Whether no section is selected. That isn't allowed here, because an empty list would stand for the whole club. */
   protected readonly showsNone = computed(() => {
     const ways = [...this.uses().values()];
     return !ways.includes('shown') && ways.includes('hidden');

@@ -27,12 +27,12 @@ import { type PaymentResult, PaymentUtilsService, type PaymentWay } from '../dat
 import { UnpaidWishesService } from '../data/unpaid-wishes.service';
 import { type BasketEntry, donationFine } from '../invoices.screens';
 
-/** What is bought beside the invoice. Its price is that of one piece. */
+/** A product that is bought together with the invoice. The amount is the price of one item. */
 interface BasketLine extends BasketEntry, Chosen {
   amount: number;
 }
 
-/** Pays an invoice, together with a donation and things that the club offers beside it. */
+/** The checkout for an invoice. It also offers donations and merchandise. */
 @Component({
   selector: 'app-confirm-payments',
   imports: [
@@ -80,7 +80,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
   readonly willRequireReload = input(false);
-  /** It was opened from there, so the person goes on to their payments. */
+  /** Whether it was opened from the newsfeed. If so, it leads to the user's payments afterwards. */
   readonly fromNewsfeed = input<boolean>();
 
   private readonly products = linkedSignal(() => this.checkoutProducts());
@@ -89,12 +89,12 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   protected readonly shownDonations = computed(() =>
     this.showMore() ? this.donationProducts() : this.donationProducts().slice(0, 2),
   );
-  /** By the product. */
+  /** The items in the basket, by the id of the product. */
   protected readonly lines = signal<ReadonlyMap<number, BasketLine>>(new Map());
   protected readonly noThanks = signal(false);
   protected readonly showMore = signal(false);
   protected readonly paymentInProgress = computed(() => this.createInvoices.running());
-  /** The way is chosen: money moves. */
+  /** Whether the type of payment is chosen and the payment is in progress. */
   protected readonly isPaying = signal(false);
   protected readonly payer = computed(() =>
     this.addressBook.getContactSync(this.invoiceToPay().userAccountId),
@@ -125,7 +125,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       ...this.counted().map(({ line }) => fromMinorUnits(toMinorUnits(line.amount) * line.quantity)),
     ]),
   );
-  /** Who is asked for a donation says yes or no. */
+  /** Whether the user still has to accept or decline a donation. */
   protected readonly isUndecided = computed(
     () => this.donationProducts().length > 0 && !this.noThanks() && !this.counted().length,
   );
@@ -138,9 +138,9 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       const extras: Invoice[] = [];
       for (const { product, line } of this.counted()) {
         const made = await this.order(product, line);
-        // What couldn't be ordered is no reason to pay for the rest unasked.
+        // If an item can't be ordered, the user has to decide again before they pay.
         if (!made) return await this.lookAgain(product, extras);
-        // What is paid in parts begins with the first.
+        // For products in instalments, only the first one is paid now.
         extras.push(...made.filter(({ firstInstalmentInvoiceId = 0 }) => !firstInstalmentInvoiceId));
       }
       await this.payInvoices(extras, way);
@@ -202,7 +202,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     return this.wishes.order(wish, price ?? product);
   }
 
-  /** It may cost something else by now, and the person hasn't agreed to that. */
+  /** Checks a product again after it couldn't be ordered. If its price has changed, the user has to confirm it. */
   private async lookAgain(product: Product, ordered: Invoice[]): Promise<void> {
     if (ordered.length) return this.giveUp(ordered);
 
@@ -248,7 +248,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     await this.end(result, 'payments#history');
   }
 
-  /** What was ordered besides is owed now, though nobody paid for it. */
+  /** Leaves the checkout, and offers to cancel the orders that the user would otherwise owe. */
   private async giveUp(extras: Invoice[]): Promise<void> {
     if (extras.length) {
       await this.wishes.offerBack(...extras);
