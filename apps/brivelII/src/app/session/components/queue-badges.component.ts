@@ -5,7 +5,10 @@ import { map } from 'rxjs';
 import { isWritten } from '../data/queue-rules';
 import { WebsocketService } from '../data/websocket.service';
 
-/** What hasn't reached the server yet. It shows only what takes long enough to be worth a look. */
+/**
+ * Shows how many requests haven't reached the server yet. The badges appear only after some seconds, so short delays
+ * stay invisible.
+ */
 @Component({
   selector: 'app-queue-badges',
   imports: [TranslatePipe],
@@ -27,9 +30,9 @@ import { WebsocketService } from '../data/websocket.service';
   host: { '[class.floating]': '!inBar()', '[attr.aria-hidden]': '!inBar() || null' },
 })
 export class QueueBadgesComponent {
-  /** As a part of the line that says that there is no connection. */
+  /** True if the count is shown in the banner for a missing connection, and not as badges. */
   readonly inBar = input(false);
-  /** What waits elsewhere, such as messages. */
+  /** The number of unsent items that aren't requests, such as chat messages. */
   readonly others = input(0);
 
   private readonly socket = inject(WebsocketService);
@@ -46,7 +49,7 @@ export class QueueBadgesComponent {
   );
 }
 
-/** Nobody minds when the app's own questions wait. */
+/** Returns the requests with something that the person wrote or did. Those that only load data aren't counted. */
 function byPeople<Entry extends { wsSendData: { method: string } }>(entries: readonly Entry[]): Entry[] {
   return entries.filter(({ wsSendData }) => isWritten(wsSendData.method));
 }

@@ -5,7 +5,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { type Observable, of, switchMap } from 'rxjs';
 
-/** Covers the screen while the session reloads. */
+/** Covers the screen while the app loads all data again. */
 @Component({
   selector: 'app-resume-splash',
   imports: [IonSpinner],

@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { socketEndpoint } from './ahead';
 import { connect } from './fake-server';
 
-/** A connection that was there before the app. */
+/** Simulates a connection that was opened before the app started. */
 function connectAhead(userHash: string, events: object[]) {
   const address = socketEndpoint(Environment.websocketHost, userHash, {
     ci: '0',
@@ -24,7 +24,7 @@ const told = (uuid: string, responseData: object) => {
 
 afterEach(() => (globalThis.ahead = undefined));
 
-it('goes on with the connection that was opened before the app, and asks nothing twice there', async () => {
+it('continues the connection that was opened before the app started, and repeats no early request', async () => {
   const worker = connectAhead('hash', [{ id: 0, isOpen: true }, told('asked', { is: 'early' })]);
   const { server, wss } = await connect();
   expect(await wss.request('initUser', {})).toEqual({ is: 'early' });
@@ -40,7 +40,7 @@ it('goes on with the connection that was opened before the app, and asks nothing
 it.each([
   ['for somebody else', 'another', [{ id: 0, isOpen: true }]],
   ['and broke', 'hash', [{ id: 0, code: 1006 }]],
-])('connects anew where the early connection was %s', async (_, userHash, events) => {
+])('opens a new connection if an early one existed %s', async (_, userHash, events) => {
   const worker = connectAhead(userHash, events);
   await connect();
   expect(worker.postMessage.mock.calls).toEqual([

@@ -5,35 +5,38 @@ import type { SocketRequest } from './request-queue';
 import type { StoreReply, StoreReport, StoreRequest } from './store/store-messages';
 import type { SocketEvent, SocketOrder } from './worker-socket';
 
-/** Where the first page is opened. It stands on little, which is asked for ahead. */
+/** The addresses that open home. Only for these, data is requested before the app has been downloaded. */
 export const homePath = /^\/(app(\/dashboard.*)?)?\/?$/;
 
 let tellStanding = () => {};
-/** Resolves once the first page shows what it is about, which takes a cheap phone long. */
+/** Resolves when the first page shows its content, which can take long on a cheap phone. */
 export const firstPageStands = new Promise<void>((resolve) => (tellStanding = resolve));
 export const firstPageShown = (): void => tellStanding();
 
-/** A connection that was opened while the app's own code was still on its way, and what was asked on it. */
+/**
+ * The connection that `load-home-early.ts` opens while the app is still being downloaded, with the requests sent over
+ * it.
+ */
 export interface Ahead {
   worker: Worker;
-  /** Of the rows that the device keeps, with what it was asked, and said until the app took it over. */
+  /** The worker for the data on the device, with its calls and replies until the app takes it over. */
   store?: { worker: Worker; calls: StoreRequest[]; said: (StoreReply | StoreReport)[] };
   uuid: string;
-  /** How it was opened, and for whom. */
+  /** The message that opened the connection. It contains the address and the person's credential. */
   order: Extract<SocketOrder, { url: string }>;
-  /** What came of it until the app took it over. */
+  /** The events of the connection until the app takes it over. */
   events: SocketEvent[];
   questions: SocketRequest[];
-  /** Asks what would have been in the way of the code. */
+  /** Downloads files that the app needs later. Call it when the app's own code has been downloaded. */
   askMore(): Promise<void>;
 }
 
 declare global {
-  /** Null when the app was quicker. */
+  /** Null if the app started before the connection could be opened early. */
   var ahead: Ahead | null | undefined;
 }
 
-/** Where a connection is opened. Who it is for stands in its protocols. */
+/** The address of the websocket. The person's credential is in the protocols. */
 export function socketEndpoint(
   host: string,
   userHash: string,
@@ -46,13 +49,13 @@ export function socketEndpoint(
   };
 }
 
-/** The name under which something was asked, and its answer if that is there. */
+/** The id of an early request, and its answer if it has already arrived. */
 export interface EarlyAnswer {
   uuid: string;
   answer?: Frame;
 }
 
-/** An answer that came before its question is for the first who asks the same. */
+/** Stores the answers to early requests. The first equal request of the app gets the answer. */
 export class AskedAhead {
   private readonly answers = new Map<string, Frame>();
 
@@ -64,7 +67,7 @@ export class AskedAhead {
     return asked && { uuid: asked.metadata.uuid, answer: this.answers.get(asked.metadata.uuid) };
   }
 
-  /** False for what answers somebody who waits. */
+  /** Stores the answer to an early request that the app hasn't repeated yet. Returns false for all other answers. */
   keep(frame: Frame): boolean {
     const uuid = frame.metadata?.uuid ?? '';
     const isEarly = this.questions.some(({ metadata }) => metadata.uuid === uuid);
@@ -75,7 +78,7 @@ export class AskedAhead {
   }
 }
 
-/** What was asked from an earlier time on answers as well. */
+/** Whether the early request also answers this one. It may have asked for the changes since an earlier time. */
 function isSame(
   asked: SocketRequest,
   { metadata, queueData, syncTimestamp, ...fields }: SocketRequest,

@@ -3,7 +3,7 @@ import { LibToastService } from '@app/platform/data/lib-toast.service';
 import { expect, it, vi } from 'vitest';
 import { AppErrorHandler } from './app-error-handler';
 
-it('tells of a file that can’t be had without a network only who has asked for something', async () => {
+it('reports a missing file without a network only after the person has tapped something', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const missing = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('No network'));
   const presentToast = vi.fn(async () => undefined);
@@ -22,7 +22,7 @@ it('tells of a file that can’t be had without a network only who has asked for
   expect(missing).toHaveBeenCalled();
   expect(presentToast).not.toHaveBeenCalled();
   window.dispatchEvent(new Event('pointerdown'));
-  // At once: the silence before doesn't cover it.
+  // The error before the tap wasn't shown, so it doesn't delay this message.
   await fail();
   expect(presentToast).toHaveBeenCalledOnce();
 });

@@ -5,13 +5,13 @@ import { TimeOutError } from '@app/platform/data/loader.service';
 import { wait } from '@common/wait';
 import { RequestError } from './request-error';
 
-/** So long a short message stands: the same trouble isn't told over it. */
+/** While a short toast is open, for this many milliseconds, the same error isn't shown again. */
 const TOLD = 2000;
 
-/** Without a connection, a file that nobody has asked for is tried again after so long. */
+/** The delay in milliseconds before a missing file is loaded again. */
 const AGAIN = 5000;
 
-/** Whether a file of the app did not come. Each browser says so in its own words. */
+/** Whether a file of the app couldn't be loaded. Each browser has its own message for this error. */
 export function isChunkLoadError(error: unknown): error is TypeError {
   return (
     error instanceof TypeError &&
@@ -19,7 +19,10 @@ export function isChunkLoadError(error: unknown): error is TypeError {
   );
 }
 
-/** Ends when a file that did not come may be had: never for one of an older version, until the window is loaded anew. */
+/**
+ * Waits until a missing file can be loaded again. If the app has been updated since, it waits forever, because only a
+ * reload helps.
+ */
 export async function waitForRetry(error: unknown): Promise<void> {
   await wait(AGAIN);
   if (await isUpdated(String(error)).catch(() => false)) {
@@ -27,7 +30,7 @@ export async function waitForRetry(error: unknown): Promise<void> {
   }
 }
 
-/** The page that somebody wanted to open when its file was missing, and where they were. */
+/** The page that the person tried to open when its file was missing, and the page where they were. */
 let wanted = { from: '', url: '' };
 
 export function keepWanted({ error, url }: NavigationError): void {
@@ -36,7 +39,7 @@ export function keepWanted({ error, url }: NavigationError): void {
   }
 }
 
-/** Takes the errors that nothing caught. */
+/** Handles all errors that nothing else has caught. */
 @Injectable()
 export class AppErrorHandler extends ErrorHandler {
   private readonly injector = inject(Injector);
@@ -51,13 +54,13 @@ export class AppErrorHandler extends ErrorHandler {
   }
 
   override handleError(error: unknown): void {
-    // Without a connection, or after a change of the club, much ends that nobody waits for any more.
+    // When the connection is lost or the club changes, many requests fail whose answers nobody needs any more.
     if (error instanceof RequestError && error.reason !== 'refused') {
       console.info(error.message);
     } else if (isChunkLoadError(error)) {
       void this.tellMissing(error);
     }
-    // The person has looked at a loader.
+    // The person has waited at a spinner, so they have to know that it took too long.
     else if (error instanceof TimeOutError) {
       void this.injector.get(LibToastService).presentToast(error.message);
     } else {
@@ -65,11 +68,12 @@ export class AppErrorHandler extends ErrorHandler {
     }
   }
 
-  /** The person tapped on something whose files aren't here: there is no connection, or the app was updated meanwhile. */
+  /** Tells the person that a file couldn't be loaded, because there is no connection or the app has been updated. */
   private async tellMissing({ message }: TypeError): Promise<void> {
     console.warn(message);
     const updated = await isUpdated(message).catch(() => false);
-    // In the first seconds the app loads much that nobody has asked for. What wasn't told keeps nothing else untold.
+    // At the start, the app loads many files that the person hasn't asked for. If one of them is missing, no message
+    // appears, and later messages aren't delayed.
     if (this.telling || !(updated || this.hasActed || wanted.from === location.href)) return;
 
     this.telling = true;
@@ -80,7 +84,8 @@ export class AppErrorHandler extends ErrorHandler {
         if (wanted.from === location.href) {
           history.pushState({}, '', wanted.url);
         }
-        // Only over a reload does the tab keep who has just joined, and what was typed.
+        // This has to be a reload. If the page were opened anew, somebody who has just joined a club would be signed
+        // out, and typed text would be lost.
         location.reload();
       }
       this.telling = false;
@@ -94,7 +99,10 @@ export class AppErrorHandler extends ErrorHandler {
   }
 }
 
-/** The server no longer has the file, or begins with another one. A short loss of the network is neither. */
+/**
+ * Whether the app has been updated: the server no longer has the file, or `index.html` names another first script.
+ * Without a network, the request fails.
+ */
 async function isUpdated(message: string): Promise<boolean> {
   const [file] = /https?:\S+/.exec(message) ?? [];
   if (file) return (await fetch(file, { method: 'HEAD', cache: 'no-store' })).status === 404;

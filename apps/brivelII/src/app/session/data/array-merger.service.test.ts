@@ -21,12 +21,12 @@ it.each([
     [role(2), { ...role(1, 'a'), rowId: 11 }, role(1, 'b'), stored[1]],
   ],
   ['without marks when they are dropped', [role(1, 'a')], stored, true, [role(1, 'a'), stored[1]]],
-])('gives rows %s', (_, rows, known, dropIds, expected) => {
+])('returns the rows %s', (_, rows, known, dropIds, expected) => {
   const merger = TestBed.inject(ArrayMergerService);
   expect(merger.uniqueMerge(rows, 'clubRoleId', known, dropIds)).toEqual(expected);
 });
 
-it('merges into the store, each row in the place of its twin', async () => {
+it('merges new rows into the stored ones, and replaces those with the same key', async () => {
   const store = TestBed.inject(StoreWorkerAdapterService);
   const collectionName = StoreCollection.CLUB_ROLES;
   void store.initMasterDB(false);

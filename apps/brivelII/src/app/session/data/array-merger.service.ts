@@ -2,12 +2,12 @@ import { inject, Injectable } from '@angular/core';
 import { type Collection, collections, type Stored, type StoreRows } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 
-/** Puts rows from the server together with those that the device keeps. */
+/** Merges rows from the server with those on the device. */
 @Injectable({ providedIn: 'root' })
 export class ArrayMergerService {
   private readonly store = inject(StoreWorkerAdapterService);
 
-  /** Merges rows into a collection. Answers them all, the new ones first, and writes them without waiting for it. */
+  /** Merges rows into a collection. Returns all rows, the new ones first. They are stored in the background. */
   async uniqueStoreMerge<C extends Collection>(
     rows: StoreRows[C][],
     collectionName: C,
@@ -21,8 +21,9 @@ export class ArrayMergerService {
   }
 
   /**
-   * The rows, followed by the stored ones that aren't among them. The first row with a stored one's key takes over
-   * its marks, unless `dropIds` is set. Without stored rows, each key comes once.
+   * Returns the new rows, followed by the stored ones with other keys. A new row takes over `rowId` and `meta` of the
+   * stored row with the same key, unless `dropIds` is set. Without stored rows, only the first row of each key is
+   * returned.
    */
   uniqueMerge<Row extends object>(
     rows: Stored<Row>[],

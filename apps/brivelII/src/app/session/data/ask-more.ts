@@ -1,5 +1,5 @@
-// The code is there, and nothing else on its way. What isn't connected by now would only be in the way, and
-// what can't be fetched comes when somebody opens it.
+// By now, the app's own code has been downloaded. If there is an early connection, it now downloads further files. If
+// there is none, it is too late to open one, because the app connects by itself.
 if (globalThis.ahead) {
   globalThis.ahead.askMore().catch(() => undefined);
 } else {

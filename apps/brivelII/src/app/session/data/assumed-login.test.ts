@@ -5,9 +5,9 @@ import { assumeLink, isFresh, readAssumeLink } from './assumed-login';
 it.each([
   [4 * MINUTE_MS, true],
   [6 * MINUTE_MS, false],
-  // The clock of who made the link is ahead.
+  // The clock of the device that created the link was fast.
   [-6 * MINUTE_MS, false],
-])('takes a link that is %s ms old: %s', (age, taken) => {
+])('accepts a link that is %s ms old: %s', (age, taken) => {
   vi.useFakeTimers();
   const member = { userAccountId: 7, userHash: 'a/b', lastClubCode: 'tern' };
   const read = readAssumeLink(assumeLink(member));
@@ -16,7 +16,7 @@ it.each([
   expect(read && isFresh(read)).toBe(taken);
 });
 
-it('takes no link without its time', () => {
+it('rejects a link without a time', () => {
   expect(isFresh({ userAccountId: 7, userHash: 'hash', lastClubCode: '', key: '' })).toBe(false);
   expect(readAssumeLink('/app/dashboard')).toBeUndefined();
 });

@@ -1,11 +1,11 @@
 import { MINUTE_MS } from '@common/time';
 
-/** Lets an administrator see the app as a member. */
+/** The content of a link with which an administrator sees the app as another member. */
 export interface AssumedLogin {
   userAccountId: number;
   userHash: string;
   lastClubCode: string;
-  /** When the link was made. */
+  /** The time at which the link was created, with its digits reversed. */
   key: string;
 }
 
@@ -32,7 +32,10 @@ export function readAssumeLink(address: string): AssumedLogin | undefined {
   return { userAccountId: Number(userAccountId), userHash, lastClubCode, key };
 }
 
-/** The address gives it away at once, before the history, a log or another service can note it. */
+/**
+ * The link is removed from the address at once, so that its credential doesn't get into the history, a log or another
+ * service.
+ */
 export const assumedLogin = readAssumeLink(location.pathname);
 if (assumedLogin) {
   history.replaceState(null, '', path.slice(0, -1));

@@ -3,8 +3,9 @@ import { combineLatest, distinctUntilChanged, map, type Observable, Subject } fr
 import { ClubService } from './club.service';
 
 /**
- * What every page of a club stands on: its teams, and who the person and their children are there. Whoever loads it
- * says here how that went: undefined while it is asked for, and false when it couldn't be had.
+ * Whether the data that every page of a club needs has been loaded: the club's teams, and the records of the person and
+ * their children. The services that load them set these values: undefined while they are loading, and false if that
+ * failed.
  */
 @Injectable({ providedIn: 'root' })
 export class ClubBasicsService {
@@ -16,6 +17,6 @@ export class ClubBasicsService {
     map((parts) => parts.includes(false)),
     distinctUntilChanged(),
   );
-  /** The person wants what is missing to be asked for once more. */
+  /** Emits when the person wants to load the missing data again. */
   readonly retry = new Subject<void>();
 }

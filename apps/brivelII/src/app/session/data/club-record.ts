@@ -3,7 +3,7 @@ import { noClub } from './club.service';
 
 const records = ['branding', 'registrationSettings', 'clientSettings', 'sitesData', 'partnerData'] as const;
 
-/** The server may leave fields out, and sends some records within a club's as JSON text. */
+/** Completes a club's record from the server, which may lack some fields and contain nested records as JSON text. */
 export function readClubRecord(sent: Partial<ClubRecord>): ClubRecord {
   const club: ClubRecord = { ...noClub, ...sent };
   for (const field of records) {
@@ -16,7 +16,7 @@ export function readClubRecord(sent: Partial<ClubRecord>): ClubRecord {
   return club;
 }
 
-/** A newer record in place of a known one, with what only the app counts. */
+/** Updates a club's record, and keeps the fields that only the app knows, such as the number of unread messages. */
 export function renewClubRecord(known: ClubRecord | undefined, sent: Partial<ClubRecord>): ClubRecord {
   const { unreadChatCount, unreadNotificationCount, unreadTotal, localGroupIcon } = known ?? {};
   const renewed = readClubRecord({ ...known, ...sent });
@@ -25,7 +25,7 @@ export function renewClubRecord(known: ClubRecord | undefined, sent: Partial<Clu
     unreadChatCount,
     unreadNotificationCount,
     unreadTotal,
-    // The device's copy is one of the logo that the club had.
+    // The copy on the device can only be used if the club still has the same logo.
     localGroupIcon: known && logoOf(known) === logoOf(renewed) ? localGroupIcon : undefined,
   };
 }

@@ -30,7 +30,7 @@ async function setUp() {
   };
 }
 
-it('saves some fields of a club and keeps the others, and what is unread', async () => {
+it('saves some fields of a club, and keeps the others and the unread counts', async () => {
   const { records, clubs, toasts } = await setUp();
   const answer = records.updateClubWS({ currency: 'eur' }, 'saltmarsh');
   await wait(10);
@@ -38,12 +38,12 @@ it('saves some fields of a club and keeps the others, and what is unread', async
   expect(await answer).toMatchObject(club);
   expect(clubs.getCurrentClub()).toMatchObject({ ...club, silent: true });
   expect(toasts).toEqual(['manageClub.editClubDetails.updateSaved']);
-  // What was just saved is the latest there is.
+  // The record that was just saved isn't requested again.
   expect(await records.getLatestDravoVoucher('saltmarsh')).toMatchObject(club);
   expect(await records.updateClubWS({ currency: 'eur' }, 'tern')).toBe('Wrong club');
 });
 
-it('forgets the device’s copy of a logo that the club changed', async () => {
+it('discards the device’s copy of a logo that the club has changed', async () => {
   const { records, clubs } = await setUp();
   const old = { branding: { logo: 'old.png' }, localGroupIcon: 'resources/old' };
   enterClub('saltmarsh', old);
@@ -52,7 +52,7 @@ it('forgets the device’s copy of a logo that the club changed', async () => {
   expect(clubs.getCurrentClub().localGroupIcon).toBeUndefined();
 });
 
-it('fetches another club once for all who ask, and stays in the current one', async () => {
+it('loads another club only once for several callers, and stays in the current one', async () => {
   const { records, clubs, server } = await setUp();
   const answers = Promise.all([records.getLatestDravoVoucher('tern'), records.getLatestDravoVoucher('tern')]);
   await wait(10);
@@ -63,7 +63,7 @@ it('fetches another club once for all who ask, and stays in the current one', as
   expect(server.names().filter((method) => method === 'getDravoVoucher')).toHaveLength(2);
 });
 
-it('tells a person why the server says no', async () => {
+it('shows why the server refuses a request', async () => {
   const { records, server, toasts, tell } = await setUp();
   server.answer = () => ({ responseType: 'error', responseMessage: 'Only administrators may' });
   const answers = Promise.all([
@@ -77,7 +77,7 @@ it('tells a person why the server says no', async () => {
   expect(tell).toHaveBeenCalledTimes(1);
 });
 
-it('changes one setting among those that others changed meanwhile, one change after another', async () => {
+it('changes one setting without undoing those of others, and makes one change after another', async () => {
   const { records, server } = await setUp();
   let settings: object = { waitingRoom: true, postcodeRequired: true };
   server.answer = ({ club, ...asked }: Asked) => {
@@ -94,7 +94,7 @@ it('changes one setting among those that others changed meanwhile, one change af
   expect(await changes).not.toContain(false);
   expect(settings).toEqual({ waitingRoom: false, postcodeRequired: true, newMembersInactive: true });
 
-  // Another administrator, on their own device.
+  // Another administrator changes a setting on their own device.
   settings = { ...settings, postcodeRequired: false };
   const later = set({ waitingRoom: true });
   await wait(10);
@@ -102,7 +102,7 @@ it('changes one setting among those that others changed meanwhile, one change af
   expect(settings).toEqual({ waitingRoom: true, postcodeRequired: false, newMembersInactive: true });
 });
 
-it('tells who went on to another club meanwhile whether a change was saved', async () => {
+it('says whether a change was saved, even if the person has changed to another club', async () => {
   const { records, clubs, server } = await setUp();
   const present = vi.spyOn(TestBed.inject(ToastService), 'presentToast');
   const leave = async (responseType: string) => {

@@ -10,15 +10,18 @@ import { StoreCollection, SyncTimeKey } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { RequestError, WebsocketService } from './websocket.service';
 
-/** For so long a club's record counts as fresh. */
+/** For this many milliseconds, a club's record isn't requested again. */
 const fresh = 2000;
 
-/** Where a person reads how it went; `nowhere` is for what they didn't ask for. */
+/** Where the person sees whether saving worked. `nowhere` is for changes that they didn't ask for. */
 export type ToastPlace = 'above' | 'below' | 'nowhere';
 
 export type ClubChange = (latest: ClubRecord) => Partial<ClubRecord> | undefined;
 
-/** Fetches and saves the records of clubs, and what members agree to. Reach it through `UserAccountService`. */
+/**
+ * Loads and saves the records of clubs and the consents of members. Other services call it through
+ * `UserAccountService`.
+ */
 @Injectable({ providedIn: 'root' })
 export class ClubRecordsService {
   private readonly alerts = inject(AlertsService);
@@ -39,7 +42,7 @@ export class ClubRecordsService {
     });
   }
 
-  /** Who knows that it was changed elsewhere just now asks for it `anew`, and what nobody waits for fails `quietly`. */
+  /** Loads a club's record. With `anew`, it ignores the cached record. With `quietly`, it shows no error. */
   getLatestDravoVoucher(club: string, { anew = false, quietly = false } = {}): Promise<ClubRecord | false> {
     const known = this.latest.get(club);
     if (known && !anew && Date.now() - known.since < fresh) return known.record;
@@ -49,9 +52,9 @@ export class ClubRecordsService {
   }
 
   /**
-   * Changes a part of a nested record, such as one of the registration settings. Such a record is sent whole, so `change`
-   * gets the club as it is now, with what others changed meanwhile, and says what to save, or nothing. Answers with the
-   * club afterwards; false when it couldn't be read or saved.
+   * Changes a part of a nested record, such as one registration setting. A nested record is always sent as a whole, so
+   * `change` gets the club's latest record, and returns the fields to save or undefined. Returns the club's record, or
+   * false if it couldn't be loaded or saved.
    */
   editClub(club: string, change: ClubChange, told: ToastPlace = 'above'): Promise<ClubRecord | false> {
     const done = this.lastChange.then(async () => {
@@ -80,14 +83,14 @@ export class ClubRecordsService {
     return 'Wrong club';
   }
 
-  /** It goes to that club, and says how it went, whatever the person changes to meanwhile. */
+  /** Saves the club and shows the result, even if the person changes to another club in the meantime. */
   private async save(
     dravoVoucher: Partial<ClubRecord>,
     club: string,
     told: ToastPlace,
     before?: Partial<ClubRecord>,
   ): Promise<ClubRecord | string> {
-    // In the next club it would seem to be about that.
+    // If the person is in another club by now, a heading says that the message is about the previous one.
     const heading = () => (this.isHere(club) ? undefined : 'socketErrors.leftClub');
     try {
       const answer = await this.socket.request('updateClub', { dravoVoucher, before }, { club });
@@ -115,7 +118,7 @@ export class ClubRecordsService {
     return club === this.clubs.getCurrentClub().club;
   }
 
-  /** Takes over a record that the server sent. The current club stays the one that it is. */
+  /** Stores a club's record from the server. The current club stays the same. */
   updateClub(sent: Partial<ClubRecord>, club: string): ClubRecord {
     const known = this.clubs.getClubs().find((other) => other.club === club);
     const renewed = renewClubRecord(known, sent);
@@ -171,14 +174,14 @@ export class ClubRecordsService {
     }
   }
 
-  /** Tells the person why the server said no, and gives the words back. */
+  /** Shows why the server refused a request, and returns the message. */
   private told(error: unknown): string {
     if (!(error instanceof RequestError)) throw error;
     void this.toasts.presentToast(error.message);
     return error.message;
   }
 
-  /** It holds posts of the accounts that the club had before. */
+  /** Deletes the stored newsfeed, because it contains posts from the club's previous social media accounts. */
   private forgetNewsfeed(): void {
     void this.store.rmColl(StoreCollection.NEWSFEED);
     void this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, true);

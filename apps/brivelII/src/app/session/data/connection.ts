@@ -30,24 +30,24 @@ import {
 import { socketEndpoint } from './ahead';
 import { SocketClient, type SocketEnd } from './socket-client';
 
-/** "noWsStart" before the first connection, "501" when the server sent us away. */
+/** The state of the connection: "noWsStart" before the first one, and "501" if the server has closed it on purpose. */
 export type ConnectionState = 'noWsStart' | 'isOpenWs' | SocketEnd;
 
-/** After an open, a ping would only ask what is known. */
+/** For this many milliseconds after connecting, no ping is needed, because the connection certainly works. */
 const surelyAlive = 10_000;
 const longestPing = 5000;
 const justNow = 1000;
 const longestSilence = MINUTE_MS;
 const reachabilityLasts = 15_000;
-/** Somebody has tapped, and looks at a loader. */
+/** How long a person who has tapped something waits for a connection at most, in milliseconds. */
 const longestLook = 4000;
-/** Somebody waits for the answer: a server that needs longer can't be worked with. */
+/** The timeout for checking whether the server can be reached. A slower server couldn't be used anyway. */
 const longestReach = 10_000;
-/** A server that sends us away again and again is told of once in this time. */
+/** If the server closes the connection again and again, the message about it appears only once in this time. */
 const messageHolds = 300_000;
 const sentAway = 'socketErrors.sentAway';
 
-/** Whether the server is there, and the way to it. What travels on it is the business of `WebsocketService`. */
+/** Connects to the server, and knows whether it can be reached. `WebsocketService` sends the requests. */
 @Injectable()
 export abstract class Connection implements OnDestroy {
   protected readonly toasts = inject(ToastService);
@@ -62,7 +62,10 @@ export abstract class Connection implements OnDestroy {
   private readonly attempting = new BehaviorSubject(false);
 
   readonly socketConnected: Observable<ConnectionState> = this.state.pipe(distinctUntilChanged());
-  /** The connection is there again, and nobody told this device what changed meanwhile. The first one doesn't count. */
+  /**
+   * Emits when the connection is back after an interruption. Pushes were lost in the meantime, so load the data again.
+   * The first connection doesn't count.
+   */
   readonly reconnected: Observable<unknown> = this.socketConnected.pipe(
     pairwise(),
     filter(([before, now]) => now === 'isOpenWs' && before !== 'noWsStart'),
@@ -72,13 +75,13 @@ export abstract class Connection implements OnDestroy {
   /** True while the app is in the background. */
   readonly pause: Observable<boolean> = this.background;
 
-  /** The page may be gone in a moment, and the connection is already. */
+  /** True while the page may be closing. By then, the connection is already closed. */
   protected isEnding = false;
 
   currentClubCode = '';
   protected userAccountId = -1;
   protected userHash = '';
-  /** Of the code that this connection waits with, to be signed in by another device. */
+  /** The id of the QR code that this browser shows. The connection waits until another device signs it in. */
   qrId = '';
 
   private readonly socket = new SocketClient((uuid) => this.address(uuid), {
@@ -91,7 +94,7 @@ export abstract class Connection implements OnDestroy {
       if (end === '501') {
         this.tellSentAway();
       }
-      // That the network is back may be known before the break that it caused.
+      // The browser may report that the network is back before it reports the broken connection.
       if (Date.now() - this.lastWake < justNow) {
         this.maybeReconnect();
       }
@@ -125,20 +128,20 @@ export abstract class Connection implements OnDestroy {
     this.closeConnection();
   }
 
-  /** The connection is there: send what waits. */
+  /** Called when the connection opens. Sends all waiting requests. */
   protected abstract onOpen(): void;
-  /** Takes a text, or the record that was read from a long one. */
+  /** Called with each message: a text, or an object if the message was long. */
   protected abstract onMessage(message: string | object): void;
-  /** Whatever was sent on it and isn't answered will get no answer any more. */
+  /** Called when the connection is lost. Unanswered requests won't get an answer any more. */
   protected abstract onLost(): void;
-  /** True when nothing that was sent waits for its answer. */
+  /** True if no request is waiting for its answer. */
   protected abstract get quiet(): boolean;
 
   get connected(): ConnectionState {
     return this.state.value;
   }
 
-  /** Names this connection. A push that this app caused itself carries it as `originUuid`. */
+  /** The id of this connection. A push that this app caused contains it as `originUuid`. */
   get uuid(): string {
     return this.socket.uuid;
   }
@@ -152,18 +155,20 @@ export abstract class Connection implements OnDestroy {
     this.initSocket();
   }
 
-  /** For all that is asked from now on. */
+  /** Sets the credential for all further requests. */
   setCredential(userHash: string): void {
     this.userHash = userHash;
   }
 
-  /** For a session without a screen of its own, which renders one event. */
+  /** Connects an automated browser that makes a picture of an event. */
   initSocketPuppet({ uaId, userHash, clubCode }: { uaId: number; userHash: string; clubCode: string }): void {
     this.currentClubCode = clubCode;
     this.initSocketWithCredentials({ userAccountId: uaId, userHash });
   }
 
-  /** With a `qrId` it waits, for nobody yet, to be signed in by another device. */
+  /**
+   * Opens the connection. With a `qrId`, nobody is signed in yet, and it waits until another device signs this one in.
+   */
   initSocket({ qrId = '' } = {}): void {
     this.leave();
     this.qrId = qrId;
@@ -171,15 +176,15 @@ export abstract class Connection implements OnDestroy {
     this.socket.connect();
   }
 
-  /** Until the next sign-in. */
+  /** Closes the connection until the next sign-in. */
   closeConnection(): void {
     this.wanted = false;
     this.leave();
   }
 
   /**
-   * Whether network, server and connection are there, now and after every change. Without a connection it tries
-   * for one before it answers no, and then shows the message. The older app does without the connection.
+   * Emits whether the server can be reached, now and after every change. If there is no connection, it tries to open
+   * one first, and shows the message if that fails. The older app "CORVANE" doesn't need the websocket.
    */
   superConnectCheck(message = '', header = '', app = '', always = false): Observable<boolean> {
     return defer(() => {
@@ -192,7 +197,10 @@ export abstract class Connection implements OnDestroy {
     );
   }
 
-  /** The same in one word: "superConnected", "noNet" without a network, or else the state of the connection. */
+  /**
+   * Like `superConnectCheck()`, but emits the reason: "superConnected", "noNet" without a network, or the state of the
+   * connection.
+   */
   offlineConnectCheck(
     message = '',
     header = '',
@@ -203,7 +211,10 @@ export abstract class Connection implements OnDestroy {
     );
   }
 
-  /** Whether the server can be asked now; who isn't signed in needs only a network. Tries for a connection first. */
+  /**
+   * Whether requests can be sent now. If the connection is missing, it first tries to open one. Without a sign-in, only
+   * a network is needed.
+   */
   private isThere(): Promise<boolean> {
     if (!this.deviceNetwork.isConnected) return Promise.resolve(false);
     if (!this.wanted || this.connected === 'isOpenWs') return Promise.resolve(true);
@@ -215,7 +226,10 @@ export abstract class Connection implements OnDestroy {
     return firstValueFrom(merge(tried, timer(longestLook).pipe(map(() => false))));
   }
 
-  /** A browser can only tell by its network; on a device the server is asked, at most every 15 seconds. */
+  /**
+   * Whether the server can be reached. A phone asks the server, at most every 15 seconds. A browser relies on the
+   * connection.
+   */
   reachServer(force = false): Observable<boolean> {
     if (!this.platform.isNative) return of(true);
     if (Date.now() < this.reachableUntil && !(force && !this.network.value)) return this.networkConnected;
@@ -232,7 +246,7 @@ export abstract class Connection implements OnDestroy {
     this.socket.send(text);
   }
 
-  /** Sets the connection up again, where it is wanted and missing. */
+  /** Opens the connection again if it is needed and missing. */
   private maybeReconnect(): void {
     const missing = this.connected !== 'isOpenWs' && !this.attempting.value;
     if (this.wanted && missing && this.deviceNetwork.isConnected) {
@@ -240,7 +254,7 @@ export abstract class Connection implements OnDestroy {
     }
   }
 
-  /** After a sleep or in another network, a connection that seems open may be dead. */
+  /** Called when the device wakes up or changes its network. The connection may then be dead although it seems open. */
   private wake(): void {
     this.lastWake = Date.now();
     if (this.connected === 'isOpenWs') {
@@ -250,7 +264,7 @@ export abstract class Connection implements OnDestroy {
     }
   }
 
-  /** Asks the server whether it is still there, and gives a dead connection up. */
+  /** Sends a ping. If the server doesn't answer, the connection is replaced. */
   protected async checkAlive(): Promise<boolean> {
     const { uuid } = this;
     const alive = await this.pingSocket();
@@ -265,12 +279,12 @@ export abstract class Connection implements OnDestroy {
     return Date.now() - this.lastHeard > longestSilence;
   }
 
-  /** While a ping waits for its answer nothing should be sent: the connection may be dead. */
+  /** True while a ping is unanswered. Nothing should be sent then, because the connection may be dead. */
   protected get doubtful(): boolean {
     return !!this.ping;
   }
 
-  /** After a pause, the connection closes with the last answer. */
+  /** When a phone's app is in the background, the connection closes after the last answer. */
   protected closeWhenQuiet(): void {
     if (this.wanted && this.background.value && this.platform.isNative && this.quiet) {
       this.leave();
@@ -343,7 +357,7 @@ export abstract class Connection implements OnDestroy {
   }
 
   private ended(end: SocketEnd): void {
-    // Nobody is left to answer the ping, and its question is settled.
+    // The connection has already ended, so the ping doesn't have to report this.
     this.pingAnswered(true);
     this.state.next(this.network.value ? end : 'noWs');
     this.attempting.next(false);
@@ -366,7 +380,8 @@ export abstract class Connection implements OnDestroy {
 
   private async networkChanged(connected: boolean): Promise<void> {
     this.network.next(connected);
-    // What is written into it now would leave later as if it had just been said, and undo what is newer.
+    // The browser would send new requests later, when the network is back, and they could overwrite newer changes. So
+    // the connection is closed at once.
     if (!connected && this.connected === 'isOpenWs') {
       this.socket.end('noWs');
     }
@@ -385,7 +400,7 @@ export abstract class Connection implements OnDestroy {
   }
 
   private status(withoutSocket: boolean) {
-    // A server that couldn't be reached at first is there once a connection to it opens.
+    // If the first check fails, a connection that opens later shows that the server can be reached after all.
     const reachable = concat(this.reachServer(), this.networkConnected);
     return combineLatest([this.networkConnected, reachable, this.state, this.attempting]).pipe(
       filter(([network, , , attempting]) => !network || !attempting),

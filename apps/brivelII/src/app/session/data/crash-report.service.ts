@@ -10,13 +10,13 @@ interface CrashReporter {
   crash(options: { message: string }): Promise<void>;
 }
 
-/** Of the native shell. */
+/** The plugin of the native app that reports crashes. */
 export const CRASH_REPORTER = new InjectionToken('CRASH_REPORTER', {
   providedIn: 'root',
   factory: () => registerPlugin<CrashReporter>('CrashReporter'),
 });
 
-/** Tells the reports of crashes on phones who had them. */
+/** Adds the person's id to the crash reports of phones. */
 @Injectable({ providedIn: 'root' })
 export class CrashReportService {
   private readonly onApp = inject(PlatformService).isNative;
@@ -28,7 +28,7 @@ export class CrashReportService {
     inject(UserAccountService)
       .currentUser.pipe(
         map(({ userAccountId }) => userAccountId),
-        // After signing out, a crash is still that of who was there last.
+        // After a sign-out, a crash is still reported for the last person.
         filter((userAccountId) => userAccountId > 0),
         distinctUntilChanged(),
       )
@@ -37,7 +37,7 @@ export class CrashReportService {
       );
   }
 
-  /** To see whether reports arrive. */
+  /** Crashes the app on purpose, to test whether reports arrive. */
   forceCrash(): void {
     this.attempt('Error forcing crash', this.reporter.crash({ message: 'demo crash' }));
   }

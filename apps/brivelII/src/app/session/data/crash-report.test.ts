@@ -8,7 +8,7 @@ import { UserAccountService } from './user-account.service';
 it.each([
   [true, ['enabled', '7', '8']],
   [false, []],
-])('names each person once who may have a crash; on a phone: %s', (isNative, told) => {
+])('reports each signed-in person once; on a phone: %s', (isNative, told) => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const seen: string[] = [];
   const setEnabled = async () => void seen.push('enabled');

@@ -1,6 +1,8 @@
 import { inject, Injectable, Injector } from '@angular/core';
 
-/** Whether an automated browser shows this page to take a picture of it. Then nothing is synced or asked. */
+/**
+ * Recognises an automated browser that makes a picture of the page. In it, nothing is synced, and no questions appear.
+ */
 @Injectable({ providedIn: 'root' })
 export class EventPublishService {
   private readonly injector = inject(Injector);
@@ -15,7 +17,9 @@ export class EventPublishService {
     return navigator.webdriver || asked || /pr%3Ftrue|ss=true/.test(search);
   }
 
-  /** Lets the page show an event in the name of a member, unless somebody is signed in here themselves. */
+  /**
+   * Signs the automated browser in as a member, to show an event. If somebody is already signed in, nothing changes.
+   */
   async initPuppet(
     uaId: number,
     userHash: string,
@@ -30,7 +34,7 @@ export class EventPublishService {
     return true;
   }
 
-  /** Sets the page's style sheet of that id. */
+  /** Loads a stylesheet. It replaces the one with the same id. */
   loadStyle(href: string, id: string): void {
     const known = document.getElementById(id);
     const link = known instanceof HTMLLinkElement ? known : document.createElement('link');

@@ -9,18 +9,18 @@ import { WebsocketService } from './websocket.service';
 
 export type Asked = Frame & { metadata: { uuid: string }; [field: string]: unknown };
 
-/** The far end of the connection in tests: it does a request once, and repeats its answer to one that comes again. */
+/** A server for tests. It answers each request, and remembers what it received. */
 export class FakeServer {
-  /** All that arrived, pings aside. */
+  /** All received requests, except pings. */
   readonly received: Asked[] = [];
-  /** What was done, by the name of the request. */
+  /** The requests that were carried out, by their `uuid`. */
   readonly done = new Map<string, Asked>();
   readonly addresses: string[] = [];
   socket?: FakeSocket;
 
   alive = true;
   refuses = false;
-  /** Milliseconds until an answer leaves; undefined for never. */
+  /** The delay of an answer in milliseconds, or undefined if there is none. */
   delay: (asked: Asked) => number | undefined = () => 0;
   answer: (asked: Asked) => Partial<Frame> = ({ method }) => ({ responseData: { answerTo: method } });
 
@@ -96,7 +96,7 @@ class FakeSocket {
   }
 }
 
-/** A start of the app with somebody signed in, and with a clock that only the test moves. */
+/** Starts the app with a signed-in person and a fake clock. */
 export async function connect({ rememberUser = false } = {}) {
   TestBed.resetTestingModule();
   vi.useRealTimers();

@@ -4,24 +4,27 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 
-/** What the address of a page says that is to be drawn. */
+/** The parameters in the address of a page that an automated browser opens. */
 export interface PuppetRecord {
   uaId: number;
   userHash: string;
   clubCode: string;
   eventFixtureId: number;
-  /** Names the order to draw. */
+  /** The id of the order for this picture. */
   e: string;
 }
 
-/** Sessions of pages that nobody sits at: they show something in a member's name, and the device keeps nothing. */
+/** Signs in pages that show something in a member's name, such as widgets. The device stores nothing about them. */
 @Injectable({ providedIn: 'root' })
 export class GuestSignInService {
   private readonly account = inject(UserAccountService);
   private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
 
-  /** Whoever is signed in here stays so: an address may not put them into another account. */
+  /**
+   * Signs in an automated browser. If somebody is already signed in, nothing changes, because a link must not put them
+   * into another account.
+   */
   async initLoginPuppet({ uaId: userAccountId, ...record }: PuppetRecord): Promise<void> {
     const { userHash, clubCode: club, eventFixtureId, e } = record;
     if (await this.isSomebodyHere()) return;
@@ -36,7 +39,7 @@ export class GuestSignInService {
     });
   }
 
-  /** For a widget on a club's own site, with the key that the club got for it. */
+  /** Signs in a widget on a club's own website, with the key that the club got for it. */
   async initWidgetUser(userAccountId: number, apiKey: string, club: string): Promise<void> {
     if (await this.isSomebodyHere()) return;
     this.socket.apiKey = apiKey;

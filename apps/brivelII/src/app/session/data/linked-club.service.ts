@@ -7,7 +7,7 @@ import { ClubService } from './club.service';
 import { toastOnError } from './toast-on-error';
 import { UserAccountService } from './user-account.service';
 
-/** Follows links that lead into a certain club. */
+/** Changes to the club that a link names. */
 @Injectable({ providedIn: 'root' })
 export class LinkedClubService {
   private readonly account = inject(UserAccountService);
@@ -19,8 +19,8 @@ export class LinkedClubService {
   private readonly followed = new WeakSet<object>();
 
   /**
-   * False where the person stays in the club that they are in, and knows why. With the `page` that was opened by the link
-   * it counts once: who comes back there later may have chosen another club.
+   * Changes to the club with this code. Returns false if the person stays in the current club. If `page` is given, the
+   * link works only once for this page, because the person may have chosen another club before they return to it.
    */
   async enter(code: string | undefined, page?: object): Promise<boolean> {
     if (page && this.followed.has(page)) return true;
@@ -32,9 +32,9 @@ export class LinkedClubService {
     if (!code || code === club || this.clubs.nextCurrentClub(code)) return true;
 
     const { url } = this.router;
-    // Who joined it on another device finds it once the server has said so.
+    // The person may have joined the club on another device, so the server is asked again.
     if ((await toastOnError(this.toasts, this.account.getFreshUserDetails())) === false) return false;
-    // They went on meanwhile.
+    // The person has opened another page in the meantime.
     if (this.router.url !== url) return false;
     if (this.clubs.nextCurrentClub(code)) return true;
 

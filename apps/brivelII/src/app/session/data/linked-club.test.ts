@@ -28,7 +28,7 @@ beforeEach(() => {
   enterClub('saltmarsh');
 });
 
-test('a link leads into its club, once for the page that it opened', async () => {
+test('a link changes to its club, but only once for the page that it opened', async () => {
   const links = TestBed.inject(LinkedClubService);
   const page = {};
   expect(await links.enter('tern', page)).toBe(true);
@@ -38,7 +38,7 @@ test('a link leads into its club, once for the page that it opened', async () =>
   expect(current()).toBe('saltmarsh');
 });
 
-test('a club that the person joined on another device is asked for first', async () => {
+test('asks the server whether the person has joined the club on another device', async () => {
   getFreshUserDetails.mockImplementation(() => {
     const clubs = TestBed.inject(ClubService);
     clubs.setClubs([...clubs.getClubs(), { ...clubs.getCurrentClub(), club: 'otters', addressBookId: 9 }]);
@@ -48,7 +48,7 @@ test('a club that the person joined on another device is asked for first', async
   expect([current(), tell.mock.calls.length]).toEqual(['otters', 0]);
 });
 
-test('says that somebody isn’t in that club only when the server said so', async () => {
+test('says that the person isn’t in the club only if the server has confirmed it', async () => {
   const links = TestBed.inject(LinkedClubService);
   getFreshUserDetails.mockRejectedValueOnce(new RequestError('No connection', 'lost'));
   expect(await links.enter('otters')).toBe(false);

@@ -16,7 +16,7 @@ import { WebsocketService } from './websocket.service';
 const confirm = vi.fn(async () => false);
 const logout = vi.fn();
 
-/** `notSent` tells what still waits. */
+/** `notSent` returns the ids of the requests that are still waiting. */
 function setUp(notSent: () => string[] = () => []) {
   confirm.mockClear();
   logout.mockClear();
@@ -47,7 +47,7 @@ function setUp(notSent: () => string[] = () => []) {
 
 afterEach(() => vi.useRealTimers());
 
-it('asks who logs out while they write in another tab, if that ends with this one', async () => {
+it('asks before it signs somebody out who is writing in another tab, if this tab would be signed out, too', async () => {
   const other = new BroadcastChannel('unsaved');
   other.onmessage = ({ data }) => data === 'ask' && other.postMessage('yes');
   const leaving = setUp();
@@ -59,7 +59,7 @@ it('asks who logs out while they write in another tab, if that ends with this on
   expect(logout).not.toHaveBeenCalled();
 
   await stored.empty();
-  // The page would be loaded anew.
+  // The fake clock prevents the reload after the sign-out.
   vi.useFakeTimers();
   await leaving.logout();
   expect(confirm).toHaveBeenCalledOnce();
@@ -83,7 +83,7 @@ it.each([
   expect(logout).toHaveBeenCalledTimes(1 - questions);
 });
 
-it('starts anew also where no network brings the page for visitors', async () => {
+it('reloads the app even if the welcome page can’t be downloaded', async () => {
   vi.useFakeTimers();
   const leaving = setUp();
   const missing = new TypeError('Failed to fetch dynamically imported module');

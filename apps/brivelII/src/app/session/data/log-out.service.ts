@@ -23,11 +23,11 @@ import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 import { unsentPosts } from './written-here';
 
-/** By then all has left over a working connection. */
+/** How many milliseconds to wait for unsent data. With a working connection, this is enough. */
 const PATIENCE = 3000;
 const BETWEEN_LOOKS = 100;
 
-/** Signs a person out, and leaves nothing of them on the screen. */
+/** Signs a person out, and removes everything of theirs from the screen. */
 @Injectable({ providedIn: 'root' })
 export class LogOutService {
   private readonly account = inject(UserAccountService);
@@ -44,7 +44,8 @@ export class LogOutService {
   private readonly stored = inject(StoredLoginService);
 
   async logout(): Promise<void> {
-    // There is nothing of the member on the device, and the rest is the administrator's own.
+    // An administrator has opened this window as another member. The device stores nothing of this member, and the
+    // administrator stays signed in.
     if (this.account.loggedInUsingAssume) {
       window.close();
       return forceReload();
@@ -52,11 +53,14 @@ export class LogOutService {
     if (hasUnsavedChanges() && !(await this.alerts.confirmDiscard())) return;
     if (!(await this.confirmDataLoss())) return;
     giveUpChanges();
-    // A fresh start leaves nothing of the person in memory, also where no network brings the page for visitors.
+    // The reload removes the person's data from memory, even if the welcome page can't be downloaded.
     await this.leave(true).finally(() => setTimeout(forceReload, 1000));
   }
 
-  /** Asks who would lose something by it, since all that the device keeps of them goes. False when they stay. */
+  /**
+   * Asks for confirmation if the person would lose unsent data, because a sign-out deletes it. Returns false if they
+   * stay.
+   */
   async confirmDataLoss(): Promise<boolean> {
     const count = await this.notSent();
     const text = this.language.text('session.notSent.text', { count });
@@ -73,15 +77,15 @@ export class LogOutService {
 
   private async mayEndTabs(): Promise<boolean> {
     const words = 'session.notSent.elsewhere';
-    // Who isn't remembered is signed in at each tab apart.
+    // A person who isn't remembered is signed in separately in each tab.
     if (!(await this.stored.isOnDevice()) || !(await isWritingElsewhere())) return true;
     return this.alerts.confirm(`${words}.title`, `${words}.text`, 'session.notSent.leave');
   }
 
-  /** How much of what the person wrote or did would go with what the device keeps of them. */
+  /** The number of things that the person wrote or did and that would be lost. */
   private async notSent(): Promise<number> {
     const isOpen = await firstValueFrom(
-      // Who has just opened the app by a link.
+      // If the person has just opened the app by a link, the database may not be open yet.
       race(this.store.isLoaded.pipe(filter(Boolean)), timer(PATIENCE).pipe(map(() => false))),
     );
     if (isOpen) {
@@ -89,7 +93,7 @@ export class LogOutService {
     }
     const waiting = await this.waiting(isOpen);
     if (!waiting.isLeaving || !(await firstValueFrom(this.socket.networkConnected))) return waiting.count;
-    // With a connection it is there in a moment.
+    // With a connection, the data is usually sent within moments.
     return this.loader.withLoader(() => this.untilSent(isOpen), 2 * PATIENCE, { offline: true });
   }
 
@@ -102,7 +106,7 @@ export class LogOutService {
     }
   }
 
-  /** What has not reached the server, and whether some of it is on its way by itself. */
+  /** The number of unsent items, and whether some of them are being sent now. */
   private async waiting(isOpen: boolean): Promise<{ count: number; isLeaving: boolean }> {
     const requests = this.socket.notSent;
     const messages = isOpen ? await this.store.getRowsOfAllTabs(StoreCollection.UNSENT_MESSAGES) : [];

@@ -9,7 +9,7 @@ it.each([
   ['a list alone', { method: 'r_sync', responseData: rows(9000), metadata: { uuid: 'a' } }],
   ['a push', { method: 'b_sync', broadcastData: { rows: rows(5000), none: null }, club: 'tern' }],
   ['no list at all', { method: 'r_page', responseData: 'x'.repeat(99), responseMessage: 'Ok' }],
-])('reads %s as it was sent', (_, frame) => {
+])('splits and restores %s', (_, frame) => {
   const reader = new FrameReader();
   const other = { method: 'r_other', responseData: { rows: rows(2) } };
   for (const sent of [frame, other]) {
@@ -19,12 +19,12 @@ it.each([
   }
 });
 
-it('keeps each piece of a long list short', () => {
+it('splits a long list into short parts', () => {
   const parts = toParts(JSON.stringify({ responseData: { rows: rows(9000) } })) ?? [];
   expect(parts.length).toBeGreaterThan(4);
   expect(Math.max(...parts.map((part) => JSON.stringify(part).length))).toBeLessThan(150_000);
 });
 
-it('leaves what is no record as a text', () => {
+it('does not split text that isn’t a JSON object', () => {
   expect(['Error in r_sync', '[1]', '7'].map(toParts)).toEqual([undefined, undefined, undefined]);
 });

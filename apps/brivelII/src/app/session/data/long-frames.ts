@@ -1,14 +1,16 @@
-/** A longer text takes the browser so long to hand over and to read that the screen would notice. */
+/** Longer messages are split into parts. Otherwise the screen would freeze while the browser parses them. */
 export const LONG_TEXT = 50_000;
 const PART = 100_000;
 
-/** What a long text says, in pieces that are read one by one: first all but the rows of its lists, then those. */
+/**
+ * A part of a long message. The first part has everything except the rows of the lists, and the others have these rows.
+ */
 export type FramePart =
   { frame: string; isLast: boolean } | { path: string[]; rows: string; isLast: boolean };
 
 type Fields = Record<string, unknown>;
 
-/** Undefined for a text that is no record. */
+/** Splits a message. Returns undefined if it isn't a JSON object. */
 export function toParts(text: string): FramePart[] | undefined {
   let frame: unknown;
   try {
@@ -35,11 +37,11 @@ export function toParts(text: string): FramePart[] | undefined {
   return parts;
 }
 
-/** Puts the pieces of one text after the other together again. */
+/** Joins the parts of a message. All parts of one message have to come before those of the next. */
 export class FrameReader {
   private frame: Fields = {};
 
-  /** The whole, with its last piece. */
+  /** Returns the whole message with its last part, and undefined before. */
   read(part: FramePart): Fields | undefined {
     if ('frame' in part) {
       this.frame = JSON.parse(part.frame);

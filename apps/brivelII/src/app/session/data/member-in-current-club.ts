@@ -1,7 +1,10 @@
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { combineLatest, distinctUntilChanged, map, type Observable } from 'rxjs';
 
-/** Until the address book of a club is there, the person's record is that of the club before. */
+/**
+ * The person's record as a member of the current club. It is undefined until the club's members have loaded, because
+ * `currentUser` still has the record from the previous club then.
+ */
 export const memberInCurrentClub = (
   currentUser: Observable<CurrentUser>,
   currentClub: Observable<Pick<ClubRecord, 'addressBookId'>>,

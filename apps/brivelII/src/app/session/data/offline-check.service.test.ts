@@ -14,7 +14,7 @@ it.each([
     answer: { offline: true },
     shown: ['dots', 'offlineWarning'],
   },
-])('answers whatever becomes of its loaders: $shown', async ({ connected, answer, shown }) => {
+])('returns the result even if its spinners fail: $shown', async ({ connected, answer, shown }) => {
   vi.useFakeTimers();
   const loaders: unknown[] = [];
   const withLoader = async (_: unknown, __: unknown, options: { spinner?: string; cssClass?: string }) => {

@@ -6,7 +6,7 @@ import { wait, withTimeout } from '@common/wait';
 import { firstValueFrom } from 'rxjs';
 import { WebsocketService } from './websocket.service';
 
-/** An answer that is there at once needs no loader. */
+/** If the result is known within this many milliseconds, no spinner appears. */
 const atOnce = 200;
 const noticeLasts = 2000;
 
@@ -17,7 +17,10 @@ export class OfflineCheckService {
   private readonly language = inject(LanguageService);
   private notice?: Promise<void>;
 
-  /** Asks before something that needs the server, and tells the person when it isn't there, if the caller doesn't. */
+  /**
+   * Checks the connection before something that needs the server. If there is none, it tells the person, unless `tells`
+   * is false.
+   */
   async checkNow({ tells = true } = {}): Promise<{ offline: boolean }> {
     const check = firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
     if ((await withTimeout(check, atOnce)) === undefined) {
@@ -26,7 +29,7 @@ export class OfflineCheckService {
         .catch(() => undefined);
     }
     const offline = !(await check);
-    // One notice is enough for all that ask at the same time.
+    // Several checks at the same time share one message.
     if (offline && tells) {
       this.notice ??= this.tell().finally(() => (this.notice = undefined));
     }

@@ -7,12 +7,12 @@ it.each([
   ['/?logMeIn=//evil.example/app', undefined],
   ['/?logMeIn=https://evil.example', undefined],
   ['/?logMeIn=/\\evil.example', undefined],
-])('takes %s to %s', (address, path) => {
+])('reads the target of %s as %s', (address, path) => {
   expect(pendingPath(address)).toEqual({ path, logMeIn: true });
   expect(localStorage.getItem('newPath')).toBe(path ?? null);
 });
 
-it('tries an address that led nowhere once more, and not for ever', () => {
+it('tries an unknown address again, but only once', () => {
   expect(rememberAttempt('/web/mkII/app/new?team=3')).toBe(true);
   expect(pendingPath('/')).toEqual({ path: '/app/new?team=3', logMeIn: false });
   expect(rememberAttempt('/web/mkII/app/new?team=3')).toBe(false);
@@ -20,7 +20,7 @@ it('tries an address that led nowhere once more, and not for ever', () => {
   expect(localStorage.length).toBe(0);
 });
 
-it('lets who comes by another link stay there', () => {
+it('ignores the unknown address if the person opens another link', () => {
   rememberAttempt('/app/nowhere');
   expect(pendingPath('https://brivel.example/mkII/app/events/open/7?day=1')).toEqual({ logMeIn: false });
   expect(pendingPath('https://brivel.example/mkII/app/dashboard')).toEqual({ logMeIn: false });

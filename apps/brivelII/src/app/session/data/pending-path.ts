@@ -1,12 +1,12 @@
 import { inAppPath } from '@app/platform/data/urls';
 
-/** One deployment serves the app below "mkII". */
+/** In one deployment, the app's path begins after "mkII". */
 const pathOf = (address: string) => new URL(address, location.origin).pathname.split('mkII').pop() as string;
 
-/** Keeps an address that led nowhere for the next start, unless that has just tried it in vain: then it answers false. */
+/** Stores an unknown address, so that the next start tries it again. Returns false if it has just been tried again. */
 export function rememberAttempt(address: string): boolean {
   try {
-    // One deployment serves the app below this path.
+    // In one deployment, the app's path begins after "mkII".
     const path = address.split('mkII').pop() ?? '';
     const last = localStorage.getItem('lastAttemptedUrl');
     if (last && path.includes(last)) {
@@ -16,12 +16,15 @@ export function rememberAttempt(address: string): boolean {
     }
     localStorage.setItem('attemptedUrl', path);
   } catch {
-    // A browser that keeps nothing has nothing to try again.
+    // If the browser blocks storage, the address can't be tried again.
   }
   return true;
 }
 
-/** The page that a link with "?logMeIn" names after one more sign, or the address that led nowhere before. */
+/**
+ * The page to open after the start: the one that a link names behind "?logMeIn=", or an unknown address that is tried
+ * again.
+ */
 export function pendingPath(address: string): { path?: string; logMeIn: boolean } {
   const [, linked] = address.split(/\?logMeIn.?(.*)/s);
   try {
@@ -35,7 +38,7 @@ export function pendingPath(address: string): { path?: string; logMeIn: boolean 
     const attempted = localStorage.getItem('attemptedUrl');
     if (!attempted) return { logMeIn: false };
     localStorage.removeItem('attemptedUrl');
-    // Who comes by another link wants that page.
+    // If the person has opened another link, they want that page.
     if (!/^\/?(app(\/dashboard)?\/?)?$/.test(pathOf(address))) return { logMeIn: false };
     localStorage.setItem('lastAttemptedUrl', attempted);
     return { path: inAppPath(attempted), logMeIn: false };

@@ -7,17 +7,20 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
 
 const collectionName = StoreCollection.PERSISTED_WEB_SOCKETS;
 
-/** Requests that must arrive even if the app is closed meanwhile. One leaves at a time, the oldest first. */
+/**
+ * Stores requests on the device until the server has answered, even if the app is closed. They are sent one at a time,
+ * the oldest first.
+ */
 @Injectable({ providedIn: 'root' })
 export class PersistedQueue {
   private readonly store = inject(StoreWorkerAdapterService);
   readonly rows = new BehaviorSubject<PersistedRequest[]>([]);
 
-  /** Set while there is a connection. */
+  /** Undefined while there is no connection. */
   private send?: (request: SocketRequest) => void;
   private person = -1;
   private underWay?: { uuid: string; timer: ReturnType<typeof setTimeout>; sent: boolean };
-  /** The store may still hand out rows that it was told to remove. */
+  /** The ids of answered requests. The database may still return them while they are being removed. */
   private readonly done = new Set<string>();
   private session = 0;
   private wasConnected = false;
@@ -29,7 +32,7 @@ export class PersistedQueue {
     });
   }
 
-  /** The one that was sent and isn't answered yet. */
+  /** The request that was sent and hasn't been answered yet. */
   get inFlight(): PersistedRequest | undefined {
     return this.underWay?.sent ? this.find(this.underWay.uuid) : undefined;
   }
@@ -40,24 +43,24 @@ export class PersistedQueue {
     await this.restore([row]);
   }
 
-  /** Takes rows that a reload of the session would lose with the database. */
+  /** Adds requests that were taken out of the database before it was deleted. */
   async restore(rows: PersistedRequest[]): Promise<void> {
     const { session } = this;
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
     if (session !== this.session) return;
 
     const stored = await this.store.upsert({ collectionName, row: rows });
-    // What the store failed to keep stays at least as long as the app runs.
+    // If the database can't store a request, it stays in memory while the app is open.
     const isStored = (row: PersistedRequest) => stored.some(({ uuid }) => uuid === row.uuid);
     this.publish([...stored, ...[...this.rows.value, ...rows].filter((row) => !isStored(row))]);
   }
 
-  /** Another session begins: what still waits for a database was meant for that of the last one. */
+  /** Called when the session changes. Requests that still wait for the previous session's database are dropped. */
   clear(): void {
     this.session++;
   }
 
-  /** There is a connection: the oldest is due after its back-off. */
+  /** Called when the connection opens. The oldest request is sent after its delay. */
   connected(userAccountId: number, send: (request: SocketRequest) => void): void {
     this.person = userAccountId;
     this.send = send;
@@ -68,7 +71,10 @@ export class PersistedQueue {
     this.wasConnected = true;
   }
 
-  /** What was done without a network in other tabs, which may be closed by now. The server does nothing twice. */
+  /**
+   * Adds the requests of other tabs, which may be closed by now. If two tabs send the same request, the server does it
+   * only once.
+   */
   async takeOthers(): Promise<void> {
     const rows = await this.store.getRowsOfAllTabs(collectionName);
     const others = rows.filter(({ uuid }) => !this.find(uuid));
@@ -77,13 +83,13 @@ export class PersistedQueue {
     }
   }
 
-  /** Nothing leaves until the next connection. */
+  /** Called when the connection is lost. Nothing is sent until the next one opens. */
   disconnected(): void {
     this.send = undefined;
     this.stop();
   }
 
-  /** An answer removes its request, whatever it says. */
+  /** Removes answered requests, even if the server refused them. */
   async answered(uuids: string[]): Promise<void> {
     if (this.underWay && uuids.includes(this.underWay.uuid)) {
       this.stop();

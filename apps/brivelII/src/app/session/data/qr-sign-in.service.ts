@@ -8,15 +8,15 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 
-/** What a QR code for signing in says. */
+/** The content of a QR code for signing in. */
 export interface QrLoginRecord {
   qrId: string;
-  /** A member to sign in as, instead of who scans the code. */
+  /** The member to sign in as. If it is missing, this is the person who scans the code. */
   uaId?: string;
   userHash?: string;
 }
 
-/** Signs a browser in that shows a QR code, by the phone that scans it. */
+/** Signs in a browser that shows a QR code when somebody scans this code with their phone. */
 @Injectable({ providedIn: 'root' })
 export class QrSignInService {
   private readonly navigation = inject(NavController);
@@ -26,18 +26,18 @@ export class QrSignInService {
   private readonly toasts = inject(ToastService);
 
   private qrRememberMe = false;
-  /** Of the code that this browser shows. */
+  /** The id of the code that this browser shows. */
   private lastLoginQR = '';
   private targetUrl?: string;
   private handOver?: Subscription;
-  /** A phone has signed this browser in, which then goes where the person wanted to. */
+  /** True after a phone has signed in this browser. */
   wasScanned = false;
 
   setQrRememberMe(remember: boolean): void {
     this.qrRememberMe = remember;
   }
 
-  /** Waits for a phone. `targetUrl` is where the person wanted to go. */
+  /** Waits until a phone scans the code. `targetUrl` is the page that opens afterwards. */
   initLoginQR({ qrId }: QrLoginRecord, targetUrl?: string): void {
     this.qrStopSubs();
     this.lastLoginQR = qrId;
@@ -47,7 +47,7 @@ export class QrSignInService {
     this.handOver = this.qrLoginSubscribe();
   }
 
-  /** Waits no longer, and leaves the connection alone if somebody signed in on it meanwhile. */
+  /** Stops waiting. The connection stays open if somebody has signed in with it. */
   qrStopSubs(): void {
     this.handOver?.unsubscribe();
     if (this.lastLoginQR && this.socket.qrId === this.lastLoginQR) {
@@ -89,12 +89,15 @@ export class QrSignInService {
     await this.account.login(details, this.qrRememberMe, !goal);
     if (!goal) return;
 
-    // Until then the page would take them for a visitor.
+    // Before this, the page would treat the person as a visitor.
     await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean)));
     await this.navigation.navigateRoot(goal, { replaceUrl: true });
   }
 
-  /** From a phone: signs in the browser that shows the scanned code. Fails when it is another kind of code. */
+  /**
+   * Called on the phone: signs in the browser that shows the scanned code. Throws an error if it is another kind of
+   * code.
+   */
   async adminSendQRLoginCode(text: string): Promise<void> {
     const { qrId, uaId, userHash } = read(text);
     if (!qrId) throw new Error('Failed to parse QR...');
@@ -103,7 +106,7 @@ export class QrSignInService {
   }
 }
 
-/** Some codes have lost the quotes around their first name. */
+/** In some codes, the quotes around "qrId" are missing. */
 function read(text: string): Partial<QrLoginRecord> {
   const whole = text.includes('"qrId"') ? text : text.replace('qrId', '"qrId"');
   try {

@@ -2,15 +2,15 @@ import type { SocketMethod } from '@common/wire/socket-method';
 
 const methods = (...names: SocketMethod[]): ReadonlySet<string> => new Set(names);
 
-/** They name nobody. */
+/** For requests that contain no text to quote. */
 const withoutWords = () => '';
 
-/** How the queue treats the methods. What stands in no list is sent again until it is answered. */
+/** How the queue treats each method. A method that is in no list is sent again until it is answered. */
 export const queueRules = {
-  /** Unanswered for this long, the server is asked whether it is still there. */
+  /** If a request is unanswered for this many milliseconds, the app checks whether the server is still there. */
   patience: 10_000,
   slowPatience: 60_000,
-  /** The same while the server has reasons to be slow. */
+  /** The same limit while the server is busy with heavy requests. */
   busyPatience: 300_000,
   slow: methods(
     'saveEvent',
@@ -36,13 +36,19 @@ export const queueRules = {
     'scanOverdueStripeInvoices',
   ),
 
-  /** While one of these is open, or a crowd of others, the server has reasons to be slow. */
+  /** While one of these requests is unanswered, or more than `crowd` others, slow answers are normal. */
   heavy: methods('syncAddressBook', 'archiveSeason', 'makePayments', 'invoiceReport', 'statsScanner'),
   crowd: 10,
-  /** With the timestamp -1 these ask for everything: they are heavy, and hold the answer to any other sync. */
+  /**
+   * With the timestamp -1, these requests load everything, which takes long. Their answer also serves every other sync
+   * of the same kind.
+   */
   fullSyncs: methods('syncConversations'),
 
-  /** They write money. Once one has left, it is never sent again: whoever asked has to look what became of it. */
+  /**
+   * These requests move money, so they are never sent twice. If the answer gets lost, the caller has to look up what
+   * has happened.
+   */
   sentOnce: methods(
     'addCardMkII',
     'clearPaymentData',
@@ -66,8 +72,8 @@ export const queueRules = {
   ),
 
   /**
-   * They make, mail or delete something, each time or where this id is still -1. What isn't answered yet, or stayed unanswered,
-   * may be done: who tries again gets that, and no second one.
+   * These requests create, email or delete something. If an id is given, this is only so while it is -1. When a person
+   * tries again after a missing answer, the server must not do it a second time.
    */
   makes: {
     addFolder: '',
@@ -86,10 +92,10 @@ export const queueRules = {
     sendDirectMessage: '',
     sendEmailTemplate: '',
   } as Partial<Record<SocketMethod, string>>,
-  /** So does whatever says with this field that people are to hear of it. */
+  /** Requests with this field notify people, so they are treated like those above. */
   tells: 'sendPrompts',
 
-  /** They wait on the device until they are answered, also over a restart. */
+  /** These requests are stored on the device until they are answered, even if the app is restarted. */
   persisted: methods(
     'acknowledgeSelection',
     'answerPoll',
@@ -110,7 +116,10 @@ export const queueRules = {
     'viewedMessage',
   ),
 
-  /** What a refusal is about that comes when nobody waits for it any more, as after a restart. */
+  /**
+   * If one of these requests is refused after the person has left the page, they get a message. These functions return
+   * the text to quote in it.
+   */
   wordsOf: {
     addEventFixtureUser: withoutWords,
     acknowledgeSelection: withoutWords,
@@ -137,10 +146,13 @@ export const queueRules = {
     userPosition: withoutWords,
   } as Partial<Record<SocketMethod, (fields: Record<string, unknown>) => unknown>>,
 
-  /** They ask about the person, so they are asked again for the new club. Answers about a club are of no use there. */
+  /**
+   * These requests are about the person, and not about a club. If the club changes before the answer, they are sent
+   * again for the new one.
+   */
   followTheClub: methods('findUsersTokens', 'initUser', 'syncConversations', 'unviewedNotifications'),
 
-  /** They only ask, though their names don't say so, or tell what the app did by itself. */
+  /** These requests only load data, or report what the app did by itself, although their names don't show this. */
   asks: methods(
     'allClubAdministrators',
     'allCompetitions',
@@ -194,20 +206,20 @@ export const queueRules = {
     'xeroSyncToken',
   ),
 
-  /** Nobody answers them. */
+  /** The server doesn't answer these requests. */
   unanswered: methods('pushLog'),
-  /** They say what a person did, so there has to be one. */
+  /** These requests are about what a person does, so somebody has to be signed in. */
   needPerson: methods('recordAction', 'getUserActions'),
 
-  /** Errors that name one of these aren't worth a line in the console. */
+  /** Errors that contain one of these names aren't logged. */
   quietErrors: ['getSupportContact', 'getFacebookFeed', 'viewedEvent'],
-  /** On these pages much is asked at once, and slow answers are usual: no doubt about the connection there. */
+  /** These pages send many requests at once, so slow answers are no reason to check the connection. */
   patientPages: ['/paymentCenter/memberships', '/manage/membersCenter'],
 };
 
-/** What begins with one of these words leaves all as it was. */
+/** Matches methods that don't save anything a person wrote or decided. */
 export const onlyAsks =
   /^(get|sync|find|search|load|list|has|waiting|unviewed|init|push|viewed|opened|typing)/;
 
-/** Whether a person did or wrote something that a request brings to the server. */
+/** Whether a request saves something that a person wrote or did. */
 export const isWritten = (method: string): boolean => !onlyAsks.test(method) && !queueRules.asks.has(method);

@@ -15,7 +15,7 @@ it.each([
   ['Your card was declined.', 'Tu tarjeta ha sido rechazada.'],
   ['There is no such dragon', 'No se ha encontrado'],
   ['Come back on Monday, {name}', 'Come back on Monday, {name}'],
-])('says in Spanish that “%s”', (sentence, spanish) => {
+])('translates “%s” into Spanish', (sentence, spanish) => {
   TestBed.configureTestingModule({
     providers: [provideTranslateService({ compiler: provideTranslateCompiler(MessageFormatCompiler) })],
   });

@@ -2,10 +2,16 @@ import { parseRegistrationLink } from '@common/registration-link';
 
 const key = 'registrationLink';
 const isForm = location.pathname.endsWith('/registrationForm/membership');
-/** Phones drop the page while somebody looks up a number: the window then opens the link again. */
+/**
+ * A phone may close the page while the person looks something up in another app. The link is stored, so that the form
+ * can open again.
+ */
 const { pathname, search } = new URL((isForm && sessionStorage.getItem(key)) || location.href, location.href);
 
-/** The address gives it away at once, before the history, a log or another service can note it. */
+/**
+ * The link is removed from the address at once, so that its credential doesn't get into the history, a log or another
+ * service.
+ */
 export const registrationLink = parseRegistrationLink(pathname);
 if (registrationLink) {
   sessionStorage.setItem(key, pathname + search);
@@ -13,5 +19,5 @@ if (registrationLink) {
   history.replaceState(null, '', pathname.slice(0, end) + search);
 }
 
-/** The form was left. */
+/** Deletes the stored link when the person leaves the form. */
 export const forgetRegistrationLink = (): void => sessionStorage.removeItem(key);

@@ -1,18 +1,18 @@
 import { type RenderTarget, parseRenderTarget } from '@common/render-target';
 import { BehaviorSubject } from 'rxjs';
 
-/** What the sites server wants drawn, and for whom. */
+/** An order from the websites' server to render a page of a club's website. */
 export interface RenderOrder extends RenderTarget {
   club: string;
-  /** In whose name. */
+  /** The member in whose name the page is rendered. */
   userAccountId: number;
-  /** Stands for this one order; it proves everything that is asked and sent for it. */
+  /** The id of this order. It is also the credential for all requests that belong to it. */
   run: string;
 }
 
 export const renderPath = '/app/website/render';
 
-/** "#page=about&np=true&club=saltmarsh&uaId=7&run=…" */
+/** Reads an order from the hash of an address, such as "#page=about&np=true&club=saltmarsh&uaId=7&run=…". */
 export function readRenderOrder({ pathname, hash }: Pick<Location, 'pathname' | 'hash'>) {
   const query = new URLSearchParams(hash.slice(1));
   const [club, run, userAccountId] = [query.get('club'), query.get('run'), Number(query.get('uaId'))];
@@ -21,10 +21,13 @@ export function readRenderOrder({ pathname, hash }: Pick<Location, 'pathname' | 
   return order;
 }
 
-/** The order that came with the address; a page that was opened ahead gets it later. */
+/** The order from the address. If the page was opened before there was an order, it comes later. */
 export const renderOrder = new BehaviorSubject<RenderOrder | undefined>(undefined);
 
-/** The address gives it away at once, before the history, a log or another service can note it. */
+/**
+ * Reads the order, and removes it from the address at once, so that its credential doesn't get into the history, a log
+ * or another service.
+ */
 function take(event?: Event): void {
   const order = readRenderOrder(location);
   if (!order) return;

@@ -4,36 +4,36 @@ import type { FailureReason, RequestError } from './request-error';
 
 export interface SocketRequest {
   method: string;
-  /** The club it is for. */
+  /** The club for which the request is made. */
   club: string;
-  /** Its name: the answer carries it, and a server does nothing twice under the same one. */
+  /** Identifies the request. Its answer contains the same `uuid`, and the server does nothing twice for one `uuid`. */
   metadata: {
     uuid: string;
-    /** For how long it was kept on the device, in milliseconds: others may have said something newer. */
+    /** How many milliseconds the request waited on the device. Somebody may have changed the record since. */
     waited?: number;
   };
   queueData?: { noDuplicates: boolean };
   [field: string]: unknown;
 }
 
-/** A request on its way. Times are milliseconds since the epoch. */
+/** A request in the queue. Times are in milliseconds since 1970. */
 export interface SocketQueueEntry {
   wsSendData: SocketRequest;
   time: number;
-  /** When it was last sent; -1 while it waits. */
+  /** When the request was last sent, or -1 while it waits. */
   running: number;
 }
 
-/** A request that outlives the app. Its `uuid` is that of the request. */
+/** A request that is stored on the device. Its `uuid` is the one in its metadata. */
 export interface PersistedRequest extends SocketQueueEntry {
   uuid: string;
-  /** Whose request it is: on a shared device the next person must not send it. */
+  /** The person who made the request. On a shared device, it must not be sent in the name of the next person. */
   userAccountId: number;
-  /** How often it was sent. */
+  /** How often the request has been sent. */
   runNumber: number;
 }
 
-/** Somebody who waits for an answer. */
+/** A caller that waits for an answer. */
 export class Answer {
   resolve!: (data: unknown) => void;
   reject!: (error: RequestError) => void;
@@ -41,40 +41,48 @@ export class Answer {
 
   constructor(
     public club: string,
-    /** The caller named the club, and takes its answer wherever the person is by then. */
+    /**
+     * True if the caller has named the club. Then it gets the answer even after the person has changed to another one.
+     */
     readonly clubNamed = false,
   ) {}
 
-  /** True when it is of no use any more. */
+  /** Whether the caller doesn't need the answer any more after the person has left this club. */
   belongsTo(left: string): boolean {
     return !this.clubNamed && this.club === left;
   }
 }
 
 export interface QueuedRequest extends SocketQueueEntry {
-  /** What it asks, to know one that asks the same. */
+  /** The content of the request as text, to recognise equal requests. */
   question: string;
   answers: Answer[];
-  /** It left by HTTP, so a broken connection doesn't concern it. */
+  /** True if the request was sent by HTTP, so that a broken websocket connection doesn't affect it. */
   posted?: boolean;
-  /** Who asked has gone to another club. */
+  /** True if the person has changed to another club since. */
   left?: boolean;
-  /** It went unanswered before on a connection that lives. */
+  /** True if the request has been sent again because the server didn't answer, although the connection works. */
   askedAgain?: boolean;
 }
 
-/** Whoever does the same within this time is trying again. */
+/** Within this many milliseconds, an equal request counts as another attempt. */
 const TRIES = 600_000;
 
-/** What is to be sent and what isn't answered yet, in the order in which it came. The clock is the caller's. */
+/** All requests that wait to be sent or answered, in their order. Callers pass the current time. */
 export class RequestQueue {
   private requests: QueuedRequest[] = [];
-  /** What was to be made and stayed unanswered, by what it says. It may be there all the same. */
+  /**
+   * Unanswered requests that create, email or delete something, by their content. The server may have done them all the
+   * same.
+   */
   private readonly unsure = new Map<string, QueuedRequest>();
 
   constructor(private readonly failure: (reason: FailureReason) => RequestError) {}
 
-  /** The name under which the person asks for the same already, or did so in vain: under that a server does it once. */
+  /**
+   * Returns the `uuid` of an earlier attempt that is still running or was never answered. If the new attempt uses it,
+   * too, the server does the work only once.
+   */
   nameOfLastTry(wsSendData: SocketRequest, now: number): string | undefined {
     if (!isMaking(wsSendData)) return undefined;
 
@@ -101,7 +109,7 @@ export class RequestQueue {
     return request;
   }
 
-  /** An open request whose answer will do for this one too. */
+  /** Finds an open request whose answer also serves this one. */
   twin(wsSendData: SocketRequest): QueuedRequest | undefined {
     const { method, club, queueData, metadata } = wsSendData;
     const asked = queueData?.noDuplicates && question(wsSendData);
@@ -113,7 +121,7 @@ export class RequestQueue {
     );
   }
 
-  /** What may be sent now: of requests that are the same, one after the other. */
+  /** The requests that can be sent now. Equal requests are sent one after another. */
   due(): QueuedRequest[] {
     const open = new Set(this.inFlight.map(({ question }) => question));
     return this.requests.filter(({ running, question }) => {
@@ -123,7 +131,7 @@ export class RequestQueue {
     });
   }
 
-  /** It was sent, and that was all. */
+  /** Completes a request that gets no answer. */
   done(request: QueuedRequest): void {
     this.remove(request);
     for (const answer of request.answers) {
@@ -141,7 +149,7 @@ export class RequestQueue {
     }
   }
 
-  /** One of those who wait has waited long enough. */
+  /** Called when the time limit of a caller has passed. */
   expire(request: QueuedRequest, answer: Answer): void {
     const done = request.running !== -1 && queueRules.sentOnce.has(request.wsSendData.method);
     answer.reject(this.failure(done ? 'lost' : 'late'));
@@ -152,7 +160,7 @@ export class RequestQueue {
     this.doubt(request);
   }
 
-  /** Finds whom an answer is for. Only one that names no request goes by the method. */
+  /** Finds the request to which an answer belongs, and removes it. If the answer has no `uuid`, its method decides. */
   answered(method: string, uuid?: string): QueuedRequest | undefined {
     const request = uuid
       ? this.requests.find(({ wsSendData }) => wsSendData.metadata.uuid === uuid)
@@ -163,7 +171,10 @@ export class RequestQueue {
     return request;
   }
 
-  /** Whatever left on the broken connection waits for the next one, unless it may not be sent twice. */
+  /**
+   * Called when the connection is lost. Unanswered requests wait for the next one, except those that may not be sent
+   * twice.
+   */
   connectionLost(): void {
     for (const request of this.inFlight.filter(({ posted }) => !posted)) {
       request.askedAgain = false;
@@ -171,7 +182,7 @@ export class RequestQueue {
     }
   }
 
-  /** Puts it back among those that wait, unless it may not be sent twice. */
+  /** Lets a request wait to be sent again. If it may not be sent twice, it fails. */
   sendAgain(request: QueuedRequest): void {
     if (queueRules.sentOnce.has(request.wsSendData.method)) {
       this.fail(request, 'lost');
@@ -180,7 +191,7 @@ export class RequestQueue {
     }
   }
 
-  /** What has gone unanswered for too long. A post has a limit of its own. */
+  /** The requests that have been unanswered for too long. Those sent by HTTP have their own timeout. */
   stale(now: number): QueuedRequest[] {
     const { inFlight } = this;
     const busy = inFlight.length > queueRules.crowd || this.requests.some(isHeavy);
@@ -190,7 +201,7 @@ export class RequestQueue {
     );
   }
 
-  /** The server lives but didn't answer: ask it once more, then give up. */
+  /** Called when the server is there but hasn't answered. The request is sent once more, and fails the second time. */
   unanswered(request: QueuedRequest): void {
     if (!this.inFlight.includes(request)) return;
     if (request.askedAgain) return this.fail(request, 'late');
@@ -198,7 +209,10 @@ export class RequestQueue {
     this.sendAgain(request);
   }
 
-  /** Nobody waits any longer for what was asked for a club that was left; it is still sent. */
+  /**
+   * Called when the club changes. Callers that wait for an answer about the previous club get an error, but their
+   * requests are still sent.
+   */
   changeClub(left: string, club: string): void {
     for (const request of this.requests) {
       const { wsSendData, answers } = request;
@@ -234,7 +248,7 @@ export class RequestQueue {
   }
 
   private askFor(club: string, request: QueuedRequest): void {
-    // Under its old name the server would repeat its old answer.
+    // With the same `uuid`, the server would repeat its previous answer.
     request.wsSendData = { ...request.wsSendData, club, metadata: { uuid: crypto.randomUUID() } };
     request.question = question(request.wsSendData);
     request.answers.forEach((answer) => (answer.club = club));
@@ -242,7 +256,7 @@ export class RequestQueue {
   }
 }
 
-/** The reply to "sendMessageMkII" is called as the push of a message. */
+/** The method's name in its answer. The answer to "sendMessageMkII" has the same name as the push of a message. */
 export function replyName(method: string): string {
   return `r_${method === 'sendMessageMkII' ? 'sendMessage' : method}`;
 }
@@ -259,7 +273,7 @@ function isMaking(asked: SocketRequest): boolean {
   return !!id && question(asked).includes(`"${id}":-1`);
 }
 
-/** Each try has a number of its own. */
+/** The content of a request, without the fields that differ between two attempts. */
 function wish({ localId, series, sentLocal, ...asked }: SocketRequest): string {
   void localId;
   void series;
@@ -275,7 +289,7 @@ function isHeavy({ wsSendData }: QueuedRequest): boolean {
   return queueRules.heavy.has(wsSendData.method) || isFullSync(wsSendData);
 }
 
-/** How long the answer to a method may take before its request is due again. */
+/** How many milliseconds the server has to answer a method. */
 export function patience(method: string): number {
   const slow = queueRules.slow.has(method) || queueRules.sentOnce.has(method);
   return slow ? queueRules.slowPatience : queueRules.patience;

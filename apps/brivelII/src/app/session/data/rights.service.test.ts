@@ -39,20 +39,20 @@ it.each([
   ['the treasurer of a section', { addressLabels: [on(5, 'Treasurer')] }, 'canManageSectionPayments'],
   ['the same, kept from money', { addressLabels: [on(5, 'Treasurer')], address: post('noPayments') }, ''],
   ['a coach', { addressLabels: [on(6, 'Coach', true)] }, ''],
-])('knows what of the money is open to %s', (_, user, expected) => {
+])('knows the payment rights of %s', (_, user, expected) => {
   const { service } = setUp(user, [section, team]);
   const rights = ['canManagePayments', 'canManageSectionPayments', 'canEditProducts'] as const;
   expect(rights.filter((right) => service.rights()[right]).join(' ')).toBe(expected);
 });
 
-it('knows who leads a section from above its teams', () => {
+it('distinguishes managers of a section from coaches of its teams', () => {
   const { service } = setUp({ addressLabels: [on(5, 'Chair', true)] }, [section, team]);
   expect(service.rights()).toMatchObject({ isTeamManager: true, sectionManager: true, canPickTeams: true });
   const coach = setUp({ addressLabels: [on(6, 'Coach', true)] }, [section, team]).service.rights();
   expect(coach).toMatchObject({ isTeamManager: true, sectionManager: false, clubAdmin: false });
 });
 
-it('takes nothing from the club before into the next one', () => {
+it('does not keep the rights of the previous club', () => {
   const { service, currentClub, currentUser } = setUp(administrator, []);
   currentClub.next({ club: 'gulls', addressBookId: 30 });
   expect(service.rights().clubAdmin).toBe(false);
@@ -60,7 +60,7 @@ it('takes nothing from the club before into the next one', () => {
   expect(service.rights().clubAdmin).toBe(true);
 });
 
-it('lets people in as soon as that is sure, and sends them home only once all is known', async () => {
+it('lets people in as soon as one right is certain, and turns them away only when all are known', async () => {
   const run = async (user: object, labels: object[]) => {
     const { known } = setUp(user);
     let answer = '';

@@ -15,10 +15,10 @@ import {
 import { StoredLabelsService } from './stored-labels.service';
 import { UserAccountService } from './user-account.service';
 
-/** A visitor, and everybody until the club has told what they are there. */
+/** The rights of visitors, and of everybody until the club has loaded. */
 const none = rightsOf({}, []);
 
-/** What the signed-in person is and may do in the current club. Ask here wherever that decides something. */
+/** The rights of the signed-in person in the current club. Whatever depends on a right should ask this service. */
 @Injectable({ providedIn: 'root' })
 export class RightsService {
   private readonly account = inject(UserAccountService);
@@ -31,24 +31,27 @@ export class RightsService {
     shareReplay(1),
   );
 
-  /** Grows while a club is being loaded, so that a screen shows first what is sure. */
+  /** The current rights. While a club is loading, some of them may still be missing. */
   readonly changes: Observable<Rights> = this.state.pipe(
     map(({ rights }) => rights),
     distinctUntilChanged(),
   );
   readonly rights = toSignal(this.changes, { requireSync: true });
 
-  /** The same once all of it is sure, and after every change. */
+  /** Emits the rights only when they are complete, and after every change. */
   readonly loadedRights: Observable<Rights> = this.state.pipe(
     filter(({ isKnown }) => isKnown),
     map(({ rights }) => rights),
     distinctUntilChanged(),
   );
 
-  /** False while a club is being loaded. */
+  /** False while a club is loading. */
   readonly areRightsLoaded = toSignal(this.state.pipe(map(({ isKnown }) => isKnown)), { requireSync: true });
 
-  /** For guards: yes as soon as that is sure, and no once everything is known. */
+  /**
+   * Whether the person has one of these rights. Resolves to true as soon as this is certain, and to false only when all
+   * rights are known.
+   */
   hasAnyRight(...rights: (keyof Rights)[]): Promise<boolean> {
     const any = (one: Rights) => rights.some((right) => one[right]);
     return firstValueFrom(

@@ -1,13 +1,13 @@
 import type { PlatformService } from '@app/platform/data/platform.service';
 import { Environment } from '@common/environment';
 
-/** Who wants to log in finds the form for it open there. */
+/** The parameters that open the welcome page with its login form. */
 export const loginFormParams = { queryParams: { login: true } };
 
-/** Who comes from a club finds that one open then, whichever they were in last. */
+/** Like `loginFormParams`, but this club opens after the login, whichever the person used last. */
 export const loginFormParamsFor = (club: string) => ({ queryParams: { login: true, club } });
 
-/** Where somebody goes who is signed out, or was on the way to `address`. */
+/** The page for somebody who isn't signed in. `address` is the page that they tried to open. */
 export function signedOutPage({ isNative, isDebug }: PlatformService, address = ''): string {
   if (document.documentElement.classList.contains('day-cal-brivel-widget')) return '/not-authed';
   if (Environment.devApp && (!isNative || isDebug)) return '/not-logged-in';

@@ -1,32 +1,32 @@
 import { CLOSED_BY_SERVER_CODE } from '@common/wire/connection';
 import { type Socket, SocketOpener } from './worker-socket';
 
-/** How a connection ended: it broke, or the server sent us away. */
+/** Why a connection ended: it broke ("noWs"), or the server closed it on purpose ("501"). */
 export type SocketEnd = 'noWs' | '501';
 
 export interface SocketListener {
-  /** Whether an attempt that nobody asked for makes sense now. */
+  /** Whether it makes sense to try to connect again now. */
   worthTrying(): boolean;
   connecting(): void;
   opened(): void;
-  /** What was long comes as the record that it was. */
+  /** Called with each message: a text, or an object if the message was long. */
   received(message: string | object): void;
   ended(end: SocketEnd): void;
 }
 
-/** Milliseconds between two attempts to connect that nobody asked for. */
+/** The delay in milliseconds between two automatic attempts to connect. */
 const betweenAttempts = 5000;
-/** A connection that lasted this long is replaced at once. */
+/** If a connection lasted at least this many milliseconds, it is replaced without a delay. */
 const goodConnection = 1000;
-/** After which an attempt has failed. */
+/** The timeout for connecting, in milliseconds. */
 const longestAttempt = 10_000;
 
-/** The state of a websocket that takes what is sent. */
+/** The `readyState` of an open websocket. */
 const open = 1;
 
-/** Keeps one websocket open, with a new one whenever it breaks, until it is closed on purpose. */
+/** Keeps a websocket open. If the connection breaks, it connects again, until `close()` is called. */
 export class SocketClient {
-  /** Names the present connection. */
+  /** The id of the current connection. */
   uuid = '';
   private readonly opener = new SocketOpener();
   private socket?: Socket;
@@ -66,7 +66,10 @@ export class SocketClient {
     };
   }
 
-  /** What a closing connection can't take any more is sent again on the next one. */
+  /**
+   * Sends a text. If the connection is closing, the text is dropped, because the queue sends it again with the next
+   * one.
+   */
   send(text: string): void {
     const { socket } = this;
     if (socket && !(socket.readyState > open)) {
@@ -74,7 +77,7 @@ export class SocketClient {
     }
   }
 
-  /** Gives the connection up for lost and tries for a new one. */
+  /** Gives up the current connection and opens a new one. */
   end(end: SocketEnd): void {
     const broke = end === 'noWs' && Date.now() - this.openSince >= goodConnection;
     this.close();
@@ -82,7 +85,7 @@ export class SocketClient {
     this.listener.ended(end);
   }
 
-  /** Closes it without a word to the listener. */
+  /** Closes the connection without calling the listener. */
   close(): void {
     clearTimeout(this.timer);
     const { socket } = this;
@@ -91,7 +94,9 @@ export class SocketClient {
     socket?.close();
   }
 
-  /** Nothing when the browser doesn't even try, as for an address that the page's policy forbids. */
+  /**
+   * Opens a websocket. Returns undefined if the browser refuses, for example because of the Content Security Policy.
+   */
   private open(uuid: string): Socket | undefined {
     const { url, protocols } = this.address(uuid);
     try {

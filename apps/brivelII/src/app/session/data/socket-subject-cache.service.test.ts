@@ -5,7 +5,7 @@ import { RequestError } from './request-error';
 import { SocketSubjectCacheService } from './socket-subject-cache.service';
 import { WebsocketService } from './websocket.service';
 
-it('shares an answer for a while, but no failure and nothing with another club', async () => {
+it('shares an answer for a while, but not a failed one, and not with another club', async () => {
   vi.useFakeTimers();
   const request = vi.fn(async () => ({ clubRoles: [] }));
   TestBed.configureTestingModule({ providers: [{ provide: WebsocketService, useValue: { request } }] });

@@ -4,14 +4,17 @@ import { BehaviorSubject } from 'rxjs';
 import { ClubService } from './club.service';
 import { WebsocketService } from './websocket.service';
 
-/** The last answer to a question, and when it was asked; 0 when it never was. */
+/** The last answer to a request, and when the request was sent, or 0 if it never was. */
 export interface SharedAnswer<Data> {
   lastStart: number;
   socketBehaviourSubject: BehaviorSubject<Data | undefined>;
   answer?: Promise<Data>;
 }
 
-/** Several screens that want the same at once share one request and its answer, as long as the club stays. */
+/**
+ * Shares one request and its answer between components that need the same data. When the club changes, all answers are
+ * deleted.
+ */
 @Injectable({ providedIn: 'root' })
 export class SocketSubjectCacheService {
   private readonly wss = inject(WebsocketService);
@@ -21,7 +24,9 @@ export class SocketSubjectCacheService {
     inject(ClubService).beforeClubChange.subscribe(() => this.clearMaps());
   }
 
-  /** `key` tells apart what a method can be asked for, such as an id. */
+  /**
+   * Returns the shared answer to a request. `key` distinguishes requests with the same method, for example by an id.
+   */
   getSubject<M extends Method>(method: M, key: string | number): SharedAnswer<Reply<M>> {
     const name = `${method}_${key}`;
     let shared = this.bsMap.get(name);
@@ -32,7 +37,7 @@ export class SocketSubjectCacheService {
     return shared as SharedAnswer<Reply<M>>;
   }
 
-  /** Asks the server, unless somebody did so less than `window` milliseconds ago. */
+  /** Sends a request, unless the same one was sent less than `window` milliseconds ago. */
   request<M extends Method>(
     method: M,
     fields: Request<M>,
@@ -48,7 +53,7 @@ export class SocketSubjectCacheService {
     shared.answer = answer;
     answer.then(
       (data) => shared.answer === answer && shared.socketBehaviourSubject.next(data),
-      // A failure isn't kept: who comes next asks anew.
+      // A failed request isn't shared, so the next caller sends it again.
       () => shared.answer === answer && delete shared.answer,
     );
     return answer;

@@ -21,7 +21,7 @@ async function send(
   socket: WebSocket | undefined,
   { text, after = [] }: { text: string; after?: string[] },
 ): Promise<void> {
-  // Without one of them the app asks for it again, and is answered here.
+  // If a file can't be downloaded, the text is sent anyway. The app loads the file again by itself.
   const there = (file: string) => fetch(file).then((answer) => answer.arrayBuffer());
   for (const file of after) {
     await there(file).catch(() => undefined);

@@ -4,13 +4,16 @@ import { ClubService } from './club.service';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 
-/** The club's labels as the device keeps them: what the address book and the labels service both stand on. */
+/**
+ * The teams, sections and groups of the current club, as the device stores them. The services for members and for teams
+ * both use this list.
+ */
 @Injectable({ providedIn: 'root' })
 export class StoredLabelsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly held = inject(ClubService).createClubState<ContactLabel[]>();
 
-  /** Of every season, the deleted ones too. */
+  /** All of them, including those that are deleted or belong to other seasons. */
   readonly labels = this.held.asObservable();
 
   get list(): ContactLabel[] | undefined {
@@ -24,7 +27,7 @@ export class StoredLabelsService {
     }
   }
 
-  /** Puts labels in the place of those with the same id. */
+  /** Adds labels, and replaces those with the same id. */
   async merge(incoming: readonly ContactLabel[]): Promise<ContactLabel[]> {
     const arrived = new Map(incoming.map((label) => [label.contactLabelId, label]));
     const merged = (this.list ?? []).map((label) => {

@@ -9,7 +9,7 @@ import type { PersistedRequest } from './request-queue';
 import { clubOfTab, forgetClubOfTab, keepClubOfTab } from './tab-club';
 import { unsentFiles, type Written } from './written-here';
 
-/** What somebody wrote, and who. */
+/** The unsent data of a person who was signed out. */
 export interface Unsent {
   userAccountId: number;
   requests: PersistedRequest[];
@@ -23,40 +23,40 @@ const nobody: LoginDetails = {
   noPushTokens: true,
   isAdminTest: false,
 };
-/** The native shell reads them as one record. */
+/** The key of a record with all login details, which the native app reads. */
 const record = 'userDetails';
-/** What the frame around the pages showed the last time. */
+/** The key for what the tabs and the header showed last, so that they appear at once at the next start. */
 export const lastPlace = 'lastPlace';
-/** What somebody wrote who has to sign in again before it can be sent. */
+/** The key for requests that can only be sent after their author has signed in again. */
 const unsent = 'unsent';
-/** The same in their chats and for the website. */
+/** The key for unsent chat messages and unsaved website texts that wait for the same reason. */
 const written = 'written';
-/** Where the person had a form to fill in. */
+/** The key for the clubs in which the person has to fill in a registration form. */
 export const formsDue = 'formsDue';
-/** What the person began to make. Who signs in next on this device doesn't find it. */
+/** The keys of unfinished drafts. They are deleted before somebody else signs in on this device. */
 export const draftStorageKeys = {
   post: 'vimblyPost',
   firstTemplates: 'vimblyTemplates',
   newClub: 'newClub',
   newClubStep: 'newClubStep',
-  /** A text message with a code is on its way to them. */
+  /** Set while the person waits for a text message with a code. */
   phoneLogin: 'phoneLogin',
-  /** For the newsfeed of each club. */
+  /** Drafts for the newsfeeds of the person's clubs. */
   news: 'newPosts',
-  /** To the clubs into which they want to be let. */
+  /** Messages to clubs that the person has asked to join. */
   requests: 'requestMessages',
 } as const;
-/** Who began the posts that wait on a device where nobody is signed in. */
+/** The key for the author of drafts that wait while nobody is signed in. */
 const begunBy = 'begunBy';
 const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens', 'isAdminTest'] as const;
 
-/** Of who stays signed in as long as the tab. */
+/** The key for the login details of somebody who is signed in only in this tab. */
 const ofTab = 'joined';
 
-/** In the frame where an administrator tries how people join, everybody is a visitor. */
+/** True in the preview frame, where an administrator tries how people join the club. Nobody is signed in there. */
 const isPreview = window.name === 'preview' && window.self !== window.top;
 
-/** The login details that the device keeps of who chose to be remembered. What can't be kept is only logged. */
+/** Stores the login details on the device if the person chose to be remembered. Errors are only logged. */
 @Injectable({ providedIn: 'root' })
 export class StoredLoginService {
   private readonly storage = inject(KeyValueStorage);
@@ -64,23 +64,23 @@ export class StoredLoginService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly known = new BehaviorSubject<LoginDetails | null | undefined>(undefined);
 
-  /** They hold for this tab, and nothing is written of them. */
+  /** True if the login details are valid only in this tab. The device doesn't store them permanently. */
   isOfTab = false;
-  /** Somebody had joined a club in this tab, and was signed out when the page was opened anew. */
+  /** True if somebody joined a club in this tab, but was signed out when the page was opened anew. */
   hasForgottenJoined = false;
   private unsent?: Unsent;
 
-  /** Waits until the device was asked; null when it keeps none. */
+  /** The stored login details, or null if there are none. It emits nothing until they have been read. */
   readonly details: Observable<LoginDetails | null> = this.known.pipe(
     filter((details) => details !== undefined),
   );
 
-  /** Somebody signed out or in at another window of the app. */
+  /** Emits when somebody signs in or out in another window. */
   readonly changedElsewhere = this.storage
     .changedElsewhere('userAccountId')
     .pipe(filter((userAccountId) => Number(userAccountId ?? 0) !== (this.current?.userAccountId ?? 0)));
 
-  /** What is known by now. */
+  /** The login details, if they have been read already. */
   get current(): LoginDetails | undefined {
     return this.known.value ?? undefined;
   }
@@ -93,7 +93,7 @@ export class StoredLoginService {
       const lastClubCode = clubOfTab(stored.userAccountId) ?? stored.lastClubCode;
       const details = { ...stored, lastClubCode };
       const isKept = !!details.userAccountId && !!details.userHash;
-      // Somebody may have signed in while the device was looking.
+      // Somebody may have signed in while the device was reading.
       if (!this.known.value) {
         const joined = isKept ? undefined : this.readTab();
         this.isOfTab = !!joined;
@@ -103,12 +103,15 @@ export class StoredLoginService {
     return this.current;
   }
 
-  /** Whether other tabs are signed in by what the device keeps, and end with it. */
+  /** Whether login details are stored on the device. All tabs use them, so a sign-out ends the session in every tab. */
   async isOnDevice(): Promise<boolean> {
     return !!(await this.read()).userAccountId;
   }
 
-  /** The next person who opens the page at the club's own tablet isn't them. */
+  /**
+   * Reads the login details of this tab. If the page was opened anew, it deletes them, because somebody else may be
+   * using the club's tablet now.
+   */
   private readTab(): LoginDetails | undefined {
     const joined = JSON.parse(sessionStorage.getItem(ofTab) ?? 'null') as LoginDetails | null;
     if (!joined || !isNewNavigation()) return joined ?? undefined;
@@ -117,14 +120,17 @@ export class StoredLoginService {
     return undefined;
   }
 
-  /** Of who has just joined a club, and wasn't asked whether the device may remember them. It outlives a reload. */
+  /**
+   * Stores login details for this tab, so that they outlive a reload. They belong to somebody who has just joined a
+   * club and wasn't asked whether to be remembered.
+   */
   keepInTab(details: LoginDetails): void {
     if (!isPreview) {
       sessionStorage.setItem(ofTab, JSON.stringify(details));
     }
   }
 
-  /** False when the device can't keep them. */
+  /** Stores the login details. Returns false if the device can't. */
   async set(details: LoginDetails): Promise<boolean> {
     const kept = { ...nobody, ...details };
     sessionStorage.removeItem(ofTab);
@@ -145,7 +151,7 @@ export class StoredLoginService {
     await this.write(kept, ['lastClubCode']);
   }
 
-  /** Keeps it while nobody is signed in. Who isn't remembered has until the page is left. */
+  /** Keeps unsent data while nobody is signed in. If the person isn't remembered, it is lost when the page closes. */
   async keepUnsent(unsentHere: Unsent, isRemembered: boolean): Promise<void> {
     this.unsent = unsentHere;
     if (!isRemembered) return;
@@ -153,13 +159,13 @@ export class StoredLoginService {
     if (requests.length) {
       await attempt(this.storage.set(unsent, JSON.stringify(requests)));
     }
-    // It may be too long for the device, which has kept the requests by then.
+    // These texts may be too long for the device, so the requests were stored first.
     if (rest.written?.chats.length || rest.written?.pages.length) {
       await attempt(this.storage.set(written, JSON.stringify(rest)));
     }
   }
 
-  /** Posts that the person has begun. They go with the login details, unless `keep` has them wait for that person. */
+  /** Reads the drafts of posts. A sign-out deletes them, unless `keep` stores them again for the same person. */
   async begunPosts(userAccountId: number): Promise<{ keep: () => Promise<void> }> {
     const news = sessionStorage.getItem(draftStorageKeys.news);
     const post = await attempt(this.storage.get(draftStorageKeys.post));
@@ -177,7 +183,7 @@ export class StoredLoginService {
     return { keep };
   }
 
-  /** For whoever signs in next. What was somebody else's is gone then. */
+  /** Returns the unsent data of the person who signs in, and deletes that of anybody else. */
   async takeUnsent(userAccountId: number): Promise<Omit<Unsent, 'userAccountId'>> {
     const author = await this.take<number>(begunBy);
     if (author && author !== userAccountId) {
@@ -227,7 +233,7 @@ export class StoredLoginService {
     );
   }
 
-  /** Of this tab. What is written for the newsfeed names its writer. */
+  /** Deletes the drafts in this tab. Those for the newsfeed stay, because they name their author. */
   forgetBegun(): void {
     const { newClub, newClubStep, phoneLogin, requests } = draftStorageKeys;
     for (const key of [newClub, newClubStep, phoneLogin, requests]) {

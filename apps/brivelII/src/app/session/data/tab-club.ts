@@ -1,4 +1,4 @@
-/** The club in which this tab is: in another one the person may have turned to another club. */
+/** The key for the current club of this tab. Other tabs may show other clubs. */
 const key = 'club';
 
 export function clubOfTab(userAccountId: number | string): string | undefined {
@@ -12,7 +12,7 @@ export function keepClubOfTab(userAccountId: number, club: string): void {
       sessionStorage.setItem(key, `${userAccountId} ${club}`);
     }
   } catch {
-    // On a full device the tab begins where the person was last.
+    // If the device is full, the tab opens the club that was last used anywhere.
   }
 }
 

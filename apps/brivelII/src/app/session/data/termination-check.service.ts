@@ -9,7 +9,10 @@ import { UserAccountService } from './user-account.service';
 
 const key = 'brivelDidTerminate';
 
-/** iOS may end the app while it writes. Then the shell leaves a note, and the next start loads everything anew. */
+/**
+ * iOS may close the app while it saves data. The native app then leaves a note, and the next start loads everything
+ * again.
+ */
 @Injectable({ providedIn: 'root' })
 export class TerminationCheckService {
   private readonly account = inject(UserAccountService);

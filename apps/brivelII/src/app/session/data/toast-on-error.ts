@@ -2,7 +2,10 @@ import type { ToastService } from '@app/platform/data/toast.service';
 import { isWorthReporting } from './request-error';
 import { RequestError } from './websocket.service';
 
-/** The answer, or false after a failure, which the person is told of. What the server refused can be reported, too. */
+/**
+ * Returns the answer to a request. If it fails, the person sees why, and the result is false. `report` is called if the
+ * server has refused the request.
+ */
 export async function toastOnError<T>(
   toasts: Pick<ToastService, 'presentToast'>,
   answer: Promise<T>,
@@ -12,7 +15,7 @@ export async function toastOnError<T>(
     return await answer;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    // What was asked in a club that was left is done there all the same.
+    // If the person has changed to another club, the request is still carried out, so there is no error to show.
     if (!['signedOut', 'club'].includes(error.reason)) {
       void toasts.presentToast(error.message);
     }
@@ -23,7 +26,7 @@ export async function toastOnError<T>(
   }
 }
 
-/** The same, but the message stays until it was read, or until somebody tries `what` again. */
+/** Like `toastOnError()`, but the message stays until the person closes it or tries `what` again. */
 export async function stickyToastOnError<T>(
   toasts: Pick<ToastService, 'dismiss' | 'presentRefusal'>,
   what: string,

@@ -24,7 +24,7 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 
-/** Nothing lies over the page. */
+/** In these tests, no modal covers the page. */
 vi.mock('@app/shared/modal.service', async () => {
   const { InjectionToken } = await import('@angular/core');
   const factory = () => ({ whenAllOpened: async () => undefined, dismissAll: async () => true });
@@ -43,7 +43,7 @@ const login = (userAccountId: number, lastClubCode = ''): LoginDetails => ({
   lastClubCode,
   noPushTokens: true,
 });
-/** Moves the clock on, and lets the device read and write meanwhile. */
+/** Advances the clock, and gives the database time to read and write. */
 async function wait(ms: number) {
   for (let step = 0; step < 40; step++) {
     await vi.advanceTimersByTimeAsync(ms / 40);
@@ -51,7 +51,7 @@ async function wait(ms: number) {
   }
 }
 
-/** The app as it starts on a device, which may know somebody from an earlier start. */
+/** Starts the app on a device where somebody may have signed in before. */
 async function start(address = '/', answers: FakeServer['answer'] = answer) {
   vi.useFakeTimers();
   TestBed.resetTestingModule();
@@ -86,7 +86,7 @@ function answer({ method, userAccountId, club }: Asked) {
   return { responseData: { eventFixtures: [{ eventFixtureId: 1, title: club }] } };
 }
 
-it('keeps nothing of who did not want to be remembered, also after a refresh', async () => {
+it('stores nothing if the person did not choose to be remembered, even after a refresh', async () => {
   const { account } = await start('/welcome');
   await account.login(login(7), false);
   await wait(100);
@@ -99,7 +99,7 @@ it('keeps nothing of who did not want to be remembered, also after a refresh', a
   expect((await start()).account.getCurrentUser().userAccountId).toBe(0);
 });
 
-it('starts with who was remembered, in their last club', async () => {
+it('signs a remembered person in again, in their last club', async () => {
   const { account } = await start('/welcome');
   await account.login(login(7), true);
   await wait(100);
@@ -118,7 +118,7 @@ it('starts with who was remembered, in their last club', async () => {
   expect((await start()).account.getCurrentUser().userAccountId).toBe(0);
 });
 
-it('starts in a club that is newer than what the device has kept', async () => {
+it('opens a new club that the device has not stored yet', async () => {
   const before: FakeServer['answer'] = (asked) =>
     asked.method === 'initUser'
       ? { responseData: { user: { userAccountId: 7 }, dravoVouchers: clubs.slice(0, 1) } }
@@ -131,19 +131,19 @@ it('starts in a club that is newer than what the device has kept', async () => {
   expect(next.account.clubService.getCurrentClub().club).toBe('tern');
 });
 
-it('stays in the club of its tab when another one has turned to another', async () => {
+it('stays in the club of its tab if another tab changes to another club', async () => {
   const { account } = await start('/welcome');
   await account.login(login(7, 'tern'), true);
   await wait(3000);
   localStorage.setItem('brivel.lastClubCode', 'saltmarsh');
   expect((await start()).account.clubService.getCurrentClub().club).toBe('tern');
-  // A new tab begins where the person was last.
+  // A new tab opens the club that the person used last.
   localStorage.setItem('brivel.lastClubCode', 'saltmarsh');
   sessionStorage.clear();
   expect((await start()).account.clubService.getCurrentClub().club).toBe('saltmarsh');
 });
 
-it('goes on in another club as soon as the server says that somebody was taken out of the open one', async () => {
+it('changes to another club as soon as the server says that the person was removed from the current one', async () => {
   let left = clubs;
   const { account, server, presentToast } = await start('/welcome', (asked) =>
     asked.method === 'initUser'
@@ -159,7 +159,7 @@ it('goes on in another club as soon as the server says that somebody was taken o
   expect(presentToast).toHaveBeenCalledWith(expect.anything(), 'session.takenOut');
 });
 
-it('leaves a person in the club that they choose while the server still answers', async () => {
+it('stays in the club that the person chooses while a request is running', async () => {
   const { account } = await start('/welcome');
   await account.login(login(7, 'saltmarsh'), true);
   await wait(100);
@@ -170,7 +170,7 @@ it('leaves a person in the club that they choose while the server still answers'
   expect(account.clubService.getCurrentClub().club).toBe('tern');
 });
 
-it('lets nobody see what another person left on the device', async () => {
+it('does not show a person the data that somebody else left on the device', async () => {
   const first = await start('/welcome');
   await first.account.login(login(7), true);
   await wait(100);
@@ -190,7 +190,7 @@ it('lets nobody see what another person left on the device', async () => {
 
 const refusal = () => ({ responseType: 'error' as const, responseMessage: 'Please sign in again' });
 
-it('tells who is refused, and keeps nothing of them', async () => {
+it('shows why a sign-in was refused, and stores nothing', async () => {
   const { account, navigateRoot, presentToast } = await start('/welcome', refusal);
   await account.login(login(7), true);
   await wait(100);
@@ -199,7 +199,7 @@ it('tells who is refused, and keeps nothing of them', async () => {
   expect(localStorage.length).toBe(0);
 });
 
-it("leaves an administrator's own session alone when a member whom they look in as is refused", async () => {
+it("keeps an administrator's own session if the server refuses the member as whom they sign in", async () => {
   const { account } = await start('/welcome');
   await account.login(login(7), true);
   await wait(3000);
@@ -223,7 +223,7 @@ it("leaves an administrator's own session alone when a member whom they look in 
   expect(next.account.getCurrentUser()).toMatchObject({ firstName: 'Person 8', adminQr: true });
 });
 
-it('asks who is in already before they have to sign in again', async () => {
+it('asks a signed-in person before they have to sign in again', async () => {
   const { account } = await start('/welcome');
   await account.login(login(7), true);
   await wait(3000);
@@ -239,7 +239,7 @@ it('asks who is in already before they have to sign in again', async () => {
 });
 
 it.each([() => new Promise<never>(() => {}), () => Promise.reject(new Error('The device is full'))])(
-  'signs out also who has a device that tells nothing of what they wrote',
+  'signs a person out even if the database does not return their unsent data',
   async (tells) => {
     const { account, confirm } = await start('/welcome');
     await account.login(login(7), true);
@@ -253,7 +253,7 @@ it.each([() => new Promise<never>(() => {}), () => Promise.reject(new Error('The
   },
 );
 
-it('asks who was signed out elsewhere, and reads on, again once they write something', async () => {
+it('asks a person who was signed out elsewhere only once while they read, but again when they write', async () => {
   let isOut = false;
   const { account, confirm } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));
   await account.login(login(7), true);
@@ -275,7 +275,7 @@ it.each([
   [7, ['respondToEvent', 'respondToEvent'], [3]],
   [8, ['respondToEvent'], []],
 ])(
-  'sends what was written after a sign-out elsewhere once its author is back, not for %s',
+  'keeps unsent data after a sign-out elsewhere, but only for its author 7; next person: %s',
   async (next, sent, chats) => {
     const { CONVERSATIONS, UNSENT_MESSAGES } = StoreCollection;
     let isOut = false;
@@ -295,7 +295,7 @@ it.each([
     await wait(3000);
     expect(account.getCurrentUser().userAccountId).toBe(0);
 
-    // The link in the mail opens another page.
+    // The person signs in on a new page, for example with the link in an email.
     const { account: other, server: same } = await start('/welcome');
     await other.login(login(next), true);
     await wait(3000);
@@ -323,14 +323,14 @@ it.each([
   ['/welcome?returnUrl=https:%2F%2Fevil.example', '/'],
   ['/welcome/create', undefined],
   ['/app/events', undefined],
-])('after signing in at %s goes on to %s', async (address, target) => {
+])('after a sign-in at %s, opens %s', async (address, target) => {
   const { account, navigateRoot } = await start(address);
   await account.login(login(7), false);
   await wait(100);
   expect(navigateRoot.mock.calls.map(([path]: unknown[]) => path)).toEqual(target ? [target] : []);
 });
 
-it('never puts the rows of one club into the database of another', async () => {
+it('never stores the rows of one club in the database of another', async () => {
   const { account, server } = await start();
   await account.login(login(7), false);
   await wait(100);
@@ -362,13 +362,13 @@ it('never puts the rows of one club into the database of another', async () => {
   }
 });
 
-it('knows after a refresh which club was used last', async () => {
+it('still knows after a refresh which club was used last', async () => {
   const { account } = await start('/welcome');
   await account.login(login(7, 'saltmarsh'), true);
   await wait(100);
   account.fromReinit = true;
   void account.setCurrentClubByCode('tern');
-  // Another club has questions of its own.
+  // In another club, home may ask its questions again.
   expect(account.fromReinit).toBe(false);
   await wait(100);
   void account.reinit();
@@ -378,7 +378,7 @@ it('knows after a refresh which club was used last', async () => {
   expect(tern).toBeGreaterThan(saltmarsh!);
 });
 
-it('carries what must arrive over a refresh', async () => {
+it('keeps persisted requests during a refresh', async () => {
   const { account, server } = await start('/welcome');
   await account.login(login(7), false);
   await wait(100);
@@ -394,7 +394,7 @@ it('carries what must arrive over a refresh', async () => {
   expect(new Set(sent.map(({ metadata }) => metadata.uuid)).size).toBe(1);
 });
 
-it('carries what was written in chats and for the website over a refresh', async () => {
+it('keeps unsent chat messages and unsaved website texts during a refresh', async () => {
   const { account } = await start('/welcome');
   const store = TestBed.inject(StoreWorkerAdapterService);
   const { CONVERSATIONS, DRAFTS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
@@ -431,7 +431,7 @@ it('carries what was written in chats and for the website over a refresh', async
   ]);
 });
 
-it('hands over what was put away, or not yet read, while a draft was a part of its chat', async () => {
+it('restores drafts that an older version stored as a part of their chat', async () => {
   const { CONVERSATIONS } = StoreCollection;
   const chat = { conversationId: 3, pendingMessageText: 'Dear' } as never;
   const written = { unsent: [], chats: [chat], pages: [], club: 'tern' };
@@ -451,7 +451,7 @@ it('hands over what was put away, or not yet read, while a draft was a part of i
   expect(await kept()).toMatchObject([chat]);
 });
 
-it('keeps what somebody wrote who asks for a refresh after a sign-out elsewhere, until they are back', async () => {
+it('keeps unsent data if a refresh shows that the person was signed out elsewhere', async () => {
   let isOut = false;
   const { account } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));
   await account.login(login(7, 'tern'), true);
@@ -488,34 +488,40 @@ it('keeps what somebody wrote who asks for a refresh after a sign-out elsewhere,
 it.each([
   [7, 'photo'],
   [8, undefined],
-])('keeps the photos of a message over a sign-out elsewhere for its writer only: %s', async (id, kept) => {
-  let isOut = false;
-  const { account } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));
-  await account.login(login(7), true);
-  await wait(100);
-  const files = TestBed.inject(DeviceFilesService);
-  for (const path of ['unsent/1/1', 'portraits/1']) {
-    await files.write('data', path, new Blob(['photo']));
-  }
-  const message = { conversationId: 3, message: 'Look' } as ConversationMessage;
-  const store = TestBed.inject(StoreWorkerAdapterService);
-  void store.updateStore({ collectionName: StoreCollection.UNSENT_MESSAGES, row: { uuid: '3.1', message } });
-  void store.updateStore({
-    collectionName: StoreCollection.CONVERSATIONS,
-    row: { conversationId: 3 } as never,
-  });
-  await wait(100);
-  isOut = true;
-  void account.reinit();
-  await wait(5000);
-  isOut = false;
-  void account.login(login(id), true);
-  await wait(3000);
-  expect(await (await files.read('data', 'unsent/1/1'))?.text()).toBe(kept);
-  expect(await files.read('data', 'portraits/1')).toBeUndefined();
-});
+])(
+  'keeps the photos of an unsent message after a sign-out elsewhere, but only for its author 7; next person: %s',
+  async (id, kept) => {
+    let isOut = false;
+    const { account } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));
+    await account.login(login(7), true);
+    await wait(100);
+    const files = TestBed.inject(DeviceFilesService);
+    for (const path of ['unsent/1/1', 'portraits/1']) {
+      await files.write('data', path, new Blob(['photo']));
+    }
+    const message = { conversationId: 3, message: 'Look' } as ConversationMessage;
+    const store = TestBed.inject(StoreWorkerAdapterService);
+    void store.updateStore({
+      collectionName: StoreCollection.UNSENT_MESSAGES,
+      row: { uuid: '3.1', message },
+    });
+    void store.updateStore({
+      collectionName: StoreCollection.CONVERSATIONS,
+      row: { conversationId: 3 } as never,
+    });
+    await wait(100);
+    isOut = true;
+    void account.reinit();
+    await wait(5000);
+    isOut = false;
+    void account.login(login(id), true);
+    await wait(3000);
+    expect(await (await files.read('data', 'unsent/1/1'))?.text()).toBe(kept);
+    expect(await files.read('data', 'portraits/1')).toBeUndefined();
+  },
+);
 
-it('only tells a framing web shop who signed in, and only the real one', async () => {
+it('passes the login details to the web shop that contains the app in a frame, and to no other page', async () => {
   const { account, server } = await start('/welcome');
   vi.stubGlobal('webshopLogin', true);
   const postMessage = vi.spyOn(window.parent, 'postMessage').mockReturnValue();
@@ -529,7 +535,7 @@ it('only tells a framing web shop who signed in, and only the real one', async (
   expect([server.addresses, localStorage.length]).toEqual([[], 0]);
 });
 
-it('draws an event in the name of a member, and keeps nothing of that', async () => {
+it('signs an automated browser in as a member, and stores nothing', async () => {
   const { account, server } = await start('/app/events/open/3?pr=true');
   const drawn = TestBed.inject(EventPublishService).initPuppet(7, 'pass', 'tern', 3, 'order');
   await wait(100);
@@ -546,7 +552,7 @@ it('draws an event in the name of a member, and keeps nothing of that', async ()
   expect([localStorage.length, await indexedDB.databases()]).toEqual([0, []]);
 });
 
-it('lets no address put somebody into another account', async () => {
+it('does not let a link put a signed-in person into another account', async () => {
   const { account } = await start('/welcome');
   await account.login(login(7), true);
   await wait(3000);
@@ -558,7 +564,7 @@ it('lets no address put somebody into another account', async () => {
   expect(next.server.names()).not.toContain('phantomUser');
 });
 
-it("signs a widget in with the club's key, which goes along with all that it asks", async () => {
+it("signs a widget in with the club's key, and sends this key with every request", async () => {
   const { account, server } = await start();
   void TestBed.inject(GuestSignInService).initWidgetUser(7, 'key', 'tern');
   await wait(100);
@@ -571,7 +577,7 @@ it("signs a widget in with the club's key, which goes along with all that it ask
   ]);
 });
 
-it('keeps the settings that the server told when the device brings an older copy of the person', async () => {
+it('keeps the settings from the server when the device has an older copy of the person', async () => {
   const { account } = await start('/welcome', (asked) => {
     const told = answer(asked);
     const user = 'user' in told.responseData && {
@@ -591,7 +597,7 @@ it('keeps the settings that the server told when the device brings an older copy
   });
 });
 
-it('gives nobody a right in the club that they are in for running another', async () => {
+it('gives an administrator of one club no rights in another', async () => {
   const { account } = await start('/welcome', (asked) => {
     const told = answer(asked);
     const user = 'user' in told.responseData && { ...told.responseData.user, voucherAdministrator: true };

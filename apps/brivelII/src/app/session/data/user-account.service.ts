@@ -52,7 +52,9 @@ import { StoredLoginService } from './stored-login.service';
 import { RequestError, WebsocketService } from './websocket.service';
 import { keepMessages, keepPages, takeWritten, unsentFiles, type Written } from './written-here';
 
-/** Published while nobody is signed in, so readers test `userAccountId` and never for undefined. */
+/**
+ * The current user while nobody is signed in, so that it is never undefined. To recognise it, check `userAccountId`.
+ */
 export const noUser: CurrentUser = {
   userAccountId: 0,
   userHash: '',
@@ -67,7 +69,7 @@ export const noUser: CurrentUser = {
   hasProfileImage: false,
 };
 
-/** Somebody who has just joined a club and sees only the pages that complete it. */
+/** Somebody who has just joined a club. They can only open the pages that complete their registration. */
 export interface JustRegistered {
   uaId: number;
   userHash: string;
@@ -75,30 +77,36 @@ export interface JustRegistered {
   from?: 'addRelative' | 'loginAndPay';
 }
 
-/** How a session begins. A page that shows something in a person's name does it in its own way. */
+/** How a session starts. Pages that show something in a member's name, such as widgets, start it in their own way. */
 export interface SignIn {
   connect(): void;
   whoAmI(): Promise<SignedIn>;
 }
 
-/** Who was signed out elsewhere, and reads on, is asked so often. */
+/** If a person was signed out on another device and only reads, they are asked to sign in at most once in this time. */
 const ASKS_AGAIN = 300_000;
-/** By then the device has told what somebody wrote, or can't. */
+/** How many milliseconds the database has to return unsent data before a sign-out. */
 const STORE_PATIENCE = 3000;
-/** The pages where people sign in, which they leave once they are in. Making or joining a club goes on. */
+/**
+ * The pages for signing in, which the app leaves after the sign-in. People who create or join a club stay where they
+ * are.
+ */
 const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
-/** Who is in no club makes one or joins one, or reads what is for everybody. Anywhere else there would be nothing to see. */
+/**
+ * The pages that people without a club can use: to create or join one, and public pages. From all others, they are sent
+ * to the page that creates a club.
+ */
 const firstClubPages =
   /^\/(welcome\/(create|joinTeam)|club\/(register|team)|teamCode|kestro|features|fundraising\/forecast|bweb)/;
-/** What completes a registration. */
+/** The pages that complete a registration. */
 const joiningPages = /^\/(registrationForm|payments)(\/|$)/;
 const withinTab = /^\/app\/[^/?]+\/./;
-/** Registration is over then; the register of an event isn't. */
+/** Pages that don't open again after the sign-in, because they are for visitors. The register of an event may open. */
 const notAfterSignIn =
   /(?<!events\/)register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
 const forwards = { replaceUrl: true, animationDirection: 'forward' } as const;
 
-/** The session: who is signed in, in which club, and what the device keeps of it. */
+/** Manages the session: who is signed in, in which club, and what the device stores about it. */
 @Injectable({ providedIn: 'root' })
 export class UserAccountService {
   readonly clubService = inject(ClubService);
@@ -120,79 +128,81 @@ export class UserAccountService {
 
   private readonly user = new BehaviorSubject<Stored<CurrentUser>>(noUser);
   private readonly authenticated = new BehaviorSubject(false);
-  /** The server doesn't know the login details that the device has. */
+  /** Emits when the server refuses the login details. */
   private readonly isRefused = new Subject<false>();
   private readonly knowsLogin = new BehaviorSubject(false);
   private readonly pushRegistration = new BehaviorSubject(false);
   private readonly developer = new BehaviorSubject(false);
-  /** Counts sign-ins and sign-outs, so that work for an earlier one knows to stop. */
+  /** Increases with each sign-in and sign-out, so that work for an earlier session can stop. */
   private turn = 0;
   private isSwitching = false;
-  /** Of the present sign-in. */
+  /** The login details of the current session. */
   private details: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
   private signIn = this.memberSignIn(this.details);
-  /** The club whose mail brought the person. */
+  /** The club whose email contained the link that the person followed. */
   private invitedTo = '';
   private adminQr = false;
   private offeredSignIn = 0;
   private isOffering = false;
-  /** Pages that go into the database of their club once that is open. */
+  /** Unsaved website texts that are stored again when the database of their club opens. */
   private waitsForClub?: Written;
-  /** When the person was in each club, which only this device knows, while the session is loaded anew. */
+  /**
+   * When the person last used each club. Only the device knows this, so it is kept here while the session starts again.
+   */
   private lastUsed = new Map<string, number | undefined>();
 
-  /** The person was put into another club since the device last asked. */
+  /** Emits a club to which the person was added since the last request. */
   readonly newClub = new ReplaySubject<ClubRecord>(1);
   readonly currentUser: Observable<CurrentUser> = this.user;
-  /** The signed-in person as the current club knows them; undefined until it has told. */
+  /** The signed-in person as a member of the current club, or undefined until this record has loaded. */
   readonly member = memberInCurrentClub(this.user, this.clubService.currentClub);
   readonly isAuthenticated = this.authenticated.pipe(distinctUntilChanged());
-  /** True once somebody is signed in or the device knows who will be. */
+  /** True if somebody is signed in, or if the device has stored login details. */
   readonly hasLoginDetails = this.knowsLogin.pipe(distinctUntilChanged());
   readonly nativeStorageReady = this.stored.details.pipe(
     filter((details) => details !== null),
     distinctUntilKeyChanged('userAccountId'),
   );
-  /** True lets the device register for push notifications. */
+  /** True when the device may register for push notifications. */
   readonly pushNotificationTrigger = this.pushRegistration.pipe(distinctUntilChanged());
-  /** The developer pages are open. */
+  /** Whether the developers' pages can be opened. */
   readonly isDeveloper: Observable<boolean> = this.developer;
 
-  /** The newest versions that people can install. */
+  /** The newest versions of the app that people can install. */
   readonly appVersion = of(Environment.appVersion);
 
-  /** The person chose to stay signed in on this device. */
+  /** Whether the person chose to stay signed in on this device. */
   rememberMe = false;
-  /** The session was reloaded, so home asks nothing again. */
+  /** True after a refresh. Home doesn't repeat its questions then. */
   fromReinit = false;
   didReload = false;
-  /** Of the device's system; 0 until it is known. */
+  /** The main version of the device's operating system, or 0 until it is known. */
   osVersionMajor = 0;
-  /** Set before an administrator signs in as somebody else; the sign-in takes it over. */
+  /** Set this before an administrator signs in as somebody else. The sign-in resets it. */
   adminLogin = false;
-  /** Somebody looks at the app as another member does, whose chats are none of their business. */
+  /** True if an administrator sees the app as another member. This member's chats must stay hidden. */
   get isAssumed(): boolean {
     return this.adminLogin || this.adminQr;
   }
-  /** An administrator opened this window as another member. */
+  /** True if an administrator has opened this window as another member. */
   loggedInUsingAssume = false;
-  /** A mailed link signed them in, which opens the club's questions and nothing else. */
+  /** True if the person was signed in by a link in an email. Such a link only opens the club's registration form. */
   get isSignedInByLink(): boolean {
     return !!registrationLink && registrationLink.userHash === this.user.value.userHash;
   }
-  /** An automated browser is signed in to take a picture of a page. */
+  /** True if an automated browser is signed in to make a picture of a page. */
   isAutomatedBrowser = false;
   waitingIsLive = true;
-  /** Days of activity that support asks for with a club's administrators. */
+  /** Support staff load the chats of this many days at most. */
   lastActive = 30;
   justRegistered?: JustRegistered;
-  /** Signed up, without a club yet. */
+  /** Somebody who has signed up, but isn't in a club yet. */
   pendingUser?: CurrentUser;
-  /** The frame of the signed-in app, while it is there. Modals that look like a card lie on its element. */
+  /** The outlet for the pages of the signed-in app, while it exists. Modals that look like a card need its element. */
   tabsRouterOutlet?: { nativeEl: HTMLElement };
 
   constructor() {
-    // Before anybody hears of another club, requests and rows go to it.
+    // Requests and the database have to use the new club before anybody else hears of it.
     this.clubService.beforeClubChange.subscribe(({ club }) => {
       this.socket.setCurrentClubCode(club);
       if (!club) return;
@@ -202,7 +212,7 @@ export class UserAccountService {
       }
     });
     this.clubService.lastUsed.subscribe((row) => {
-      // Another club has questions of its own, however the person came there.
+      // In another club, home may ask its questions again.
       this.fromReinit = false;
       this.didReload = false;
       void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row });
@@ -223,11 +233,11 @@ export class UserAccountService {
     )
       .pipe(filter(() => this.authenticated.value))
       .subscribe(() => this.syncUser().catch(() => undefined));
-    // They waited on the device, and the server has told the older ones meanwhile.
+    // These changes waited on the device, and the server may have sent the older values in the meantime.
     this.socket.completedInBackground
       .pipe(filter(({ method }) => ['updateBrivelSettings', 'updateProfile'].includes(method)))
       .subscribe(() => this.getFreshUserDetails().catch(() => undefined));
-    // The databases of this window are gone, or another person's.
+    // The databases of this window have been deleted, or now belong to another person.
     this.stored.changedElsewhere.subscribe(() => {
       if (!this.keepsLogin || !this.authenticated.value) return;
       this.stored.forgetBegun();
@@ -248,14 +258,14 @@ export class UserAccountService {
     this.developer.next(isDeveloper);
   }
 
-  /** Null when the device keeps no login details; no value until it was asked. */
+  /** Emits the stored login details, or null if there are none. It emits nothing until they have been read. */
   observeNativeStorage(): Observable<LoginDetails | null> {
     return this.stored.details;
   }
 
   /**
-   * Signs in, and answers once the person's database is open; `isAuthenticated` tells the rest.
-   * `forward` leaves a sign-in page for where the person was going.
+   * Signs a person in. Resolves when their database is open, and `isAuthenticated` becomes true later. With `forward`,
+   * the app then leaves the sign-in page and opens the page that the person wanted.
    */
   async login(
     details: LoginDetails,
@@ -274,7 +284,7 @@ export class UserAccountService {
     this.signIn = signIn;
     this.isAutomatedBrowser = false;
     this.rememberMe = rememberMe;
-    // Who signs in here for good doesn't only look in as another member.
+    // This is a normal sign-in, and not an administrator who sees the app as another member.
     if (rememberMe) {
       this.loggedInUsingAssume = false;
     }
@@ -283,7 +293,7 @@ export class UserAccountService {
     }
 
     this.socket.clearQueue();
-    // Pages may open before the club's record is there, and ask for it already.
+    // Pages may open and send requests before the club's record has loaded.
     if (details.lastClubCode) {
       this.socket.setCurrentClubCode(details.lastClubCode);
     }
@@ -301,7 +311,7 @@ export class UserAccountService {
     if (requests.length) {
       void this.queue.restore(requests);
     }
-    // On a device that was signed out nobody reads the chats before the server has said who it is.
+    // There is still time to restore these messages, because the chats are only read after the server has answered.
     if (!written) return;
 
     keepMessages(this.store, written);
@@ -309,8 +319,8 @@ export class UserAccountService {
   }
 
   /**
-   * Signs out and deletes what the device keeps of the person. Without `clearStored` the login details stay, and what no
-   * server has yet.
+   * Signs the person out, and deletes their data on the device. Without `clearStored`, the login details and unsent
+   * data stay.
    */
   async logout(clearStored: boolean, toast = true, neededFiles?: string): Promise<void> {
     this.turn++;
@@ -322,7 +332,7 @@ export class UserAccountService {
     this.socket.clearQueue();
     this.socket.closeConnection();
     if (this.loggedInUsingAssume) {
-      // What the device keeps is the administrator's own.
+      // The data on the device belongs to the administrator.
       await this.store.closeDatabases();
     } else {
       const clubs = this.clubService.getClubs();
@@ -345,10 +355,10 @@ export class UserAccountService {
     this.socket.setCurrentClubCode('');
   }
 
-  /** Goes on as another account of the same person, which has taken the place of this one in the club. */
+  /** Signs in with another account of the same person, which has replaced this one in the club. */
   async switchTo(details: LoginDetails): Promise<void> {
     const { rememberMe } = this;
-    // What the server says of this one now would only alarm them.
+    // The server may now report that the person was removed from the club. This would only alarm them.
     this.isSwitching = true;
     await wait(1000);
     await this.logout(true, false);
@@ -356,9 +366,9 @@ export class UserAccountService {
     await this.login(details, rememberMe);
   }
 
-  /** Signs out and in again, so that everything comes fresh from the server. */
+  /** Loads all data from the server again, by signing out and in. */
   async reinit(): Promise<void> {
-    // Otherwise the device's copy would go, and nothing could take its place.
+    // Without a connection, the data on the device would be deleted and couldn't be loaded again.
     if ((await this.offlineCheck.checkNow()).offline) return;
     try {
       const isIn = await this.loader.withLoader(() => this.reload(), 10_000, {
@@ -373,7 +383,10 @@ export class UserAccountService {
     }
   }
 
-  /** Switches the club. True once its database is open, false when the person isn't in that club. */
+  /**
+   * Changes to another club. Resolves to true when its database is open, or to false if the person isn't a member
+   * there.
+   */
   async setCurrentClubByCode(code: string): Promise<boolean> {
     if (!this.clubService.nextCurrentClub(code)) {
       await this.getFreshUserDetails();
@@ -382,17 +395,17 @@ export class UserAccountService {
     return firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
   }
 
-  /** The club that the next sign-in opens. */
+  /** Sets the club that opens after the next sign-in. */
   setLastClub(code: string): void {
     void this.stored.setLastClub(code);
   }
 
-  /** Asks the server again who the person is and in which clubs. */
+  /** Loads the person's record and their clubs from the server again. */
   async getFreshUserDetails(): Promise<void> {
     await this.syncUser();
   }
 
-  /** Takes over the person's own record from the club's address book. */
+  /** Updates the signed-in person with their record from the club's address book. */
   updateContactIsMe(
     contact: Omit<CurrentUser, 'userHash'>,
     portraitChanged = false,
@@ -404,17 +417,17 @@ export class UserAccountService {
     this.publish({ ...user, hasCheckedProfile: hasCheckedProfile ?? user.hasCheckedProfile });
   }
 
-  /** For the club's contacts, when the address book has loaded them from the device. */
+  /** Finds the signed-in person among the members that were loaded from the device, and updates their record. */
   processContactIsMe(contacts: Contact[]): void {
     const { userAccountId } = this.user.value;
     const me = contacts.find((contact) => Number(contact.userAccountId) === Number(userAccountId));
-    // The server may have told newer settings already.
+    // The server may already have sent newer settings than those on the device.
     if (me) {
       this.updateContactIsMe({ ...me, brivelSettings: null, notificationSettings: undefined });
     }
   }
 
-  /** The club's record as the server has it now; false when it can't be had. */
+  /** Loads the club's latest record. Returns false if this fails. */
   getLatestDravoVoucher(
     club: string,
     how?: { anew?: boolean; quietly?: boolean },
@@ -423,15 +436,17 @@ export class UserAccountService {
   }
 
   /**
-   * Saves the given fields of the current club, a nested record whole, and says how it went.
-   * Answers with the saved record, or with why there is none. Who goes on to another screen is `told` below, where its
-   * heading isn't.
+   * Saves the given fields of the current club, and shows the result. A nested record has to be complete. Returns the
+   * saved record, or the reason why it wasn't saved. If another page opens now, pass "below", so that the message
+   * doesn't cover its heading.
    */
   updateClubWS(changes: Partial<ClubRecord>, club: string, told?: ToastPlace): Promise<ClubRecord | string> {
     return this.records.updateClubWS(changes, club, told);
   }
 
-  /** For a part of a nested record: `change` gets the club as the server has it now. False when it wasn't saved. */
+  /**
+   * Changes a part of a nested record. `change` gets the club's latest record. Returns false if it couldn't be saved.
+   */
   editClub(club: string, change: ClubChange, told?: ToastPlace): Promise<ClubRecord | false> {
     return this.records.editClub(club, change, told);
   }
@@ -440,7 +455,7 @@ export class UserAccountService {
     this.records.updateClub(record, club);
   }
 
-  /** Like the consents, false after a failure, of which the person knows already. */
+  /** Like the two methods for consents, this returns false if it fails. The person has seen the reason by then. */
   setVoucherBranding(branding: Branding): Promise<ClubRecord | false> {
     return this.records.setVoucherBranding(branding);
   }
@@ -458,7 +473,7 @@ export class UserAccountService {
     return users ?? [];
   }
 
-  /** A page in a frame signs in for itself and leaves the device's login details alone. */
+  /** Whether the login details of this session are stored on the device. A page in a frame doesn't store them. */
   private get keepsLogin(): boolean {
     return this.rememberMe && window.top === window.self;
   }
@@ -472,9 +487,9 @@ export class UserAccountService {
 
   private async signInFromDevice(): Promise<void> {
     const details = await this.stored.load();
-    // A link that signs somebody in decides itself where to go on.
+    // If the address is a link that signs somebody in, its page decides what opens next, so `login()` must not do it.
     const { pathname } = location;
-    // Who comes to make a new club there begins signed out.
+    // This page begins without a session, because people come to it to create a club.
     if (pathname.startsWith('/welcome/push/')) return;
     if (!details || this.turn) return;
 
@@ -486,21 +501,21 @@ export class UserAccountService {
     await this.login(details, !isOfTab, withoutCredentials(pathname) === pathname);
   }
 
-  /** To whoever joined a club in this tab and comes back to a page that needs a login. */
+  /** Explains to somebody who has joined a club in this tab why they have to sign in again. */
   explainSignOut(): void {
     if (!this.stored.hasForgottenJoined) return;
     this.stored.hasForgottenJoined = false;
     void this.toast.presentToastWithOptions('session.joinedHereText', 'session.joinedHere');
   }
 
-  /** Who has just joined stays signed in when the page is loaded again. */
+  /** Lets somebody who has just joined a club stay signed in after a reload. */
   keepInTab(): void {
     if (!this.rememberMe) {
       this.stored.keepInTab(this.details);
     }
   }
 
-  /** False when they were signed out elsewhere. */
+  /** Signs out and in again. Returns false if the server refuses this, because the person was signed out elsewhere. */
   private async reload(): Promise<boolean> {
     this.fromReinit = true;
     const { userAccountId, userHash } = this.user.value;
@@ -513,7 +528,7 @@ export class UserAccountService {
     await this.logout(false, false);
     const isIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.isRefused));
     const login = this.login(details, this.rememberMe, false);
-    // Once the new database is open, and before anybody reads it.
+    // The store handles these calls after it has opened the new database, and before anybody reads the chats.
     keepMessages(this.store, written);
     await login;
     void this.queue.restore(unanswered);
@@ -521,7 +536,10 @@ export class UserAccountService {
     return isIn;
   }
 
-  /** Who is in that club no more has no pages there. */
+  /**
+   * Stores unsaved website texts as soon as their club's database opens. If the person isn't in this club any more,
+   * this never happens.
+   */
   private keepPages(written: Written): void {
     if (!written.pages.length) return;
     this.waitsForClub = written;
@@ -534,7 +552,7 @@ export class UserAccountService {
     });
   }
 
-  /** Shows at once what the device knows, then what the server says. */
+  /** Shows the data on the device first, and then loads it from the server. */
   private async enter(forward: boolean, turn: number): Promise<void> {
     const known = await this.readStored();
     if (turn !== this.turn) return;
@@ -542,7 +560,7 @@ export class UserAccountService {
     this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.details.isAdminTest;
     this.adminLogin = false;
     if (known) {
-      // The credential with which they signed in now; an older one may have ended.
+      // The stored record may have an older credential that isn't valid any more.
       this.publish({ ...known.user, userHash: this.details.userHash });
       const isIn = known.clubs.some(({ club }) => club === this.invitedTo);
       this.clubService.nextAllClubs(known.clubs, isIn ? this.invitedTo : this.details.lastClubCode);
@@ -550,7 +568,8 @@ export class UserAccountService {
     }
     try {
       const { lastClubCode } = this.details;
-      // Who has just made or joined their last club may have closed the page before the device noted it.
+      // If the person has just created or joined this club, they may have closed the page before the device had stored
+      // it.
       const isLastKnown = known?.clubs.some(({ club }) => club === lastClubCode);
       await this.syncUserPatiently(isLastKnown ? this.invitedTo : lastClubCode || this.invitedTo);
       if (!known && turn === this.turn) {
@@ -571,7 +590,7 @@ export class UserAccountService {
     ]);
     const user = users.at(-1);
     if (user && Number(user.userAccountId) !== Number(this.details.userAccountId)) {
-      // Somebody else was signed in on this device.
+      // Another person was signed in on this device before.
       await this.store.remove(clubs);
       await this.store.initMasterDB(this.rememberMe);
       return undefined;
@@ -579,7 +598,10 @@ export class UserAccountService {
     return user && clubs.length ? { user, clubs } : undefined;
   }
 
-  /** On a weak line no answer comes for long. That says nothing of who somebody is, and signs nobody out. */
+  /**
+   * Repeats the request as long as the server doesn't answer in time. A slow connection is no reason to sign somebody
+   * out.
+   */
   private async syncUserPatiently(lastClubCode: string): Promise<void> {
     for (;;) {
       try {
@@ -591,8 +613,8 @@ export class UserAccountService {
   }
 
   /**
-   * The server doesn't say here what the person is in the current club; that stays as the address book told it.
-   * Without a `lastClubCode` the person stays in the club that they are in when the answer comes.
+   * Loads the person's record and their clubs. This answer doesn't say what the person is in the current club, so the
+   * values from its address book stay. Without `lastClubCode`, the current club stays, too.
    */
   private async syncUser(lastClubCode = ''): Promise<void> {
     const { turn } = this;
@@ -600,7 +622,7 @@ export class UserAccountService {
     if (turn !== this.turn || this.isSwitching) return;
 
     const { addressBookId, voucherAdministrator } = this.user.value;
-    // An account that runs another club says so, too.
+    // In the server's answer, this field may refer to another club that the person manages.
     const ofClub = addressBookId && !user.addressBookId ? { voucherAdministrator } : {};
     this.publish(renewed(this.user.value, { ...this.user.value, ...user, ...ofClub }));
     if (user.userHash && user.userHash !== this.details.userHash) {
@@ -623,21 +645,21 @@ export class UserAccountService {
     void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, true);
   }
 
-  /** Somebody took the person out of the club that was open. */
+  /** Called when the person was removed from the current club. */
   private async takenOut({ title: club }: ClubRecord): Promise<void> {
-    // What they answer there would be of the next club.
+    // Open dialogs are closed, because an answer in them would go to the next club.
     void this.leaveScreens();
-    // There they join another one, or make one.
+    // On the welcome page, the person can join or create another club.
     const leave = () => this.navigation.navigateRoot('/welcome', forwards);
-    // Who has just tapped something would stay among pages without a club.
+    // A tap at this moment can cancel the navigation. It is then repeated, because the other pages need a club.
     if (!this.clubService.getClubs().length) {
       void leave().then((isThere) => isThere || leave());
     }
-    // An event or a team of that club isn't theirs any more.
+    // The open page may show an event or a team of the previous club.
     else if (withinTab.test(this.router.url)) {
       void this.navigation.navigateRoot('/app/dashboard');
     }
-    // The club's name belongs into the text, which may still be on its way.
+    // The club's name is inserted into this text, so the text has to be loaded first.
     await this.language.loadAllTexts();
     const text = this.language.text('session.notLinked', { club });
     void this.toast.presentToastWithOptions(text, 'session.takenOut');
@@ -656,7 +678,7 @@ export class UserAccountService {
     void this.store.updateStore({ collectionName: StoreCollection.USER, row: user });
   }
 
-  /** Once somebody is in. */
+  /** Called when the person is signed in: stores the login details, and opens the next page. */
   private welcome(forward: boolean): void {
     const { userAccountId, userHash } = this.user.value;
     const { noPushTokens } = this.details;
@@ -676,7 +698,7 @@ export class UserAccountService {
     }
   }
 
-  /** The server gave this device a credential of its own in the place of an older one. */
+  /** Uses the new credential with which the server has replaced an older one. */
   private takeOver(userHash: string): void {
     this.details = { ...this.details, userHash };
     this.socket.setCredential(userHash);
@@ -699,25 +721,32 @@ export class UserAccountService {
       await this.navigation.navigateRoot(target, forwards);
     } else if (!this.justRegistered) {
       const isThere = [this.clubService.getCurrentClub().club, ''].includes(this.invitedTo);
-      // Home looks whether they are in that club, too, and says so.
+      // Home checks whether the person is in this club, and tells them if they aren't.
       const home = isThere ? '/' : `/app/dashboard/${encodeURIComponent(this.invitedTo)}`;
       await this.navigation.navigateRoot(home, forwards);
     }
   }
 
-  /** The server doesn't take the login details, or not any more. Who is in already loses nothing unasked. */
+  /**
+   * Called when the server refuses the login details. If the person is already using the app, they are asked before
+   * they are signed out.
+   */
   private async refused({ message, reason }: RequestError, isIn: boolean): Promise<void> {
     if (!isIn) {
       this.isRefused.next(false);
       void this.toast.presentToastWithOptions(message, 'session.signInRefused');
-      // They may have asked for everything afresh without knowing that they were signed out elsewhere.
+      // The person may have refreshed the app without knowing that they had been signed out elsewhere, so their unsent
+      // data is kept.
       await this.signOutForNow(this.details.userAccountId);
     } else if (reason === 'refused') {
       await this.offerSignIn(message);
     }
   }
 
-  /** Who reads on isn't asked all the time; who writes is, since that waits. A tapped push may have closed the question. */
+  /**
+   * Asks the person to sign in again. While they only read, this happens rarely. What they write can't be sent without
+   * it, so then they are asked at once.
+   */
   private async offerSignIn(message: string, isNeeded = false): Promise<void> {
     if (this.isOffering || (!isNeeded && Date.now() - this.offeredSignIn < ASKS_AGAIN)) return;
     this.offeredSignIn = Date.now();
@@ -732,19 +761,19 @@ export class UserAccountService {
   private async signInAgain(message: string): Promise<void> {
     const again = 'session.signInAgain';
     if (!(await this.alerts.confirm(`${again}.header`, message, `${again}.yes`))) return;
-    // The form that they were filling in would lie over the page where they sign in.
+    // An open form would cover the sign-in page.
     if (!(await this.leaveScreens())) return;
     this.offeredSignIn = 0;
     await this.signOutForNow(this.user.value.userAccountId);
   }
 
-  /** What they wrote waits on the device until they have signed in again. */
+  /** Signs the person out, but keeps their unsent data on the device until they have signed in again. */
   private async signOutForNow(userAccountId: number): Promise<void> {
     const taken = this.queue
       .takeOthers()
       .then(() => takeWritten(this.store, this.clubService.getCurrentClub().club))
       .catch(() => undefined);
-    // A device that can't read it any more signs them out all the same.
+    // If the device doesn't return this data in time, the person is signed out all the same.
     const here = await withTimeout(taken, STORE_PATIENCE);
     const requests = this.queue.rows.value.filter((row) => row.userAccountId === userAccountId);
     const waiting = this.waitsForClub;
@@ -767,10 +796,10 @@ export class UserAccountService {
 
   private async signOut(neededFiles?: string): Promise<void> {
     await this.logout(true, false, neededFiles);
-    // Visitors check in at a venue as well.
+    // Visitors can use the check-in, too, so this page stays open.
     if (location.pathname.startsWith('/kestro')) return;
     const page = signedOutPage(this.platform);
-    // A widget has nobody who could log in there.
+    // Only the welcome page has a login form. A widget has none.
     await this.navigation.navigateRoot(page, page.startsWith('/welcome') ? loginFormParams : undefined);
   }
 
@@ -784,11 +813,11 @@ export class UserAccountService {
   }
 
   private async warnWhenOffline(turn: number): Promise<void> {
-    // What was open once isn't blocked: then the connection broke, which the bar says.
+    // If the connection opens at least once, the network doesn't block it. Later interruptions are shown in the banner.
     const opened = this.socket.socketConnected.pipe(first((state) => state === 'isOpenWs'));
     if ((await firstValueFrom(race(opened, timer(5000)))) || turn !== this.turn) return;
     if (location.pathname.includes('app/join') || (await this.alerts.getTop())) return;
-    // The alert says it all.
+    // The check shows no message of its own, because the alert below explains everything.
     if (await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'))) return;
 
     await this.language.loadAllTexts();
@@ -796,20 +825,20 @@ export class UserAccountService {
     const message = markup`${text('message')}<br/><br/>${text('advice')}`;
     const alert = await this.alerts.create({ header: text('header'), message, buttons: ['Ok'] });
     await alert.present();
-    // Whoever comes out of a tunnel has nothing to check any more.
+    // When the connection opens after all, the person doesn't need this advice any more.
     await firstValueFrom(opened);
     await alert.dismiss();
   }
 }
 
-/** A newer record of the person, with what only this device knows of them. */
+/** Updates the person's record, and keeps the fields that only this device knows. */
 function renewed(
   known: Stored<CurrentUser>,
   sent: Omit<CurrentUser, 'userHash'> & { userHash?: string },
   portraitChanged = false,
 ): Stored<CurrentUser> {
   const { rowId, meta, localPortraitSource } = known;
-  // Each club asks for what it needs.
+  // Each club needs different details, so the person has to check their profile in each.
   const hasCheckedProfile = sent.addressBookId === known.addressBookId && known.hasCheckedProfile;
   const samePortrait = !portraitChanged && sent.portraitSource === known.portraitSource;
   return {
@@ -827,8 +856,8 @@ function renewed(
 }
 
 /**
- * The children for whom somebody answers, by their club's address book. A club tells only of its own, and also whose aunt
- * somebody is.
+ * The children for whom the person is responsible, by the id of their club's address book. Each club only sends its own
+ * members, and its list also contains relatives for whom the person isn't responsible, such as a niece.
  */
 function inCare(
   known: CurrentUser,
@@ -846,7 +875,10 @@ function inCare(
   );
 }
 
-/** A page of the web shop that frames the app only wants to know who signed in. */
+/**
+ * If the web shop shows the app in a frame to sign somebody in, this passes the login details to the shop and returns
+ * true.
+ */
 function handToWebShop(details: LoginDetails): boolean {
   if (!(window as { webshopLogin?: boolean }).webshopLogin) return false;
   const { webShopOrigin } = Environment;
@@ -856,7 +888,7 @@ function handToWebShop(details: LoginDetails): boolean {
   return true;
 }
 
-/** Letters of a club lead to where people log in, and name it. */
+/** The club that is named in the address. The links in a club's emails lead to the welcome page and name the club. */
 function invitation(): string {
   const { pathname, search } = location;
   return (pathname.startsWith('/welcome') && new URLSearchParams(search).get('club')) || '';

@@ -5,14 +5,14 @@ import { ClubService } from './club.service';
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 
-/** What the person wrote and the server has yet to answer, for the screens where it stands: "Not sent yet". */
+/** What the person has written and the server hasn't confirmed yet. Pages mark it as "Not sent yet". */
 @Injectable({ providedIn: 'root' })
 export class WaitingWritesService {
   private readonly rows = toSignal(inject(WebsocketService).persistedQueue, { initialValue: [] });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
-  /** All in the current club, the oldest first. */
+  /** All waiting requests for the current club, the oldest first. */
   readonly here = computed(() =>
     this.rows()
       .filter(
@@ -22,7 +22,7 @@ export class WaitingWritesService {
       .map(({ wsSendData }) => wsSendData),
   );
 
-  /** Those of one kind. A template that asks is drawn again after each change. */
+  /** The waiting requests with this method. Templates that call it are updated after each change. */
   of<M extends Method>(method: M): Request<M>[] {
     return this.here().filter((request) => request.method === method) as unknown as Request<M>[];
   }

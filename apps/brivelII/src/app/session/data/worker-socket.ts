@@ -2,22 +2,22 @@ import type { Ahead } from './ahead';
 import { type FramePart, FrameReader } from './long-frames';
 
 /**
- * What the worker is told to do with a socket. Without an address or a text it closes it. A text waits for the files
- * `after` which it goes, as the page itself is busy while it starts.
+ * A message to the worker that opens a websocket, sends a text or closes the websocket. The text is only sent when the
+ * files in `after` have been downloaded. The worker waits for them, because the page is busy while it starts.
  */
 export type SocketOrder =
   | { id: number; url: string; protocols: string[] }
   | { id: number; text: string; after?: string[] }
   | { id: number };
 
-/** What happened to a socket there. */
+/** What has happened to a websocket in the worker. */
 export type SocketEvent =
   | { id: number; isOpen: true }
   | { id: number; text: string }
   | { id: number; part: FramePart }
   | { id: number; code: number };
 
-/** As much of a websocket as the app uses. What is long arrives read. */
+/** The parts of a websocket that the app uses. Long messages arrive as parsed objects. */
 export interface Socket {
   readonly readyState: number;
   onopen: (() => void) | null;
@@ -27,7 +27,10 @@ export interface Socket {
   close(): void;
 }
 
-/** Opens websockets in a worker, where a list of thousands of rows holds up nobody, or here where there is none. */
+/**
+ * Opens websockets in a worker, so that the screen doesn't freeze while thousands of rows are parsed. If the browser
+ * can't start a worker, they are opened on the main thread.
+ */
 export class SocketOpener {
   private ahead = globalThis.ahead ?? undefined;
   private worker = this.ahead?.worker ?? startWorker();
@@ -54,7 +57,7 @@ export class SocketOpener {
     };
   }
 
-  /** Names the next connection. */
+  /** The id for the next connection. */
   nextUuid(): string {
     return this.ahead?.uuid ?? crypto.randomUUID();
   }
@@ -75,7 +78,7 @@ export class SocketOpener {
     if (!isOpened) {
       tell({ url, protocols });
     }
-    // Nobody listens yet.
+    // The caller has yet to add its listeners.
     else {
       queueMicrotask(() => ahead.events.splice(0).forEach((event) => socket.hear(event)));
     }

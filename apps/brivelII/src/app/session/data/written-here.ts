@@ -4,20 +4,20 @@ import type { StoreWorkerAdapterService } from './store/store-worker-adapter.ser
 
 const { CONVERSATIONS, DRAFTS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
 
-/** The folder of photos and other files whose messages are on their way. */
+/** The folder with the photos and other files of unsent messages. */
 export const unsentFiles = 'unsent';
 
-/** The same of posts in the newsfeed: one folder for each. */
+/** The folder with the files of unsent newsfeed posts. Each post has its own folder in it. */
 export const unsentPosts = 'posts';
 
-/** What somebody wrote and only the device has. All else comes from the server. */
+/** What the person has written and only this device has. All other data comes from the server. */
 export interface Written {
   unsent: Stored<StoreRows[StoreCollection.UNSENT_MESSAGES]>[];
-  /** Not in what was put away while a draft was a part of its chat. */
+  /** Missing if an older version stored this data. There, a draft was a part of its chat. */
   drafts?: Stored<StoreRows[StoreCollection.DRAFTS]>[];
-  /** In which messages wait, or are being written. */
+  /** The chats with unsent messages or drafts. */
   chats: Stored<StoreRows[StoreCollection.CONVERSATIONS]>[];
-  /** For the website of this club. */
+  /** Unsaved texts for the website of `club`. */
   pages: Stored<StoreRows[StoreCollection.UNSAVED_PAGES]>[];
   club: string;
 }
@@ -32,24 +32,24 @@ export const hasDraft = ({
 
 export async function takeWritten(store: StoreWorkerAdapterService, club: string): Promise<Written> {
   const [unsent, drafts, all, pages] = await Promise.all([
-    // Other tabs lose theirs at the same moment.
+    // Other tabs are about to lose their data as well, so theirs is included.
     store.getRowsOfAllTabs(UNSENT_MESSAGES),
     store.getRowsOfAllTabs(DRAFTS),
     store.getCollectionData(CONVERSATIONS),
-    // A club that is just being changed has none to give.
+    // This fails while the person is changing to another club.
     store.getRowsOfAllTabs(UNSAVED_PAGES).catch(() => []),
   ]);
   const waiting = new Set(
     [...unsent.map(({ message }) => message), ...drafts].map(({ conversationId }) => conversationId),
   );
   const chats = all
-    // A draft may still be a part of its chat, until the chats are read.
+    // In data from an older version, a draft may still be a part of its chat.
     .filter((chat) => waiting.has(chat.conversationId) || hasDraft(chat))
     .map((chat) => ({ ...chat, latestMessage: null, latestMessageId: null, pages: [] }));
   return { unsent, drafts, chats, pages, club };
 }
 
-/** Into the database that follows, before anybody reads the chats there. */
+/** Stores unsent messages and drafts in the new database. Call this before the chats are read. */
 export function keepMessages(
   store: StoreWorkerAdapterService,
   { unsent, drafts = [], chats }: Written,
@@ -60,7 +60,7 @@ export function keepMessages(
   void store.updateStore({ collectionName: CONVERSATIONS, row: chats });
 }
 
-/** Once their club is open. */
+/** Stores unsaved website texts. Call this when the database of their club is open. */
 export function keepPages(store: StoreWorkerAdapterService, { pages }: Written): void {
   void store.updateStore({ collectionName: UNSAVED_PAGES, row: pages });
 }

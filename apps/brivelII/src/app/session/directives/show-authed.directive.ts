@@ -2,7 +2,7 @@ import { Directive, effect, inject, input, TemplateRef, ViewContainerRef } from 
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '../data/user-account.service';
 
-/** Shows a piece of a template only to who is signed in, or with `false` only to visitors. */
+/** Shows a part of a template only to people who are signed in, or with `false` only to visitors. */
 @Directive({ selector: '[appShowAuthed]' })
 export class ShowAuthedDirective {
   readonly appShowAuthed = input.required<boolean>();

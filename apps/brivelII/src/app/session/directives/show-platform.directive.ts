@@ -1,7 +1,7 @@
 import { Directive, effect, inject, input, TemplateRef, ViewContainerRef } from '@angular/core';
 import { Platform } from '@ionic/angular/platform';
 
-/** Shows a piece of a template only on one kind of device, such as "ios" or "android". */
+/** Shows a part of a template only on one platform, such as "ios" or "android". */
 @Directive({ selector: '[appShowPlatform]' })
 export class ShowPlatformDirective {
   readonly appShowPlatform = input.required<Parameters<Platform['is']>[0]>();

@@ -13,10 +13,13 @@ import { EventPublishService } from '../data/event-publish.service';
 import { signedOutPage } from '../data/signed-out-page';
 import { UserAccountService } from '../data/user-account.service';
 
-/** For pages that need somebody who is signed in, or about to be. */
+/**
+ * Opens a page only for people who are signed in, or whose login details are on the device. Others are sent to the
+ * welcome page.
+ */
 @Injectable({ providedIn: 'root' })
 export class AuthGuard implements CanActivate {
-  /** What somebody may open who has just joined a club. */
+  /** The pages that somebody who has just joined a club may open. */
   static readonly allowedRegRoutes = [
     'registrationForm/membership',
     'payments',

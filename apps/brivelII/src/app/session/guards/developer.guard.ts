@@ -5,7 +5,7 @@ import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 import { UserAccountService } from '../data/user-account.service';
 
-/** For the developer tools. */
+/** Opens a page only for developers. */
 @Injectable({ providedIn: 'root' })
 export class DeveloperGuard implements CanActivate {
   private readonly platform = inject(PlatformService);

@@ -51,7 +51,7 @@ it.each([
   ['who has just joined', { ...signedIn, ...joined() }, '/app/payments/due', 'true'],
   ['who has just joined', { ...signedIn, ...joined() }, '/app/chats?from=payments', 'false'],
   ['who has just added a relative', { ...signedIn, ...joined('addRelative') }, '/app/chats', 'true'],
-])('answers %s', async (_, fields, url, result) => {
+])('decides for %s', async (_, fields, url, result) => {
   session(fields);
   if ('widget' in fields) {
     document.documentElement.className = 'ios day-cal-brivel-widget';
@@ -61,7 +61,7 @@ it.each([
   expect(String(await firstValueFrom(guard.canActivate(route, { url } as RouterStateSnapshot)))).toBe(result);
 });
 
-it('signs in who has just joined', async () => {
+it('signs in somebody who has just joined a club', async () => {
   const { login } = session(joined());
   const guard = TestBed.inject(AuthGuard);
   const route = { queryParams: {} } as unknown as ActivatedRouteSnapshot;
@@ -69,7 +69,7 @@ it('signs in who has just joined', async () => {
   expect(login).toHaveBeenCalledWith({ ...stored, lastClubCode: '', noPushTokens: false }, false);
 });
 
-it('holds a waiting member back, also one who asks for a picture of the page', async () => {
+it('sends a waiting member to the waiting page, even if the address asks for a picture', async () => {
   const at = (addressBookId: number, waitingData?: object) => ({
     ...noUser,
     addressBookId,

@@ -5,7 +5,9 @@ import { RightsService } from '../data/rights.service';
 
 const guards = new WeakSet<object>();
 
-/** For a guard that asks for a right: a page that it let in is left once the person has lost that. */
+/**
+ * Marks a guard that checks a right. If the person loses this right, the app also leaves a page that is already open.
+ */
 export function rightsGuard(guard: CanActivateFn): CanActivateFn {
   guards.add(guard);
   return guard;
@@ -13,7 +15,7 @@ export function rightsGuard(guard: CanActivateFn): CanActivateFn {
 
 export const isByRights = (guard: object): guard is CanActivateFn => guards.has(guard);
 
-/** For pages that need one of these rights; all others land on home. */
+/** Opens a page only for people with one of these rights. All others are sent to home. */
 export const requireAnyRight = (...rights: (keyof Rights)[]): CanActivateFn =>
   rightsGuard(async () => {
     const router = inject(Router);

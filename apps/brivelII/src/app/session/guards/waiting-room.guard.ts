@@ -5,7 +5,7 @@ import { combineLatest, filter, map, type Observable, of, switchMap, take } from
 import { EventPublishService } from '../data/event-publish.service';
 import { UserAccountService } from '../data/user-account.service';
 
-/** Holds back members whom the club has not accepted yet. */
+/** Sends members whom the club hasn't accepted yet to the waiting page. */
 @Injectable({ providedIn: 'root' })
 export class WaitingRoomGuard implements CanActivate {
   private readonly publishing = inject(EventPublishService);
@@ -27,7 +27,10 @@ export class WaitingRoomGuard implements CanActivate {
     );
   }
 
-  /** A query that asks for a picture of the page must not let a waiting member in. */
+  /**
+   * Whether an automated browser is making a picture of the page. The address alone doesn't prove it, or a waiting
+   * member could use it to get in.
+   */
   private drawsForNobody(): Observable<boolean> {
     return combineLatest([this.account.isAuthenticated, this.account.observeNativeStorage()]).pipe(
       take(1),

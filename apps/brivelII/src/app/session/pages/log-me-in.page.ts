@@ -11,7 +11,7 @@ import { assumedLogin, isFresh } from '../data/assumed-login';
 import { StoreWorkerAdapterService } from '../data/store/store-worker-adapter.service';
 import { UserAccountService } from '../data/user-account.service';
 
-/** Shows an administrator the app as a member sees it, in this window only. */
+/** Signs an administrator in as another member, but only in this window. */
 @Component({
   selector: 'app-log-me-in',
   imports: [IonContent, IonSpinner],
@@ -33,7 +33,7 @@ export class LogMeInPage implements ViewDidEnter {
     }
 
     const { userAccountId, userHash, lastClubCode } = assumedLogin;
-    // The administrator stays signed in elsewhere: what the device keeps of them isn't touched.
+    // The administrator stays signed in elsewhere, so their data on the device must not change.
     await this.store.closeDatabases();
     this.account.adminLogin = true;
     this.account.loggedInUsingAssume = true;

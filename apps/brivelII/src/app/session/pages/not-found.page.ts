@@ -6,10 +6,10 @@ import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { NavController } from '@ionic/angular/nav-controller';
 import { rememberAttempt } from '../data/pending-path';
 
-/** The next page is still coming up meanwhile. */
+/** How many milliseconds the message is visible. During the first part, the next page is still opening. */
 const READABLE = 8000;
 
-/** Leads home from an address that the app doesn't know, and says so to who has just followed it. */
+/** Opens home if an address is unknown. The first time, it also tells the person. */
 @Component({
   selector: 'app-not-found',
   imports: [IonContent, IonSpinner],

@@ -1,5 +1,5 @@
 import { Component } from '@angular/core';
 
-/** Stands in for the tabs while they start anew; whoever leads here leads on. */
+/** An empty page that replaces the tabs while they start again. The code that opens it also opens the next page. */
 @Component({ selector: 'app-resume', template: '' })
 export class ResumePage {}

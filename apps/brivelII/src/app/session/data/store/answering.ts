@@ -3,11 +3,13 @@ import { packAnswer } from './rows';
 import type { StoreReply, StoreReport, StoreRequest } from './store-messages';
 import { StoreWorker } from './store-worker';
 
-/** The most rows of a part, and about how long its text may get: events are long. */
+/**
+ * Long answers are split into parts with this many rows, or with a text of about this length, since events are long.
+ */
 const PART = 500;
 const PART_LENGTH = 300_000;
 
-/** Runs a store that answers messages. */
+/** Creates a store, and returns the function that handles its messages. */
 export function createStoreHandler(
   post: (message: StoreReply | StoreReport) => void,
 ): (request: StoreRequest) => void {
@@ -30,7 +32,8 @@ export function createStoreHandler(
       post({ method, uuid, rows: packAnswer(ret.slice(start, at)), isPart: at < ret.length });
     } while (at < ret.length);
   };
-  // Some were asked before the app was there, which waits for each.
+  // The calls run one after another. The app waits for each answer, but before its start, several calls are sent at
+  // once.
   let last = Promise.resolve();
   return (request) => void (last = last.then(() => answer(request)));
 }

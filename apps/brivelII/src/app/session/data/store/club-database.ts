@@ -1,2 +1,2 @@
-/** Before a club's code, the name of its database. */
+/** The beginning of the name of a club's database. The club's code follows. */
 export const CLUB_DB = 'managerDB-';

@@ -1,14 +1,17 @@
 import { Disk } from './disk';
 import { type Key, StoreCollection } from './schema';
 
-/** Why the device doesn't keep rows, or has lost some. */
+/** Why the device can't store data, or has lost some. */
 export type StorageProblem = 'full' | 'unavailable' | 'unreadable';
 
-/** A first change is saved at once, with those that come along; the next ones wait. */
+/**
+ * The first change is saved after a short delay, together with those that follow at once. Later changes wait for the
+ * interval.
+ */
 const SAVE_DELAY = 50;
 const SAVE_INTERVAL = 2000;
 const RETRY_INTERVAL = 30_000;
-/** What no server has yet doesn't wait. */
+/** Collections with data that the server doesn't have yet. They are saved without a delay. */
 const onlyHere: string[] = [
   StoreCollection.PERSISTED_WEB_SOCKETS,
   StoreCollection.POST_UPLOADS,
@@ -19,10 +22,13 @@ const onlyHere: string[] = [
   StoreCollection.HELD_PAGES,
 ];
 const isOnlyHere = (chunk: string) => onlyHere.includes(collectionOf(chunk));
-/** What a refresh leaves. Without the person nobody would know whose the rest is. */
+/**
+ * Whether data stays on the device when the app loads everything again: unsent data, and the person's record, which
+ * says whose data it is.
+ */
 export const outlivesRefresh = (chunk: string) =>
   isOnlyHere(chunk) || collectionOf(chunk) === StoreCollection.USER;
-/** A collection is kept in so many texts, and only those with a change are written. */
+/** Each collection is stored in this many texts, and only those with changes are written. */
 const CHUNKS = 32;
 
 export interface StoredText {
@@ -36,25 +42,28 @@ export interface StoredText {
 type Chunk = Map<Key, StoredText>;
 type StoredMarks = [Key, rowId: number, created: number, updated: number];
 
-/** What was changed in a chunk since it was saved. */
+/** The changes of a chunk since it was last saved. */
 interface Changes {
   /** When each row was written or removed. */
   rows: Map<Key, number>;
-  /** When everything in it was removed. */
+  /** When the whole chunk was emptied, or 0. */
   cleared: number;
 }
 
-/** The rows of one database, in the order in which they came: in memory, and on the device when that was asked. */
+/**
+ * The rows of one database, in the order in which they were added. They are in memory, and also on the device if
+ * `load()` was called.
+ */
 export class Database {
-  /** By the collection's name and a number. */
+  /** The chunks by their name, which consists of the collection and a number. */
   private readonly chunks = new Map<string, Chunk>();
   private readonly lastIds = new Map<string, number>();
   private changes = new Map<string, Changes>();
-  /** Those that a save is just writing. */
+  /** The changes that are being saved at the moment. */
   private leaving = new Map<string, Changes>();
   private disk?: Disk;
   private timer?: ReturnType<typeof setTimeout>;
-  /** When the timer ends. */
+  /** When the next save is due. */
   private due = Infinity;
   private lastSave = -Infinity;
   private saving?: Promise<void>;
@@ -65,7 +74,7 @@ export class Database {
     private readonly report: (trouble: StorageProblem) => void,
   ) {}
 
-  /** Brings back what the device kept, and keeps what changes from now on. */
+  /** Loads the rows from the device. From now on, all changes are saved there. */
   async load(): Promise<void> {
     const disk = new Disk(this.name);
     let chunks: Map<string, unknown>;
@@ -90,7 +99,7 @@ export class Database {
     }
     if (isWhole) return;
 
-    // Without the times of the last syncs, the server is asked for everything again.
+    // Without the times of its last syncs, the app loads everything from the server again.
     this.clear(StoreCollection.SYNC_LOGS);
     this.report('unreadable');
   }
@@ -113,7 +122,7 @@ export class Database {
     return rows.sort((one, other) => one.rowId - other.rowId);
   }
 
-  /** The same with what other tabs wrote since, or one that is closed by now. */
+  /** Like `all()`, but with the rows that other tabs have stored, even if these are closed by now. */
   async allOfAllTabs(collection: string): Promise<StoredText[]> {
     const news = await this.disk?.news(namesOf(collection)).catch(() => undefined);
     for (const [name, text] of news ?? []) {
@@ -122,7 +131,7 @@ export class Database {
     return this.all(collection);
   }
 
-  /** Writes a row into the place of its twin, or as a new one at the end. */
+  /** Writes a row. It takes the place of `twin`, or is added at the end. */
   put(collection: string, key: Key, text: string, twin?: StoredText): void {
     const updated = Date.now();
     const name = nameOf(collection, key);
@@ -163,7 +172,7 @@ export class Database {
     }
   }
 
-  /** Saves now what has changed. */
+  /** Saves all changes now. */
   async save(): Promise<void> {
     clearTimeout(this.timer);
     this.due = Infinity;
@@ -175,7 +184,7 @@ export class Database {
     await this.saving;
   }
 
-  /** Once it answers, nothing is saved any more. */
+  /** Stops saving. Once this has resolved, nothing is written to the device any more. */
   async stopSaving(): Promise<void> {
     clearTimeout(this.timer);
     this.disk = undefined;
@@ -230,7 +239,7 @@ export class Database {
     this.changes = new Map();
     const names = [...changes.keys()];
     try {
-      // A slow device may be closed while it still writes a flood of news.
+      // Unsent data is written first, because the app may be closed before a slow device has written the rest.
       for (const some of [names.filter(isOnlyHere), names.filter((name) => !isOnlyHere(name))]) {
         const text = (name: string, others?: unknown) => {
           if (others) {
@@ -268,14 +277,14 @@ export class Database {
     this.report((error as Error | null)?.name === 'QuotaExceededError' ? 'full' : 'unavailable');
   }
 
-  /** Another tab has written this chunk too: of each row, what was changed last counts. */
+  /** Merges a chunk that another tab has written. The latest version of each row stays. */
   private takeOver(name: string, text: unknown): void {
-    // When another tab has synced says nothing of the rows that this one has.
+    // The sync times of another tab say nothing about the rows in this one.
     if (collectionOf(name) === StoreCollection.SYNC_LOGS) return;
 
     const mine = this.chunk(name);
     const theirs: Chunk = parseChunk(text) ?? new Map();
-    // What was changed since a save began counts too.
+    // Changes that were made since a save began count, too.
     const all = [this.leaving.get(name), this.changes.get(name)].filter((changes) => !!changes);
     const changedAt = (key: Key) =>
       Math.max(0, ...all.flatMap(({ rows, cleared }) => [rows.get(key) ?? 0, cleared]));
@@ -293,10 +302,13 @@ export class Database {
   }
 }
 
-/** The marks of all rows, then a line for each: JSON has no line ends of its own. */
+/**
+ * Writes the ids and times of all rows in the first line, and then one row per line. JSON has no line breaks of its
+ * own.
+ */
 function toText(chunk: Chunk): string {
   const marks: StoredMarks[] = [];
-  // Adding to a text takes a tenth of the time of joining a list of them.
+  // Appending to a string is ten times faster than joining an array.
   let lines = '';
   for (const { key, rowId, created, updated, text } of chunk.values()) {
     marks.push([key, rowId, created, updated]);
@@ -329,7 +341,7 @@ function nameOf(collection: string, key: Key): string {
   return namesOf(collection)[number % CHUNKS] as string;
 }
 
-/** Made once: thousands of rows are written at a time. */
+/** A cache of the names, because thousands of rows are written at a time. */
 const chunkNames = new Map<string, string[]>();
 
 function namesOf(collection: string): string[] {

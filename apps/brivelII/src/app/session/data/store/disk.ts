@@ -2,38 +2,46 @@ import { deleteDB, type IDBPDatabase, openDB } from 'idb';
 
 const CHUNKS = 'chunks';
 const CONTENTS = 'contents';
-/** Some browsers never answer when their storage is broken. A slow phone with much to do may take some seconds. */
+/**
+ * The timeout for the browser's database in milliseconds. Some browsers never answer when it is broken, but a busy
+ * phone may need several seconds.
+ */
 const PATIENCE = 15_000;
-/** Who logs out waits for what their other tabs have. */
+/**
+ * The timeout for reading the changes of other tabs. It is short, because a person who signs out has to wait for it.
+ */
 const MOMENT = 2000;
 
-/** Of a transaction that fails, one error is enough. */
+/** Ignores further errors of a failed transaction, because one is enough. */
 const ignore = () => undefined;
 
-/** Which making of a database it is, and how often each of its chunks was written. */
+/** The id of a database, and how often each of its chunks has been written. */
 interface Contents {
   born: string;
-  /** Those before it, since when it was emptied of what comes from the server again. */
+  /** The ids that the database had before `emptyDisk()` emptied it. */
   before?: string[];
   versions: Record<string, number>;
 }
 
-/** Named texts in one database of the browser, which other tabs write too. It is open only while it is used. */
+/**
+ * Stores named texts in a database of the browser, which other tabs use as well. It is only open while it is needed.
+ */
 export class Disk {
   private born = '';
   private readonly versions = new Map<string, number>();
 
   constructor(private readonly name: string) {}
 
-  /** The text of every chunk; undefined for one that can't be read. */
+  /** Returns the texts of all chunks. A chunk that can't be read is undefined. */
   load(): Promise<Map<string, unknown>> {
     return inTime(this.read());
   }
 
   /**
-   * Writes chunks as `text` gives them, which is handed what another tab wrote there meanwhile.
-   * False when the database is no more, as after a logout in another tab; it isn't made again. After a refresh in
-   * another tab, that one alone writes what comes from the server: only chunks that `stay` are written then.
+   * Writes chunks. `text` returns the text of a chunk, and receives what another tab has written there in the meantime.
+   * Returns false if the database was deleted, for example by a sign-out in another tab. It isn't created again. If
+   * another tab has emptied the database, it also loads the server's data again, so this tab only writes chunks that
+   * `stay`.
    */
   save(
     chunks: string[],
@@ -43,7 +51,7 @@ export class Disk {
     return inTime(this.write(chunks, text, stay));
   }
 
-  /** Of these chunks, what other tabs wrote since. */
+  /** Returns those of the given chunks that other tabs have changed. */
   news(chunks: string[]): Promise<Map<string, unknown>> {
     return inTime(this.readNews(chunks), MOMENT);
   }
@@ -56,7 +64,7 @@ export class Disk {
       const names = store.getAllKeys() as Promise<string[]>;
       const values: unknown[] = await store
         .getAll()
-        // A single one that can't be read fails them all.
+        // `getAll()` fails if a single chunk can't be read, so they are read one by one.
         .catch(async () =>
           Promise.all((await names).map((name) => db.get(CHUNKS, name).catch(() => undefined))),
         );
@@ -134,7 +142,7 @@ export class Disk {
   }
 }
 
-/** The names of all databases, where the browser tells them. */
+/** The names of all databases, or undefined if the browser doesn't list them. */
 export async function storedDisks(): Promise<string[] | undefined> {
   try {
     return (await inTime(indexedDB.databases())).map(({ name = '' }) => name);
@@ -143,7 +151,10 @@ export async function storedDisks(): Promise<string[] | undefined> {
   }
 }
 
-/** Another tab that is just saving, or stands still, delays the deletion but can't stop it. */
+/**
+ * Deletes a database. If another tab still has it open, the browser deletes it a little later, so there is no need to
+ * wait.
+ */
 export async function deleteDisk(name: string): Promise<void> {
   try {
     await new Promise<void>((done, fail) => {
@@ -154,7 +165,7 @@ export async function deleteDisk(name: string): Promise<void> {
   }
 }
 
-/** Leaves only the chunks that `stay`, for this tab and all others. */
+/** Deletes all chunks of a database, in all tabs, except those for which `stays` returns true. */
 export async function emptyDisk(name: string, stays: (chunk: string) => boolean): Promise<void> {
   try {
     await inTime(emptyExisting(name, stays));
@@ -204,7 +215,7 @@ function isWhole(contents: unknown): contents is Contents {
 }
 
 async function open(name: string): Promise<IDBPDatabase> {
-  // The failure to open says only that something in it failed.
+  // The error from `openDB()` only says that something failed, so the first error within it is thrown instead.
   let cause: unknown;
   const fails = (error: unknown) => void (cause ??= error);
   try {

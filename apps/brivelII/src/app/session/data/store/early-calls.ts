@@ -8,7 +8,7 @@ const reading: Operation[] = [
   'save',
 ];
 
-/** What the store was asked before the app was there. An answer holds until something is written. */
+/** The calls that the store received before the app started. Their answers are valid until something is written. */
 export class EarlyCalls {
   private readonly replies = new Map<string, StoreReply[]>();
 
@@ -19,7 +19,7 @@ export class EarlyCalls {
     this.replies.set(reply.uuid, [...(this.replies.get(reply.uuid) ?? []), reply]);
   }
 
-  /** The name under which the same was asked, with what is there of its answer. */
+  /** Finds an early call with the same content. Returns its `uuid` and the replies that have arrived. */
   take(request: StoreRequest): { uuid: string; replies: StoreReply[] } | undefined {
     const asked = this.calls.find((call) => isSame(call, request));
     if (asked) {

@@ -1,7 +1,7 @@
 import { createStoreHandler } from './answering';
 import type { StoreReply, StoreReport, StoreRequest } from './store-messages';
 
-/** Stands in for the worker where there is none: the same store, in the thread of the interface. */
+/** Runs the store on the main thread if the browser can't start its worker. */
 export class LocalStoreService {
   onmessage: ((event: { data: StoreReply | StoreReport }) => void) | null = null;
   readonly postMessage: (request: StoreRequest) => void = createStoreHandler((data) =>

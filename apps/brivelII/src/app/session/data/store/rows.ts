@@ -8,22 +8,22 @@ interface Invitees {
 }
 
 /**
- * Rows on their way to the store, which keeps them as text. So they cross to the worker and to the device
- * several times faster than as records, and only who asks for a row pays for reading it.
+ * Rows as JSON text. Text reaches the worker and the database several times faster than objects, and a row is only
+ * parsed when somebody needs it.
  */
 export interface PackedRows {
   keys: Key[];
-  /** One in each line: JSON has no line ends of its own. */
+  /** One row per line. JSON has no line breaks of its own. */
   lines: string;
 }
 
-/** Rows as one JSON list, with three marks for each: its id, and when it was created and updated. */
+/** Rows as a JSON array. `marks` has three numbers for each: its `rowId`, and when it was created and updated. */
 export interface AnsweredRows {
   json: string;
   marks: Float64Array;
 }
 
-/** More invitees than this are asked for again when the event is opened. */
+/** Longer lists of invitees aren't stored, but loaded again when the event is opened. */
 const MOST_INVITEES = 30;
 const OTHERS_RECORDS = ['dependantsList', 'guardiansList'];
 const UNWANTED = [
@@ -58,7 +58,7 @@ export function unpackAnswer({ json, marks }: AnsweredRows): Stored<object>[] {
   return rows;
 }
 
-/** The row without what only a screen needs and what other rows hold. */
+/** Removes fields that only the screen needs, or that other rows contain. */
 export function removeUnwantedFields(row: Fields): Fields {
   let wanted = without(row, UNWANTED);
   const { eventUsersData, messages, pendingAttachments } = row;
@@ -85,7 +85,7 @@ function wantedInvitees(invitees: Invitees): Invitees {
   return { ...without(invitees as Fields, ['paymentData']), ...(data && { data }) };
 }
 
-/** The fields of the row that came, written over the stored ones. */
+/** Overwrites the fields of a stored row with those of a new one. */
 export function mergeRow(stored: Fields, incoming: Fields): Fields {
   const { eventUsersData, ...fields } = incoming;
   const merged = { ...stored, ...fields };
@@ -95,12 +95,12 @@ export function mergeRow(stored: Fields, incoming: Fields): Fields {
   return hasManyInvitees(stored) ? without(merged, ['eventUsersData']) : merged;
 }
 
-/** A row of a list, as it replaces the stored one. */
+/** Prepares a row that replaces a stored one, by removing a long list of invitees. */
 export function replacingRow<Row extends object>(row: Row): Row {
   return hasManyInvitees(row as Fields) ? (without(row as Fields, ['eventUsersData']) as Row) : row;
 }
 
-/** Only the plain values. */
+/** Returns a copy of the row without nested records and lists. */
 export function stripNested<Row extends object>(row: Stored<Row>): Stored<Row> {
   return Object.fromEntries(
     Object.entries(row).filter(([, value]) => typeof value !== 'object'),

@@ -34,7 +34,7 @@ export enum StoreCollection {
   MEMBERSHIP_CARDS = 'membershipCards',
 }
 
-/** The fields that tell rows apart. */
+/** The fields that identify rows. */
 export enum UniqueKey {
   userAccountId = 'userAccountId',
   dravoVoucherId = 'dravoVoucherId',
@@ -54,16 +54,16 @@ export enum UniqueKey {
   UUID = 'uuid',
 }
 
-/** What the rows of each collection are: an area names its record here once it has one. */
+/** The type of the rows in each collection. A new collection needs an entry here. */
 export interface StoreRows {
   [StoreCollection.USER]: CurrentUser;
   [StoreCollection.CLUBS]: ClubRecord;
-  /** Without its messages, but with the first number of each page of them. */
+  /** A chat without its messages. `pages` has the id of the first message in each group of stored messages. */
   [StoreCollection.CONVERSATIONS]: Omit<Conversation, 'messages'> & { pages: number[] };
-  /** Some messages of a conversation, so that a new one doesn't rewrite all. */
+  /** A group of messages in a chat. Thanks to the groups, a new message doesn't rewrite all others. */
   [StoreCollection.CONVERSATION_MESSAGES]: { name: string; messages: ConversationMessage[] };
   [StoreCollection.UNSENT_MESSAGES]: { uuid: string; message: ConversationMessage };
-  /** Apart from their conversations, which each tab writes whole as it knows them. */
+  /** Drafts are stored apart from their chats, because each tab overwrites a chat with its own version. */
   [StoreCollection.DRAFTS]: { conversationId: number } & Draft;
   [StoreCollection.NOTIFICATIONS]: Notification;
   [StoreCollection.PERSISTED_WEB_SOCKETS]: PersistedRequest;
@@ -75,7 +75,7 @@ export interface StoreRows {
   [StoreCollection.NEWSFEED]: NewsfeedPost;
   [StoreCollection.POST_UPLOADS]: Unnamed<{ uuid: string }>;
   [StoreCollection.CLUB_MEDIA_UPLOADS]: Unnamed<{ clubMediaId: number }>;
-  /** What somebody wrote for the club's website, with the text that it was written over. */
+  /** Unsaved changes of a page on the club's website. `before` is the text that the person has changed. */
   [StoreCollection.UNSAVED_PAGES]: {
     uuid: string;
     page: SitePage;
@@ -83,16 +83,16 @@ export interface StoreRows {
     before: string;
     record?: SitePage;
   };
-  /** Texts of websites that nobody else can write, since this device has them open. */
+  /** Texts of websites that this device has open, so that nobody else can edit them. */
   [StoreCollection.HELD_PAGES]: {
-    /** The club's folder and the text's name. */
+    /** The club's folder and the name of the text. */
     name: string;
     srcUrl: string;
     dravoVoucherId: number;
     addressBookId: number;
     lockTimeStamp: number;
   };
-  /** What the membership cards of a family last showed, for a ground without reception. */
+  /** The last known state of a family's membership cards, to show them without a network. */
   [StoreCollection.MEMBERSHIP_CARDS]: {
     userAccountId: number;
     membership: MembershipCheck;
@@ -101,10 +101,12 @@ export interface StoreRows {
 }
 type Unnamed<Key> = Key & { [field: string]: unknown };
 
-/** The collections that are in use. */
+/** All collections in which rows can be stored. */
 export type Collection = keyof StoreRows;
 
-/** Which database holds a collection, the person's own or the current club's, and what tells its rows apart. */
+/**
+ * Whether a collection is in the person's own database or in that of each club, and which field identifies its rows.
+ */
 export const collections = {
   [StoreCollection.USER]: { masterDb: true, key: UniqueKey.userAccountId },
   [StoreCollection.CLUBS]: { masterDb: true, key: UniqueKey.dravoVoucherId },
@@ -127,7 +129,7 @@ export const collections = {
   [StoreCollection.MEMBERSHIP_CARDS]: { masterDb: false, key: UniqueKey.userAccountId },
 } as const satisfies { [C in Collection]: { masterDb: boolean; key: keyof StoreRows[C] } };
 
-/** What tells rows apart. */
+/** The value that identifies a row. */
 export type Key = number | string;
 
 export function keyOf(collection: string, row: object): Key {
@@ -136,35 +138,41 @@ export function keyOf(collection: string, row: object): Key {
   return (row as Record<string, Key>)[key] as Key;
 }
 
-/** A row as it was read. A copy that keeps both marks replaces the row in its place. */
+/**
+ * A row from the database. If a changed copy with the same `rowId` is written, it replaces the row and keeps its
+ * position.
+ */
 export type Stored<Row> = Row & { rowId?: number; meta?: RowMeta };
 
-/** Milliseconds since the epoch. */
+/** Times in milliseconds since 1970. */
 export interface RowMeta {
   created: number;
   updated: number;
 }
 
-/** An order to write one row or many. */
+/** One or several rows to write. */
 export interface StoreWrite<C extends Collection = Collection> {
   collectionName: C;
   row: StoreRows[C] | StoreRows[C][];
-  /** The one field that is new, such as the device's copy of a picture. */
+  /** The only field that has changed, such as the path of a picture's copy on the device. */
   updateField?: string;
 }
 
-/** The names under which the time of the last sync is kept. */
+/** The names under which the times of the last syncs are stored. */
 export enum SyncTimeKey {
-  /** Was "addressBookSyncTime" while everybody was sent all birthdays: what came then is asked for anew. */
+  /**
+   * This name was "addressBookSyncTime" while all devices received everybody's birthday. The new name makes them load
+   * the members again.
+   */
   addressBookSyncTime = 'membersSyncTime',
-  /** When all members came anew. */
+  /** When all members were last loaded, and not only changes. */
   wholeAddressBookTime = 'allMembersSyncTime',
   contactLabelsSyncTime = 'contactLabelsSyncTime',
   clubRolesSyncTime = 'clubRolesSyncTime',
   eventFixturesSyncTime = 'eventFixturesSyncTime',
   competitionsSyncTime = 'competitionsSyncTime',
   newsFeedSyncTime = 'newsFeedSyncTime',
-  /** One for each conversation: its id follows the name. */
+  /** Each chat has a time of its own. Its id is added to this name. */
   conversationMessagesSyncTime = 'conversationMessagesSyncTime',
   conversationsSyncTime = 'conversationsSyncTime',
   notificationsSyncTime = 'notificationsSyncTime',
@@ -174,7 +182,7 @@ export enum SyncTimeKey {
 }
 export type SyncTimeName = SyncTimeKey | `${SyncTimeKey.conversationMessagesSyncTime}${number}`;
 
-/** Fields with the server's address of a picture. */
+/** Fields with the address of a picture on the server. */
 export enum ImageField {
   portraitSource = 'portraitSource',
   groupIcon = 'groupIcon',
@@ -182,7 +190,7 @@ export enum ImageField {
   image = 'image',
 }
 
-/** Fields with the path of the device's copy. */
+/** Fields with the path of a picture's copy on the device. */
 export enum LocalImageField {
   localPortraitSource = 'localPortraitSource',
   localGroupIcon = 'localGroupIcon',
@@ -191,10 +199,10 @@ export enum LocalImageField {
   localAttachmentImg = 'localAttachmentImg',
 }
 
-/** A record within a row that has a picture of its own. */
+/** A record within a row that has its own picture. */
 export type SubModelName = 'attachment';
 
-/** Clubs without a sport of their own. */
+/** The codes of clubs that don't have a single sport. */
 export enum SportCodeId {
   schoolSportCodeId = 2902,
   multiSportClubCodeId = 4966,

@@ -4,7 +4,7 @@ import type { StoreWorker } from './store-worker';
 
 export type Operation = keyof StoreWorker;
 export type Needs<M extends Operation> = Parameters<StoreWorker[M]>[0];
-/** Rows come as their texts. */
+/** What an operation returns. Rows are JSON texts. */
 export type Answer<M extends Operation> = Awaited<ReturnType<StoreWorker[M]>>;
 
 export interface StoreRequest {
@@ -16,14 +16,14 @@ export interface StoreRequest {
 export interface StoreReply {
   method: Operation;
   uuid: string;
-  /** Undefined when the operation failed. */
+  /** Undefined if the operation failed. */
   ret?: unknown;
   rows?: AnsweredRows;
-  /** A long list comes in several replies, so that the interface never stands still to read it. */
+  /** True if more parts follow. Long lists are split, so that the screen doesn't freeze while they are parsed. */
   isPart?: boolean;
 }
 
-/** What the store says unasked. */
+/** A problem that the store reports by itself. */
 export interface StoreReport {
   trouble: StorageProblem;
 }

@@ -28,10 +28,10 @@ import {
 } from './schema';
 import type { Answer, Needs, Operation, StoreReply, StoreReport, StoreRequest } from './store-messages';
 
-/** Milliseconds before a store whose script didn't come is started again. */
+/** The delay in milliseconds before another attempt to load the store's script. */
 const betweenStarts = 2000;
 
-/** Where the store runs: in a worker, or in its stand-in. */
+/** The worker, or its replacement on the main thread. */
 interface Store {
   postMessage(request: StoreRequest): void;
   onmessage: ((event: MessageEvent<StoreReply | StoreReport>) => void) | null;
@@ -39,26 +39,26 @@ interface Store {
 
 interface Call {
   request: StoreRequest;
-  /** What has come of a long list. */
+  /** The rows that have arrived so far. Long lists come in several parts. */
   rows: object[];
   resolve: (ret: unknown) => void;
 }
 
 /**
- * The door to the rows that the device keeps. The schema knows where each collection lives.
+ * Reads and writes the databases on the device.
  *
- * What belongs to a club goes to the club that is current at the call. Like a request to the server, a call
- * that waits fails with a `RequestError` when the club, or the person, was changed meanwhile, so that nothing
- * after an `await` runs for a club that was left.
+ * A call for a club's data belongs to the club that is current at that moment. If the person changes to another club or
+ * signs out before the answer, the call fails with a `RequestError`. So the code after an `await` never runs for the
+ * wrong club.
  */
 @Injectable({ providedIn: 'root' })
 export class StoreWorkerAdapterService {
   private readonly masterLoaded = new BehaviorSubject(false);
   private readonly clubLoaded = new BehaviorSubject(false);
 
-  /** True once the person's own database is ready. */
+  /** True while the person's own database is open. */
   readonly isLoaded = this.masterLoaded.pipe(distinctUntilChanged());
-  /** True once the current club's database is ready, false while another one opens. */
+  /** True while the current club's database is open. */
   readonly clubIsLoaded = this.clubLoaded.pipe(distinctUntilChanged());
 
   private store?: Store;
@@ -70,7 +70,7 @@ export class StoreWorkerAdapterService {
 
   private rememberUser = false;
   private club = '';
-  /** Counts the sessions, so that a call knows that it belongs to an earlier one. */
+  /** Increases with each session, so that a call can tell whether its session has ended. */
   private session = 0;
   private readonly app = inject(DestroyRef);
   private readonly injector = inject(Injector);
@@ -78,7 +78,7 @@ export class StoreWorkerAdapterService {
 
   constructor() {
     this.startWorker();
-    // A page that is hidden may never be seen again.
+    // A page in the background may be closed at any time, so its changes are saved now.
     inject(AppStateService)
       .paused.pipe(filter(Boolean))
       .subscribe(() => this.leavePage());
@@ -89,7 +89,7 @@ export class StoreWorkerAdapterService {
     this.rememberUser = remember;
   }
 
-  /** Opens the person's own database: on the device for who is remembered, else in memory only. */
+  /** Opens the person's own database. It is only stored on the device if the person chose to be remembered. */
   async initMasterDB(rememberUser = this.rememberUser): Promise<string> {
     this.leave();
     this.told.clear();
@@ -113,14 +113,14 @@ export class StoreWorkerAdapterService {
     return text;
   }
 
-  /** Waits for the database of a collection. */
+  /** Waits until the database of a collection is open. */
   whenReady(collectionName: Collection): Promise<boolean> {
     const isMaster = collections[collectionName].masterDb;
     const ready = firstValueFrom((isMaster ? this.isLoaded : this.clubIsLoaded).pipe(filter(Boolean)));
     return this.current(isMaster ? 'master' : 'club', ready);
   }
 
-  /** The rows of a collection each time its database is ready, and undefined while one opens. */
+  /** Emits the rows of a collection each time its database opens, and undefined while it is closed. */
   rows<C extends Collection>(collectionName: C): Observable<Stored<StoreRows[C]>[] | undefined> {
     const ready = collections[collectionName].masterDb ? this.isLoaded : this.clubIsLoaded;
     return ready.pipe(
@@ -135,12 +135,15 @@ export class StoreWorkerAdapterService {
     return this.call(collectionName, 'getCollectionData', { stripNested });
   }
 
-  /** The same with what other tabs wrote since, such as one that is closed by now. */
+  /** Like `getCollectionData()`, but with the rows that other tabs have stored, even if these are closed by now. */
   getRowsOfAllTabs<C extends Collection>(collectionName: C): Promise<Stored<StoreRows[C]>[]> {
     return this.call(collectionName, 'getRowsOfAllTabs', {});
   }
 
-  /** The rows with a time within these, for a first look at a long list. */
+  /**
+   * Returns the rows whose time in `field` lies between `from` and `until`. They can be shown before the rest of a long
+   * list.
+   */
   getRowsBetween<C extends Collection>(
     collectionName: C,
     field: keyof StoreRows[C] & string,
@@ -150,7 +153,7 @@ export class StoreWorkerAdapterService {
     return this.call(collectionName, 'getRowsBetween', { field, from, until });
   }
 
-  /** The row with that key. */
+  /** Returns the row with this key. */
   getCollectionRowPk<C extends Collection>(
     collectionName: C,
     key: Key,
@@ -158,30 +161,30 @@ export class StoreWorkerAdapterService {
     return first(this.call(collectionName, 'getCollectionRowPk', { key }));
   }
 
-  /** Writes one row or many. Rows with other keys stay, unless `clean` empties the collection first. */
+  /** Writes one or several rows. Rows with other keys stay, unless `clean` empties the collection first. */
   updateStore<C extends Collection>(write: StoreWrite<C>, clean = false): Promise<unknown> {
     const { rowId } = write.row as Stored<object>;
     return this.write('updateStore', write, { rowId, doClean: clean });
   }
 
-  /** Writes one field of the row with that key, if it is there. */
+  /** Sets one field of a row, if the row exists. */
   setField(collectionName: Collection, key: Key, field: string, value: unknown): Promise<unknown> {
     return this.call(collectionName, 'setField', { key, field, value });
   }
 
-  /** Writes one row and answers the one that it replaced. */
+  /** Writes one row, and returns the one that it replaces. */
   upsertStore<C extends Collection>(
     write: StoreWrite<C> & { row: StoreRows[C] },
   ): Promise<Stored<StoreRows[C]> | undefined> {
     return first(this.write('upsertStore', write));
   }
 
-  /** Writes the fields of one row over the stored ones, or a list as `updateStore` does. Answers all rows. */
+  /** Merges one row into the stored one, or writes a list like `updateStore()`. Returns all rows of the collection. */
   upsert<C extends Collection>(write: StoreWrite<C>): Promise<Stored<StoreRows[C]>[]> {
     return this.write('upsert', write);
   }
 
-  /** Writes the fields of each row over the stored ones. Answers all rows. */
+  /** Merges several rows into the stored ones. Returns all rows of the collection. */
   mergeCollection<C extends Collection>(
     row: StoreRows[C][],
     collectionName: C,
@@ -189,27 +192,30 @@ export class StoreWorkerAdapterService {
     return this.write('mergeCollection', { collectionName, row });
   }
 
-  /** Answers the rows that are left. */
+  /** Removes rows, and returns the remaining ones. */
   removeRows<C extends Collection>(collectionName: C, keys: Key[]): Promise<Stored<StoreRows[C]>[]> {
     return this.call(collectionName, 'removeRows', { rmIds: keys });
   }
 
-  /** Removes rows of a collection that is too large to be answered. */
+  /** Removes rows without returning the remaining ones, for large collections. */
   dropRows(collectionName: Collection, keys: Key[]): Promise<unknown> {
     return this.call(collectionName, 'dropRows', { keys });
   }
 
-  /** Empties a collection. */
+  /** Removes all rows of a collection. */
   rmColl(collectionName: Collection): Promise<unknown> {
     return this.call(collectionName, 'rmColl', {});
   }
 
-  /** When the current club's data was last synced, in milliseconds since the epoch. */
+  /** When the data was last synced for the current club, in milliseconds since 1970. */
   getClubSyncTime(name: SyncTimeName): Promise<number | undefined> {
     return this.current('club', this.genCall('getSyncTime', { name, club: this.club }));
   }
 
-  /** Pass the time at which the server was asked: what changed while it answered comes with the next sync. */
+  /**
+   * Stores the time of a sync. Pass the time at which the request was sent, so that the next sync includes changes made
+   * since then.
+   */
   setClubSyncTime(name: SyncTimeName, reset = false, time = Date.now()): Promise<void> {
     const needs = { name, club: this.club, time: reset ? undefined : time };
     return this.current('club', this.genCall('setSyncTime', needs));
@@ -223,12 +229,12 @@ export class StoreWorkerAdapterService {
     return this.current('master', this.genCall('setSyncTime', { name, time: reset ? undefined : time }));
   }
 
-  /** Drops every row; the databases stay open. */
+  /** Removes all rows, but keeps the databases open. */
   nukeCollections(): Promise<void> {
     return this.genCall('nukeCollections', undefined);
   }
 
-  /** Saves what has changed, which otherwise happens every two seconds. */
+  /** Saves all changes now. Otherwise, this happens every two seconds. */
   save(): Promise<void> {
     return this.genCall('save', undefined);
   }
@@ -238,13 +244,13 @@ export class StoreWorkerAdapterService {
     return this.genCall('closeDatabases', undefined);
   }
 
-  /** Deletes all that the device keeps of the person. */
+  /** Deletes everything that the device stores about the person. */
   remove(clubs: { club: string }[]): Promise<void> {
     this.leave();
     return this.genCall('remove', { clubs: clubs.map(({ club }) => club) });
   }
 
-  /** Deletes all that comes from the server again, and leaves what only the device has. */
+  /** Deletes all data that the app can load from the server again. Unsent data stays. */
   empty(clubs: { club: string }[]): Promise<void> {
     this.leave();
     return this.genCall('empty', { clubs: clubs.map(({ club }) => club) });
@@ -273,7 +279,7 @@ export class StoreWorkerAdapterService {
       return this.call(collectionName, method, { rows, isList, ...needs });
     } catch (error) {
       console.error('Could not write', collectionName, error);
-      // The address book can't go on without its rows. A portrait is only fetched again.
+      // The app can't work without the club's members, but it can load a portrait again.
       const matters =
         collectionName === StoreCollection.CONTACTS && updateField !== LocalImageField.localPortraitSource;
       return matters
@@ -290,11 +296,11 @@ export class StoreWorkerAdapterService {
     const place = { collectionName, club: this.club };
     const scope = collections[collectionName].masterDb ? 'master' : 'club';
     const answer: Promise<unknown> = this.genCall(method, { ...place, ...needs } as never);
-    // After a failure there is no list, and who asked goes on without rows.
+    // After a failure, the caller gets an empty list.
     return this.current(scope, answer.then((rows) => rows ?? []) as Promise<Stored<StoreRows[C]>[]>);
   }
 
-  /** The answer, unless what it belongs to was left meanwhile. */
+  /** Returns the answer, or throws a `RequestError` if the session or the club has changed in the meantime. */
   private current<T>(scope: 'master' | 'club', answer: Promise<T>): Promise<T> {
     const { session, club } = this;
     const checked = answer.then((value) => {
@@ -304,7 +310,7 @@ export class StoreWorkerAdapterService {
     return quiet(checked);
   }
 
-  /** The store works on one call at a time, in their order. */
+  /** Sends a call to the store, which handles one at a time. */
   private genCall<M extends Operation>(method: M, needs: Needs<M>): Promise<Answer<M>> {
     return new Promise((resolve) => {
       const request: StoreRequest = { method, uuid: crypto.randomUUID(), needs };
@@ -346,7 +352,7 @@ export class StoreWorkerAdapterService {
     }
   }
 
-  /** Leaves nothing waiting in a page that may end. */
+  /** Sends all waiting calls at once, because the page may be closing. */
   private leavePage(): void {
     void this.save();
     while (this.store && this.waiting.length) {
@@ -384,7 +390,7 @@ export class StoreWorkerAdapterService {
       const { LocalStoreService } = await import('./local-store.service');
       this.use(new LocalStoreService());
     } catch {
-      // On a poor connection both scripts may stay away.
+      // With a bad connection, neither the worker nor its replacement may load.
       setTimeout(() => this.startWorker(), betweenStarts);
     }
   }
@@ -429,7 +435,7 @@ export class StoreWorkerAdapterService {
   }
 
   private tell(trouble: StorageProblem): void {
-    // The last save may end after the app has.
+    // The last save may end after the app was destroyed, when messages can't be shown any more.
     if (this.told.has(trouble) || this.app.destroyed) return;
     this.told.add(trouble);
     void this.injector.get(ToastService).presentToastWithOptions(`store.${trouble}`);
@@ -440,7 +446,7 @@ function first<Row>(rows: Promise<Row[]>): Promise<Row | undefined> {
   return quiet(rows.then(([row]) => row));
 }
 
-/** Who doesn't wait for an answer needn't hear that it failed. */
+/** Avoids an error in the console if the caller doesn't wait for the answer. */
 function quiet<T>(answer: Promise<T>): Promise<T> {
   answer.catch(() => undefined);
   return answer;

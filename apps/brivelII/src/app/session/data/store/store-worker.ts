@@ -5,26 +5,26 @@ import { mergeRow, type PackedRows, replacingRow, stripNested } from './rows';
 import { type Collection, collections, type Key, StoreCollection } from './schema';
 
 const MASTER_DB = 'managerMasterDB';
-/** After a logout that keeps the login details; it has no data. */
+/** The code of the current club after a logout that keeps the login details. It has no database. */
 const LOGOUT_CLUB = 'logoutClub';
 
-/** A collection, and the club that was current when it was asked for. */
+/** A collection, and the club that was current at the time of the call. */
 export interface Place {
   collectionName: Collection;
   club: string;
 }
 
-/** The rows that the device keeps: a database for the signed-in person, and one for each club. Rows are texts here. */
+/** The data on the device: one database for the signed-in person, and one for each club. Here, rows are JSON texts. */
 export class StoreWorker {
   private rememberUser = false;
   private db?: Promise<Database>;
   private readonly clubDatabases = new Map<string, Promise<Database>>();
-  /** By name: read before anybody opened them. */
+  /** Databases that were read before the app opened them, by their name. */
   private readonly early = new Map<string, Promise<Database>>();
 
   constructor(private readonly tell: (trouble: StorageProblem) => void) {}
 
-  /** Reads what is about to be opened, while the app's own code is still on its way. */
+  /** Reads the databases that the app is about to open, while its code is still being downloaded. */
   async readAhead({ club }: { club: string }): Promise<void> {
     if (this.db) return;
     for (const name of [MASTER_DB, CLUB_DB + club]) {
@@ -49,7 +49,7 @@ export class StoreWorker {
     }
     if (club !== LOGOUT_CLUB && (!opened || isStale)) {
       const opening = this.open(CLUB_DB + club);
-      // Of another club, it would be old by the time somebody goes there.
+      // If another club's database was read early, its data would be out of date when the person goes there.
       this.early.clear();
       this.clubDatabases.set(club, opening);
       await opening;
@@ -63,14 +63,15 @@ export class StoreWorker {
     return rows.map((row) => ({ ...row, text: JSON.stringify(stripNested(JSON.parse(row.text))) }));
   }
 
-  /** The same with what other tabs wrote since this one has read them. */
+  /** Like `getCollectionData()`, but with the rows that other tabs have stored in the meantime. */
   async getRowsOfAllTabs(place: Place): Promise<StoredText[]> {
     return (await (await this.database(place))?.allOfAllTabs(place.collectionName)) ?? [];
   }
 
   /**
-   * The rows whose first time of that name lies within these. To read it in the texts is much quicker than to read the
-   * rows, and hardly ever finds the time of something that lies in a row.
+   * Returns the rows whose time in `field` lies between `from` and `until`. The time is searched in the JSON text,
+   * which is much faster than parsing the rows. It only finds the first field with this name, which hardly ever belongs
+   * to a nested record.
    */
   async getRowsBetween(needs: Place & { field: string; from: number; until: number }): Promise<StoredText[]> {
     const { field, from, until } = needs;
@@ -87,7 +88,10 @@ export class StoreWorker {
     return row ? [row] : [];
   }
 
-  /** Writes rows. One alone takes the place of the stored one when it is a copy of it, with the same `rowId`. */
+  /**
+   * Writes rows. A single row keeps its position if it has the `rowId` of the stored one. Otherwise it moves to the
+   * end.
+   */
   async updateStore(
     needs: Place & { rows: PackedRows; isList: boolean; rowId?: number; doClean: boolean },
   ): Promise<void> {
@@ -98,7 +102,7 @@ export class StoreWorker {
     if (doClean) {
       db.clear(collectionName);
     }
-    // Without the credential a stored person would be no session.
+    // Without the credential, a stored person couldn't be signed in again.
     if (collectionName === StoreCollection.USER && (isList || !hasCredential(rows))) return;
     if (isList) return putAll(db, collectionName, rows);
     for (const [key, text] of entries(rows)) {
@@ -107,7 +111,7 @@ export class StoreWorker {
     }
   }
 
-  /** Writes one field of a row that is there, and leaves the others as they are by now. */
+  /** Sets one field of an existing row, and leaves all others unchanged. */
   async setField(needs: Place & { key: Key; field: string; value: unknown }): Promise<void> {
     const { collectionName, key, field, value } = needs;
     const db = await this.database(needs);
@@ -117,7 +121,7 @@ export class StoreWorker {
     }
   }
 
-  /** Writes a row and answers the one that it replaced. */
+  /** Writes a row, and returns the one that it replaces. */
   async upsertStore(needs: Place & { rows: PackedRows }): Promise<StoredText[]> {
     const db = await this.database(needs);
     const replaced: StoredText[] = [];
@@ -140,7 +144,7 @@ export class StoreWorker {
     return this.all(needs);
   }
 
-  /** Writes the fields of each row over the stored ones. */
+  /** Overwrites the fields of the stored rows with those of the new ones. */
   async mergeCollection(needs: Place & { rows: PackedRows }): Promise<StoredText[]> {
     const db = await this.database(needs);
     for (const [key, text] of entries(needs.rows)) {
@@ -162,7 +166,7 @@ export class StoreWorker {
     return this.all(needs);
   }
 
-  /** The same without an answer, which would be long for a large collection. */
+  /** Like `removeRows()`, but returns nothing, because the remaining rows of a large collection would take long. */
   async dropRows({ keys, ...place }: Place & { keys: Key[] }): Promise<void> {
     const db = await this.database(place);
     for (const key of keys) {
@@ -180,7 +184,7 @@ export class StoreWorker {
     }
   }
 
-  /** Saves what has changed, without waiting for the interval. */
+  /** Saves all changes now. */
   async save(): Promise<void> {
     for (const db of await this.databases()) {
       await db.save();
@@ -192,14 +196,14 @@ export class StoreWorker {
     await this.stopSaving();
   }
 
-  /** Deletes all that the device keeps, of whomever. */
+  /** Deletes all databases of the app, whoever they belong to. */
   async remove({ clubs }: { clubs: string[] }): Promise<void> {
     this.early.clear();
     await this.stopSaving();
     await deleteAll(await disksOf(clubs));
   }
 
-  /** Deletes what comes from the server again. What only the device has stays, also that of other tabs. */
+  /** Deletes all data that the app can load from the server again. Unsent data stays, also that of other tabs. */
   async empty({ clubs }: { clubs: string[] }): Promise<void> {
     this.early.clear();
     await this.closeDatabases();
@@ -212,7 +216,7 @@ export class StoreWorker {
     await deleteAll([MASTER_DB, ...clubs.map((club) => CLUB_DB + club)]);
   }
 
-  /** When something was last synced: of a club, or the person's own. */
+  /** When data was last synced for a club, or for the person if no club is given. */
   async getSyncTime({ name, club }: { name: string; club?: string }): Promise<number | undefined> {
     const stored = (await this.databaseOf(club))?.get(StoreCollection.SYNC_LOGS, name);
     return stored && JSON.parse(stored.text).timeStamp;
@@ -240,7 +244,7 @@ export class StoreWorker {
     return db;
   }
 
-  /** Forgets the databases. A late save would bring back one that was deleted. */
+  /** Closes the databases without saving. A later save would restore a database that was deleted. */
   private async stopSaving(): Promise<void> {
     const databases = await this.databases();
     this.db = undefined;

@@ -18,13 +18,13 @@ import { StoreWorkerAdapterService } from './store-worker-adapter.service';
 const { CONTACTS, EVENT_FIXTURES, USER, PERSISTED_WEB_SOCKETS } = StoreCollection;
 const { addressBookSyncTime } = SyncTimeKey;
 const toast = vi.fn();
-/** All that the current test has opened on the device. */
+/** All databases that the current test has opened. */
 const opened: Database[] = [];
 
 const contact = (userAccountId: number, fields: object = {}) => ({ userAccountId, ...fields }) as Contact;
 const ids = (rows: Contact[]) => rows.map(({ userAccountId }) => userAccountId);
 
-/** A start of the app, or another tab with it. */
+/** Starts the app, or opens it in another tab. */
 async function start(rememberUser = true, club = 'saltmarsh') {
   const store = TestBed.runInInjectionContext(() => new StoreWorkerAdapterService());
   await store.initMasterDB(rememberUser);
@@ -32,7 +32,7 @@ async function start(rememberUser = true, club = 'saltmarsh') {
   return store;
 }
 
-/** The worker's script, with messages that are copied and take a moment. */
+/** Runs the worker's code in the test. As in a real worker, messages are copied and take a moment. */
 class FakeWorker {
   static received: StoreRequest[] = [];
   onmessage?: (event: { data: unknown }) => void;
@@ -62,7 +62,7 @@ beforeEach(() => {
   });
 });
 
-// A save that is still due would write into the next test's databases, which have the same names.
+// A late save would write into the databases of the next test, which have the same names.
 afterEach(async () => {
   await Promise.all(opened.splice(0).map((database) => database.stopSaving()));
 });
@@ -70,7 +70,7 @@ afterEach(async () => {
 describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
   beforeEach(() => vi.stubGlobal('Worker', place === 'in a worker' ? FakeWorker : undefined));
 
-  it("keeps each club's rows in its own database, and stops who works for a club that was left", async () => {
+  it("stores each club's rows in its own database, and rejects calls for the previous club", async () => {
     const store = await start();
     const written = store.updateStore({ collectionName: CONTACTS, row: [contact(2), contact(1)] });
     const opened = store.loadClubDataBase('tern');
@@ -81,7 +81,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(ids(await store.getCollectionData(CONTACTS))).toEqual([2, 1]);
   });
 
-  it('brings back rows and times of who is remembered, and leaves nothing of who is not', async () => {
+  it('restores rows and sync times if the person is remembered, and stores nothing otherwise', async () => {
     const first = await start();
     const row = Array.from({ length: 1200 }, (_, at) => contact(1200 - at, { email: `${at}\n\t"@é.org` }));
     await first.updateStore({ collectionName: CONTACTS, row });
@@ -102,7 +102,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(await indexedDB.databases()).toEqual([]);
   });
 
-  it('replaces a copy of a row in its place, and any other by a new row', async () => {
+  it('keeps the position of a row if its copy is written, and adds any other version at the end', async () => {
     const store = await start();
     await store.updateStore({ collectionName: CONTACTS, row: [contact(1), contact(2), contact(1)] });
     expect(console.warn).toHaveBeenCalledWith(CONTACTS, 'Not unique by', 'userAccountId', 1, [1, 2]);
@@ -121,7 +121,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(ids(await store.getCollectionData(CONTACTS))).toEqual([5]);
   });
 
-  it('writes one field of a row, and keeps what was written meanwhile', async () => {
+  it('sets one field of a row, and keeps other changes made at the same time', async () => {
     const store = await start();
     await store.updateStore({ collectionName: CONTACTS, row: [contact(1), contact(2)] });
     const synced = store.updateStore({ collectionName: CONTACTS, row: contact(1, { email: 'new' }) });
@@ -130,7 +130,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(ids(await store.getCollectionData(CONTACTS)).sort()).toEqual([1, 2]);
   });
 
-  it('merges a row field by field, without the many invitees and what only screens need', async () => {
+  it('merges a row field by field, without long lists of invitees and fields for the screen', async () => {
     const store = await start();
     const event = (fields: object) => ({ eventFixtureId: 1, ...fields }) as EventFixture;
     const invitees = (count: number) => ({ data: Array(count).fill({ invoice: {} }), paymentData: {} });
@@ -149,7 +149,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(await merge(event({ eventUsersData: invitees(1) }))).not.toHaveProperty('eventUsersData');
   });
 
-  it('stores no person without the credential', async () => {
+  it('does not store a person without the credential', async () => {
     const store = await start();
     const user = { userAccountId: 7 } as CurrentUser;
     await store.updateStore({ collectionName: USER, row: user });
@@ -160,7 +160,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(await store.getCollectionData(USER)).toMatchObject([{ userHash: 'other', rowId: 1 }]);
   });
 
-  it('brings back no database that was deleted, by a late save or from another tab', async () => {
+  it('does not restore a deleted database by a late save or from another tab', async () => {
     const [store, other] = [await start(), await start()];
     void store.updateStore({ collectionName: CONTACTS, row: contact(1) });
     await other.updateStore({ collectionName: CONTACTS, row: contact(2) });
@@ -176,7 +176,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(await next.getCollectionData(CONTACTS)).toEqual([]);
   });
 
-  it('leaves at a refresh what no server has yet, and takes more of it from other tabs', async () => {
+  it('keeps unsent data when everything else is loaded again, also that of other tabs', async () => {
     const [store, other] = [await start(), await start()];
     const write = (tab: typeof store, uuid: string) =>
       tab.updateStore({ collectionName: PERSISTED_WEB_SOCKETS, row: { uuid } as PersistedRequest });
@@ -191,7 +191,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     await store.loadClubDataBase('saltmarsh');
     expect(await store.getCollectionData(CONTACTS)).toEqual([]);
     await write(other, 'after');
-    // It knows only what was changed since it was opened.
+    // What the other tab knows from the server is not stored any more.
     await other.updateStore({ collectionName: CONTACTS, row: contact(2) });
     await other.setClubSyncTime(addressBookSyncTime, false, 123);
     await other.save();
@@ -206,9 +206,9 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(await next.getClubSyncTime(addressBookSyncTime)).toBeUndefined();
   });
 
-  it('keeps what two tabs wrote, of each row the latest', async () => {
+  it('merges what two tabs have written, and keeps the latest version of each row', async () => {
     const [one, other] = [await start(), await start()];
-    // These share a chunk.
+    // These rows are in the same chunk.
     await one.updateStore({ collectionName: CONTACTS, row: [contact(1), contact(33), contact(65)] });
     await one.save();
     await other.updateStore({
@@ -232,7 +232,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     ]);
   });
 
-  it('keeps what is written while a save runs beside another tab', async () => {
+  it('keeps rows that are written during a save, while another tab saves, too', async () => {
     const [one, other] = [await start(), await start()];
     const put = (store: typeof one, userAccountId: number) =>
       store.updateStore({ collectionName: CONTACTS, row: contact(userAccountId) });
@@ -252,7 +252,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
   });
 
   it.each([undefined, 'rubbish', { born: 'a' }])(
-    'keeps rows again after a table of contents like %o',
+    'continues to store rows after the list of chunks was damaged: %o',
     async (contents) => {
       const first = await start();
       await first.updateStore({ collectionName: CONTACTS, row: contact(1) });
@@ -275,7 +275,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     },
   );
 
-  it('says that a part is broken, keeps the rest, and has everything asked for again', async () => {
+  it('reports a damaged chunk, keeps the others, and loads everything again', async () => {
     const first = await start();
     await first.updateStore({ collectionName: CONTACTS, row: [contact(1), contact(2)] });
     await first.setClubSyncTime(addressBookSyncTime);
@@ -293,7 +293,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(toast).toHaveBeenCalledOnce();
   });
 
-  it('goes on in memory while the device is full, and saves once there is room', async () => {
+  it('continues in memory while the device is full, and saves when there is space again', async () => {
     const store = await start();
     const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
       throw new DOMException('No room', 'QuotaExceededError');
@@ -309,7 +309,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(await (await start()).getCollectionData(CONTACTS)).toHaveLength(2);
   });
 
-  it('works without a database of the browser', async () => {
+  it('works without a database in the browser', async () => {
     vi.stubGlobal('indexedDB', undefined);
     const store = await start();
     expect(toast.mock.calls).toEqual([['store.unavailable']]);
@@ -318,7 +318,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     await store.remove([]);
   });
 
-  it('goes on when the device never answers', async () => {
+  it('continues if the browser’s database never answers', async () => {
     vi.useFakeTimers();
     vi.spyOn(indexedDB, 'open').mockReturnValue(new EventTarget() as IDBOpenDBRequest);
     const starting = start();
@@ -330,19 +330,19 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     await written;
   });
 
-  it('tells at least what this tab has when the device answers no more', async () => {
+  it('returns at least the rows of this tab if the browser’s database stops answering', async () => {
     const store = await start();
     await store.updateStore({ collectionName: PERSISTED_WEB_SOCKETS, row: { uuid: 'a' } as never });
     await store.save();
     vi.useFakeTimers();
     vi.spyOn(indexedDB, 'open').mockReturnValue(new EventTarget() as IDBOpenDBRequest);
     const rows = store.getRowsOfAllTabs(PERSISTED_WEB_SOCKETS);
-    // Who logs out waits for it.
+    // A person who signs out has to wait for this.
     await vi.advanceTimersByTimeAsync(3000);
     expect(await rows).toHaveLength(1);
   });
 
-  it('says when it cannot write members', async () => {
+  it('throws an error if it can’t write members', async () => {
     const store = await start(false);
     const row = contact(1);
     Object.assign(row, { row });
@@ -350,7 +350,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     await store.updateStore({ collectionName: CONTACTS, row, updateField: 'localPortraitSource' });
   });
 
-  it('saves all that waits when the page is hidden', async () => {
+  it('saves all waiting changes when the page is hidden', async () => {
     const store = await start();
     for (const uuid of ['a', 'b', 'c']) {
       void store.updateStore({ collectionName: PERSISTED_WEB_SOCKETS, row: { uuid } as never });
@@ -362,7 +362,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
   });
 });
 
-it('keeps what only the device has, though the app is closed while it still writes the rest', async () => {
+it('saves unsent data first, in case the app is closed before the rest is written', async () => {
   const before = new Database('flood', vi.fn());
   await before.load();
   before.put(CONTACTS, 1, '{}');
@@ -385,7 +385,7 @@ it('keeps what only the device has, though the app is closed while it still writ
   }
 });
 
-/** A store that was asked for a club before the app was there. */
+/** Sends calls to the store before the app starts, as `load-home-early.ts` does. */
 async function askAhead(club: string) {
   const worker = new FakeWorker();
   const said: StoreReply[] = [];
@@ -404,7 +404,7 @@ async function askAhead(club: string) {
   FakeWorker.received = [];
 }
 
-describe('asked before the app had started', () => {
+describe('calls before the start of the app', () => {
   beforeEach(async () => {
     vi.stubGlobal('Worker', FakeWorker);
     const first = await start();
@@ -416,21 +416,21 @@ describe('asked before the app had started', () => {
     ['of the club', 'saltmarsh', true, [1], 0],
     ['of another club, which is then read afresh', 'tern', true, [1], 2],
     ['of who is not remembered, who gets none', 'saltmarsh', false, [], 3],
-  ])('takes over the answers: %s', async (_, club, isRemembered, expected, asked) => {
+  ])('uses the early answers: %s', async (_, club, isRemembered, expected, asked) => {
     await askAhead(club);
     const second = await start(isRemembered);
     expect(ids(await second.getCollectionData(CONTACTS))).toEqual(expected);
     expect(FakeWorker.received).toHaveLength(asked);
   });
 
-  it('reads anew what was written since', async () => {
+  it('reads rows again that have changed since the early call', async () => {
     await askAhead('saltmarsh');
     const second = await start();
     await second.updateStore({ collectionName: CONTACTS, row: [contact(2)] });
     expect(ids(await second.getCollectionData(CONTACTS))).toEqual([1, 2]);
   });
 
-  it('says what was found broken', async () => {
+  it('reports a problem that occurred before the start', async () => {
     vi.spyOn(Disk.prototype, 'load').mockRejectedValueOnce(new Error('broken'));
     await askAhead('saltmarsh');
     await start();
@@ -438,7 +438,7 @@ describe('asked before the app had started', () => {
   });
 });
 
-it('gives the worker one call at a time', async () => {
+it('sends one call at a time to the worker', async () => {
   vi.stubGlobal('Worker', FakeWorker);
   const store = await start();
   FakeWorker.received = [];
@@ -451,7 +451,7 @@ it('gives the worker one call at a time', async () => {
 it.each([
   ['cannot be started', { failsAfter: 0 }],
   ['breaks down', { failsAfter: 3 }],
-])('answers when the worker %s', async (_, { failsAfter }) => {
+])('answers even if the worker %s', async (_, { failsAfter }) => {
   let calls = 0;
   class BrokenWorker extends FakeWorker {
     onerror?: (event: Partial<ErrorEvent>) => void;
@@ -470,9 +470,9 @@ it.each([
   expect(await store.getCollectionData(CONTACTS)).toHaveLength(1);
 });
 
-it('starts once its script comes, after a connection that brought none', async () => {
+it('starts as soon as its script can be loaded', async () => {
   vi.useFakeTimers();
-  // Another test may have loaded it.
+  // Another test may have loaded this module already.
   vi.resetModules();
   vi.doMock('./local-store.service', () => {
     throw new Error('Failed to fetch');
@@ -495,13 +495,13 @@ it('starts once its script comes, after a connection that brought none', async (
   vi.stubGlobal('Worker', LateWorker);
   const read = vi.fn();
   void start(false).then(async (store) => read(await store.getCollectionData(CONTACTS)));
-  // The scripts take their own time, whatever the clock says.
+  // Loading modules takes real time, whatever the fake clock says.
   await vi.waitFor(() => expect(read).toHaveBeenCalledWith([]), { timeout: 4000, interval: 200 });
   expect(started).toBe(2);
   vi.doUnmock('./local-store.service');
 });
 
-it('answers a method that there is not with nothing', async () => {
+it('returns nothing for an unknown method', async () => {
   const reply = await new Promise((answered) =>
     createStoreHandler(answered)({ method: 'toString' as never, uuid: 'a' }),
   );
