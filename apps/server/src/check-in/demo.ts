@@ -13,7 +13,7 @@ const visitors = [
   ['Dev Chandrasekaran', '07700 900604', 'dev@visitor.example'],
 ] as const;
 
-/** Who came to the club's venues in the last two weeks. */
+/** Makes up who was at the club’s venues in the last two weeks. */
 export function demoCheckIns(world: World, club: string): KeptRow[] {
   const dice = new Dice(24);
   const events = [...eventsOf(world)(club).values()].filter(

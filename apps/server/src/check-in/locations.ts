@@ -12,13 +12,13 @@ import { areaState, type World } from '../world';
 import { demoCheckIns } from './demo';
 
 export interface KeptRow extends CheckInReportRow {
-  /** The venue, which may get another name. */
+  /** The id of the venue. Its name may change later. */
   addressId?: number;
-  /** When it began on the device of who checked in. */
+  /** When the person began to check in, by the clock of their device. */
   begun?: number;
 }
 
-/** By club: who was at its venues. */
+/** The check-ins at the venues of each club. */
 export const checkInsOf = areaState((world) => {
   const clubs = new Map<string, KeptRow[]>();
   return (club: string): KeptRow[] => {
@@ -28,7 +28,7 @@ export const checkInsOf = areaState((world) => {
   };
 });
 
-/** What anybody may know who stands there: nothing of who is invited, of notes or of settings. */
+/** What everybody may see who scans the code of a venue. It contains no invited people, notes or settings. */
 export function locationData(world: World, kestroUrl: unknown): CheckInLocationData {
   const location = venueAt(world, kestroUrl);
   const record = location && world.clubs.get(location.calendar.club);
@@ -69,13 +69,13 @@ export function shownEvent({ world, club }: Calendar, event: KeptEvent): VenueEv
   };
 }
 
-/** A check-in as it was sent. */
+/** The data of a check-in as a device has sent it. */
 export type SentCheckIn = Omit<CheckInData, 'userAccountId' | 'eventFixtureId'> & {
   userAccountId: UntrustedId | number;
   eventFixtureId: UntrustedId | number;
 };
 
-/** Who checks in at a venue: `userId` is 0 for a visitor, who speaks for nobody's account. */
+/** Checks somebody in at a venue. `userId` is 0 for visitors without an account, who can’t check in as a member. */
 export function checkInAt(world: World, data: SentCheckIn, userId: number): CheckInReportRow {
   const location = venueAt(world, data.kestroUrl);
   refuseUnless(location, 'There is no such check-in location');
@@ -108,9 +108,11 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
     checkInType: userId ? 'APP' : 'WEB',
     begun: checkIn,
   };
-  // Of two children whom one parent brings, both have the parent's number.
+  // A parent may bring two children who aren’t members of this club. Both have the parent’s phone number, so only their
+  // names tell them apart.
   const isVisitor = isMissingId(data.userAccountId);
-  // A second try says what holds by now: the person may have mended it before. A father and his son may have the same name.
+  // The person may send the form again with corrections. The time at which they began identifies the first attempt,
+  // together with the name, phone number or email address. A father and son may have the same name.
   const known = rows.find(
     (one) =>
       checkIn > 0 &&
@@ -132,12 +134,12 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
   return shownRow(calendar, row);
 }
 
-/** Who marks at the gate who is there sees it. */
+/** Updates the list of managers who are marking who is present. */
 export function tellOfArrival({ world, club }: Calendar, event: KeptEvent): void {
   world.push('pushEventUpdate', club, { eventFixture: told(event) }, managersOf(world, club, event));
 }
 
-/** Whom the club doesn't have among its members, it reaches only as a visitor. */
+/** Prepares a check-in for sending. People who aren’t accepted members appear as visitors. */
 export function shownRow(calendar: Calendar, kept: KeptRow): CheckInReportRow {
   const member = calendar.world.membership(calendar.club, kept.userAccountId);
   const userAccountId = member && !member.waiting ? kept.userAccountId : 0;
@@ -146,7 +148,10 @@ export function shownRow(calendar: Calendar, kept: KeptRow): CheckInReportRow {
   return event ? { ...row, eventFixture: shownEvent(calendar, event) } : row;
 }
 
-/** With what goes on since yesterday. The later ones last; what is cancelled or still a draft is nothing to come for. */
+/**
+ * Today’s events at a venue, and those that began earlier and are still going on. Cancelled events and drafts are left
+ * out.
+ */
 function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calendar }): KeptEvent[] {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
   const today = DateTime.now().setZone(zone).startOf('day');
@@ -165,7 +170,10 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
     .sort((one, other) => eventStart(one) - eventStart(other));
 }
 
-/** One's own, or that of whom one answers for in this club. Whoever else comes along is a visitor with a name. */
+/**
+ * Returns the account for a check-in: the person’s own, or that of a dependant in this club. Everybody else is a
+ * visitor, and gets 0.
+ */
 function accountFor({ world, club }: Calendar, userId: number, named: UntrustedId | number): number {
   if (matchesId(named, userId)) return userId;
   const child = world

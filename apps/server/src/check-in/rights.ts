@@ -3,7 +3,10 @@ import { View } from '../contacts/records';
 import type { Session } from '../handlers';
 import { checkInsOf } from './locations';
 
-/** Who keeps the check-in writes to those who came, as when somebody there fell ill. */
+/**
+ * Whether the person may write to these people because they have checked in, for example after somebody fell ill. Only
+ * people who manage the check-in may do so.
+ */
 export function cameHere(session: Session, userAccountIds: readonly number[]): boolean {
   if (!canManageCheckIn(new View(session).me)) return false;
   const came = new Set(checkInsOf(session.world)(session.club).map(({ userAccountId }) => userAccountId));

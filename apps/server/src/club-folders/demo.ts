@@ -10,7 +10,8 @@ import type { Folders, KeptFolder } from './folders';
 import { texts } from './texts';
 
 /**
- * What lies in what, by its indentation. A folder is locked to the teams in brackets; a picture names its scene, a video its film.
+ * The demo’s documents, with their folders by indentation. Only the teams in brackets can open a folder. After "=" is
+ * the drawing or the video for the file.
  */
 const documents: Record<string, string> = {
   saltmarsh: `
@@ -81,7 +82,7 @@ const documents: Record<string, string> = {
       Emergency action plan.pdf`,
 };
 
-/** Drills that the product gives to new clubs. The app knows these folders by their numbers. */
+/** Drills that new clubs can get for free. The app recognises these folders by their ids. */
 const packs = [
   { sessionFolderId: 13981681, freeFolderCode: 'cricketPack', folderName: 'FREE Cricket Drills', count: 13 },
   { sessionFolderId: 13996909, freeFolderCode: 'rugbyPack', folderName: 'FREE Rugby Drills', count: 15 },
@@ -92,7 +93,7 @@ export function seedFolders(world: World, folders: Folders): void {
     new Cabinet(world, folders, club).fill(outline);
   }
   for (const { count, ...pack } of packs) {
-    // It lies in a folder of the product's own, which nobody sees.
+    // The parent folder belongs to Brivel, and nobody can open it.
     const folder = folders.add({ ...pack, dravoVoucherId: 0, parentSessionFolderId: 13000000 });
     const cabinet = new Cabinet(world, folders, '');
     for (let drill = 1; drill <= count; drill++) {
@@ -108,7 +109,7 @@ export function seedFolders(world: World, folders: Folders): void {
   }
 }
 
-/** Puts the documents of one club in their folders. */
+/** Creates the documents of one club. */
 class Cabinet {
   private readonly dice = new Dice(7);
   private readonly dravoVoucherId: number;
@@ -126,7 +127,7 @@ class Cabinet {
       .map(({ userAccountId }) => userAccountId);
   }
 
-  /** Answers the folders in the club's own. */
+  /** Creates the folders and files of an outline. Returns the last folder at each level. */
   fill(outline: string): KeptFolder[] {
     const lines = outline.split('\n').filter((line) => line.trim());
     const margin = Math.min(...lines.map((line) => line.search(/\S/)));

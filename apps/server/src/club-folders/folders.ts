@@ -3,13 +3,13 @@ import { areaState, type World } from '../world';
 import { seedFolders } from './demo';
 
 export interface KeptFolder extends SessionFolder {
-  /** The club that it belongs to; 0 for a pack of the product's own. */
+  /** The club to which the folder belongs, or 0 for a free pack. */
   dravoVoucherId: number;
-  /** Who has this offer may open it. */
+  /** The code of a free pack. Clubs with this pack can open the folder. */
   freeFolderCode?: string;
 }
 
-/** The documents of all clubs. */
+/** The folders and files of all clubs. */
 export class Folders {
   readonly folders = new Map<number, KeptFolder>();
   readonly sessions = new Map<number, SessionEntity>();
@@ -17,7 +17,7 @@ export class Folders {
 
   constructor(private readonly world: World) {}
 
-  /** Every club has one. */
+  /** Returns the top folder of a club, and creates it if necessary. */
   top(dravoVoucherId: number): KeptFolder {
     for (const folder of this.folders.values()) {
       if (folder.dravoVoucherId === dravoVoucherId && !folder.parentSessionFolderId) return folder;
@@ -71,7 +71,7 @@ export class Folders {
     };
   }
 
-  /** The folder, then those around it. */
+  /** Returns the folder and all folders that contain it, from the inside out. */
   around(folder: KeptFolder): KeptFolder[] {
     const parent = this.folders.get(folder.parentSessionFolderId);
     return parent ? [folder, ...this.around(parent)] : [folder];

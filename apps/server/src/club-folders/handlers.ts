@@ -54,7 +54,7 @@ export default (): Handlers<ClubFoldersMethods> => ({
     }
     if (contactLabelIds) {
       const teamIds = session.world.teamsOf(session.club).map(({ teamId }) => teamId);
-      // A team that has ended since stays named: without any, the folder would be open to everybody.
+      // Deleted teams stay in the list. If it became empty, everybody could open the folder.
       const known = [...new Set([...teamIds, ...folder.contactLabelIds])];
       const chosen = known.filter(matchesAnyId(contactLabelIds));
       refuseUnless(chosen.length === new Set(contactLabelIds).size, 'There is no such team');

@@ -4,10 +4,10 @@ import { refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } f
 import { marksOf, packOffer } from '../sign-up/marks';
 import { type Folders, foldersOf, type KeptFolder } from './folders';
 
-/** As a request names a folder, or as it is known here. 0 is the club's top folder. */
+/** A folder’s id from a request or from the server. 0 is the club’s top folder. */
 type Id = UntrustedId | number | undefined;
 
-/** What one person may see and change of a club's documents: the only way from an id to a folder or a file. */
+/** What the person may see and change of a club’s documents. This is the only way from an id to a folder or file. */
 export class FolderDesk {
   readonly all: Folders;
   private readonly labelIds: Set<number>;
@@ -26,7 +26,7 @@ export class FolderDesk {
     this.labelIds = memberLabelIds(places, new Map(labels));
   }
 
-  /** The folder, as long as the person may know that it is there: what lies in a locked one is locked, too. */
+  /** Finds a folder, if the person may know that it exists. Everything in a locked folder is hidden, too. */
   find(named: Id): KeptFolder | undefined {
     const { dravoVoucherId } = this.session.clubRecord;
     if (!Number(named ?? 0)) return this.all.top(dravoVoucherId);
@@ -39,7 +39,7 @@ export class FolderDesk {
     return parents.every((parent) => this.opens(parent)) ? folder : undefined;
   }
 
-  /** The club to which a folder belongs that isn't this one's. */
+  /** The other club to which a folder belongs, if there is one. */
   elsewhere(named: Id): number | undefined {
     const { dravoVoucherId } = this.all.folders.get(Number(named)) ?? {};
     return dravoVoucherId && dravoVoucherId !== this.session.clubRecord.dravoVoucherId
@@ -49,13 +49,16 @@ export class FolderDesk {
 
   open(named: Id): KeptFolder {
     const folder = this.find(named);
-    // Whoever may not see a folder isn't told which of the two it is.
+    // The same message for both cases, so that people don’t learn whether a folder exists.
     refuseUnless(folder, 'It was deleted, or you can’t open it');
     refuseUnless(this.opens(folder), 'You can’t open this folder');
     return folder;
   }
 
-  /** For administrators, and for managers where they may look. The top folder and packs stay as they are. */
+  /**
+   * Opens a folder to change it. Administrators can do this, and managers if they can open it. The top folder and free
+   * packs can’t be changed.
+   */
   edit(named: Id): KeptFolder {
     const folder = this.open(named);
     const changes = folder.parentSessionFolderId > 0 && !folder.freeFolderCode;
@@ -63,7 +66,7 @@ export class FolderDesk {
     return folder;
   }
 
-  /** Where something may be put. */
+  /** Opens a folder to put something into it. */
   target(named: Id): KeptFolder {
     const folder = this.open(named);
     const writes = !folder.freeFolderCode && this.session.isAdminOrTeamManager;
@@ -71,7 +74,7 @@ export class FolderDesk {
     return folder;
   }
 
-  /** Whether it is a document of a club at all, and not a file that somebody sent. */
+  /** Whether a file is one of the clubs’ documents, and not an attachment that somebody has sent. */
   has(key: WithUntrustedIds<FolderFileKey>): boolean {
     return !!this.record(key);
   }
@@ -89,7 +92,7 @@ export class FolderDesk {
     return file;
   }
 
-  /** One that is changed. */
+  /** Opens a file to change it. */
   file(key: WithUntrustedIds<FolderFileKey>): SessionEntity | CustomPractice {
     const file = this.read(key);
     this.target(file.sessionFolderId);
@@ -100,7 +103,7 @@ export class FolderDesk {
     return this.session.administrator || isFolderOpenTo(folder, this.labelIds);
   }
 
-  /** A pack belongs to the whole club, whoever took up the offer. */
+  /** Whether the club has a free pack. It is for the whole club, whoever accepted the offer. */
   private hasPack(code: string): boolean {
     const { world, clubRecord } = this.session;
     return [...marksOf(world).attributes.values()].some(

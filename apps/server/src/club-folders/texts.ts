@@ -1,4 +1,4 @@
-/** What a document says, by a word of its title. */
+/** The texts of documents, by a word in their title. */
 const said: [RegExp, string[]][] = [
   [
     /safeguard|conduct|equality/i,

@@ -7,7 +7,7 @@ import type { Account, Member, StoredClub, Team, World } from '../world';
 import { families, men, women } from './names';
 import { at, Dice } from './tools';
 
-/** Two lively clubs, one with nothing in it, and a school. The same people at every start. */
+/** Creates the demo: two large clubs, an empty one and a school. The people are the same at every start. */
 export function seedClubs(world: World): void {
   const saltmarsh = addClub(world, 'saltmarsh', 'Saltmarsh Athletic', ['#7b1e3e', '#8fcbec']);
   const tern = addClub(world, 'tern', 'Tern Point Netball & Basketball Association', ['#ffe27a', '#0a6b70']);
@@ -15,14 +15,14 @@ export function seedClubs(world: World): void {
   const brannocs = addClub(world, 'brannocs', 'St Brannoc’s School', ['#2d4a7c', '#ffffff']);
 
   saltmarsh.registrationSettings = { waitingRoom: true };
-  // Their ids are those of the clubs.
+  // The ids of these accounts are the same as those of the clubs.
   for (const club of [saltmarsh, tern]) {
     Object.assign(club, {
       stripeConnectedAccountId: club.dravoVoucherId,
       goCardlessAccountId: club.dravoVoucherId,
     });
   }
-  // Members pay monthly there.
+  // This club has monthly payments.
   tern.autoPayLimit = 60;
   saltmarsh.partnerData = {
     brivelKindred: {
@@ -94,7 +94,7 @@ export function seedClubs(world: World): void {
   const years = ['Year 7', 'Year 8', 'Year 9'].map((name) =>
     world.addTeam({ club: brannocs.club, name: `${name} Football`, kind: 'team', parentId: 0 }),
   );
-  // It still has the earlier registration form.
+  // This club is so old that it uses the earlier registration form.
   brannocs.createdDateTimestamp = at(-2400);
   brannocs.requireOptInSeasonId = seasonId(brannocs.club);
   join(world, brannocs.club, cast.seun, [years[0], 'Manager']).administrator = true;
@@ -105,7 +105,7 @@ export function seedClubs(world: World): void {
   addCricket(world, tern.club, cast.wren);
 }
 
-/** Some of the hall's people play cricket there, too. */
+/** Adds a cricket team to a club with several sports. */
 function addCricket(world: World, club: string, captain: Account) {
   const team = world.addTeam({ club, name: 'Indoor Cricket', kind: 'team', parentId: 0 });
   const adults = world
@@ -117,7 +117,7 @@ function addCricket(world: World, club: string, captain: Account) {
   join(world, club, captain, [team, 'Player']);
 }
 
-/** The product's own people: in everybody's chats, and at home in a club where nobody else is. */
+/** Adds Brivel’s support. Everybody can chat with it, and it has a club of its own. */
 function addSupport(world: World) {
   const { club, addressBookId, userAccountId } = support;
   Object.assign(addClub(world, club, 'Brivel Support', ['#1d2433', '#ffffff']), { addressBookId });
@@ -133,10 +133,10 @@ function addSupport(world: World) {
   world.join(club, userAccountId);
 }
 
-/** Where the demo's people live. */
+/** The country of the demo’s people. */
 export const england = { countryId: 1000, countryName: 'England' };
 
-/** Football, unless it is another: many at once, or a school. */
+/** The sports of the demo clubs that aren’t for football. */
 const sports: Record<string, number> = { tern: MULTI_SPORT, brannocs: SCHOOL };
 
 function addClub(world: World, club: string, title: string, [bgColor, highlight]: [string, string]) {
@@ -161,7 +161,7 @@ function addClub(world: World, club: string, title: string, [bgColor, highlight]
   return record;
 }
 
-/** The people whom journeys, pictures and the start page name. */
+/** Adds the main characters of the demo, whom tests, screenshots and the start page name. */
 function addCast(world: World, club: string) {
   const person = (firstName: string, lastName: string, gender: string, years: number, more = {}) => {
     const email = `${plain(firstName)}@club.example`;
@@ -258,7 +258,7 @@ function addPerson(world: World, person: Partial<Account> & Pick<Account, 'first
   return account;
 }
 
-/** "dd/MM/yyyy" */
+/** The birthday of somebody of this age, in the format "dd/MM/yyyy". */
 const bornBefore = (years: number) => new Date(at(-Math.round(years * 365.25))).toLocaleDateString('en-GB');
 
 const plain = (name: string) =>
@@ -270,7 +270,7 @@ const plain = (name: string) =>
     .replace(/[^a-z]/gi, '')
     .toLowerCase();
 
-/** Fills teams with players, their coaches, and with parents where the players are children. */
+/** Fills the demo’s teams with players and coaches, and with parents if the players are children. */
 class Filler {
   private readonly dice = new Dice(2026);
   private readonly names = new Set<string>();
@@ -307,7 +307,7 @@ class Filler {
     );
     for (let child = 0; child < (dice.chance(0.25) ? 2 : 1); child++) {
       const account = this.person(age - dice.roll() * 1.8, { lastName });
-      // Children have no address of their own: their parents get what is for them.
+      // Children have no email address or phone number. Their parents get all messages.
       account.email = '';
       account.mobiles = [];
       const member = this.add(club, account, team, 'Player');
@@ -352,7 +352,7 @@ class Filler {
   }
 }
 
-/** The age that a team's name gives its players, or 0 for grown-ups. */
+/** The age of a team’s players according to its name, or 0 for adults. */
 function childAge(team: string): number {
   const [, under, year] = /Under (\d+)|Year (\d+)/.exec(team) ?? [];
   if (under) return Number(under);

@@ -9,7 +9,7 @@ const drawings: Record<string, string> = {
   brannocs: `<path d="${shield}" fill="#2d4a7c" stroke="#fff" stroke-width="3"/><path d="M14 26c7-3 13-2 18 2 5-4 11-5 18-2v22c-7-3-13-2-18 2-5-4-11-5-18-2z" fill="#fff"/><path d="M32 28v22" stroke="#2d4a7c" stroke-width="2"/>`,
 };
 
-/** A club's badge, or undefined when there is none. */
+/** The crest of a club, or undefined if it has none. */
 export function crest(name: string): string | undefined {
   return Object.hasOwn(drawings, name)
     ? `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 72">${drawings[name]}</svg>`

@@ -1,4 +1,4 @@
-/** First names by gender, and family names, of the people one meets at a club. */
+/** The first names and family names of the demo’s people. */
 export const women =
   `Aisha Alba Amara Beatriz Bethan Chloe Dafne Ewa Fatou Freya Grace Hana Ines Isla Jana Kemi Kiran Leonie
 Lucía Magda Mei Milena Nadia Nia Niamh Olena Orla Paloma Parisa Rhiannon Rosa Saoirse Shanice Siobhán Sunniva Tamsin Thandi

@@ -1,4 +1,4 @@
-/** A page of text with a heading, as a PDF. */
+/** Creates a PDF with a heading and text on one page. */
 export function pdf(heading: string, paragraphs: string[], [red, green, blue] = [0.08, 0.31, 0.25]): Buffer {
   const lines = paragraphs.flatMap((paragraph) => [...wrapped(paragraph, 82), '']);
   const text = [
@@ -31,7 +31,7 @@ export function pdf(heading: string, paragraphs: string[], [red, green, blue] = 
 
 const shown = (line: string) => `(${escaped(line)}) Tj T*`;
 
-/** In the character set of the standard fonts. */
+/** Converts text into the character set of PDF’s standard fonts. */
 const escaped = (text: string) =>
   text
     .replace(/[’‘“”–—•…€]/g, (sign) => String.fromCharCode(winAnsi[sign] ?? 0))

@@ -10,7 +10,7 @@ const walls = ['#e7dcf3', '#d8dff5', '#fadfb0', '#cfe5e0', '#f7d0c0', '#dcecc8',
 const shirts = ['#7b1e3e', '#8fcbec', '#4a6e5c', '#0a6b70', '#2d4a7c'];
 
 const cap = 'M28 37c-2-22 34-22 32 0-4-8-10-9-16-9s-12 1-16 9z';
-/** Hair behind the head and in front of it. */
+/** The drawings of hair styles, with the part behind the head and the part in front of it. */
 const cuts = {
   short: ['', 'M28 36c0-20 32-20 32 0-5-7-27-7-32 0z'],
   swept: ['', 'M27 41c-6-30 40-30 34 0-1-8-4-12-8-14-8 3-16 3-21 2-3 3-4 7-5 12z'],
@@ -29,7 +29,7 @@ interface Looks {
   shirt: string;
 }
 
-/** How the people look whom the pictures of the design show. */
+/** The appearance of the demo’s main characters, which has to match the designs. */
 const known: Record<string, Partial<Looks>> = {
   'Noor Haddad': { skin: 2, cut: 'scarf', hair: '#1f5066', shirt: '#7b1e3e', glasses: false },
   'Sami Haddad': { skin: 2, cut: 'short', hair: '#1c1a1d', shirt: '#8fcbec', glasses: false },
@@ -41,7 +41,7 @@ const known: Record<string, Partial<Looks>> = {
   'Wren Ito': { skin: 1, cut: 'bun', hair: '#2f2019', shirt: '#8fcbec', glasses: false },
 };
 
-/** Draws a face that belongs to the person at every start. */
+/** Draws a portrait. The same person always looks the same. */
 export function portrait({ userAccountId, firstName, lastName, gender, dob }: Account): string {
   const dice = new Dice(userAccountId * 7919);
   const age = new Date().getFullYear() - Number(dob?.slice(-4) || 2000);

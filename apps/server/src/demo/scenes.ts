@@ -1,10 +1,10 @@
 import { Dice } from './tools';
 
-/** What a picture of club life shows. */
+/** The kinds of pictures that the server can draw. */
 export const sceneKinds = ['match', 'lineUp', 'training', 'close', 'cup', 'ground'] as const;
 export type SceneKind = (typeof sceneKinds)[number];
 
-/** Where the server draws such a picture; each number gives another one. */
+/** The address of a drawn picture. Each number gives another one. */
 export const scenePath = (kind: SceneKind, number: number, club: string): string =>
   `/media/scenes/${kind}-${number}-${club}.svg`;
 
@@ -12,7 +12,10 @@ const skins = ['#f3cfb8', '#f1c9a0', '#dba47a', '#b97a50', '#8a5433', '#5c3826']
 const hair = ['#1c1a1d', '#2f2019', '#5a3a22', '#b5532a', '#d8a54a'];
 const others = ['#f2f0ea', '#f6b93b', '#3c6382', '#e55039', '#2c2c54'];
 
-/** Light of a day: sky above and at the horizon, hills, grass in two stripes. */
+/**
+ * The colours for different times of day and weather: the sky above and at the horizon, the hills, and two stripes of
+ * grass.
+ */
 const lights = [
   ['#7cc0ea', '#e3f3fb', '#5d8f6b', '#5fae57', '#57a350'],
   ['#5b4b8a', '#f7b087', '#4a4468', '#5a8f55', '#52854e'],
@@ -23,17 +26,17 @@ const lights = [
 interface Figure {
   x: number;
   y: number;
-  /** Height in the picture. */
+  /** The height in the picture. */
   tall: number;
   shirt: string;
   shorts: string;
-  /** Legs and arms swing with it, from 0 to 1. */
+  /** The position of the legs and arms in a step, from 0 to 1. */
   step: number;
   pose?: 'run' | 'stand' | 'cheer';
   facing?: 1 | -1;
 }
 
-/** Draws the picture of a seed. `time`, in seconds, moves what moves in it. */
+/** Draws a picture. The same seed always gives the same one. `time`, in seconds, moves the people in it for videos. */
 export function scene(kind: SceneKind, seed: number, [first, second]: [string, string], time = 0): string {
   const dice = new Dice(seed * 6151 + sceneKinds.indexOf(kind));
   const light = dice.pick(lights);
@@ -188,7 +191,7 @@ function trees(dice: Dice, colour: string): string {
   return `<g fill="${colour}">${crowns.join('')}</g>`;
 }
 
-/** The clubhouse, with those who came to watch. */
+/** Draws the clubhouse with spectators. */
 function stand(dice: Dice, colour: string, dark: boolean): string {
   const x = dice.between(60, 640);
   const crowd = Array.from(

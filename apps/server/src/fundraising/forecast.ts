@@ -20,7 +20,7 @@ const forecastLetter: LetterTemplate<{ name: string; club: string; total: string
   }),
 };
 
-/** Forecasts that clubs had mailed to them, by the names of their files. */
+/** The forecasts that were sent to clubs, by file name. */
 const forecastsOf = areaState(() => new Map<string, Buffer>());
 
 export const forecastPaths = (world: World): Paths => ({

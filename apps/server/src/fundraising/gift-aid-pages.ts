@@ -3,7 +3,7 @@ import { outsidePage } from './outside-page';
 
 const stands = 'The local server stands in for the agency that claims Gift Aid.';
 
-/** What donors and clubs read at the agency before they agree to anything. */
+/** The information pages of the agency that claims Gift Aid. */
 const pages = new Map<string, [title: string, ...lines: string[]]>([
   ['login', ['Charity login', 'Here your club’s treasurer would sign in and see its claims.']],
   [

@@ -40,16 +40,19 @@ interface Donor extends GiftAidDonor {
   activeAuth: boolean;
 }
 
-/** What the agency knows that claims the tax on donations: clubs by their code, and donors by their id. */
+/** The data of the agency that claims back the tax on donations: clubs by their code, and donors by their id. */
 const agencyOf = areaState(() => ({
   charityIds: new Map<string, string>(),
   donors: new Map<string, Donor>(),
-  /** By the invoice of the gift: its club. The tax is claimed once the money is there. */
+  /**
+   * The clubs of donations for which the donor has declared their tax, by invoice id. The tax is claimed once the
+   * donation is paid.
+   */
   declared: new Map<number, string>(),
   claimed: new Set<number>(),
 }));
 
-/** Claims the tax on what has come of the declared gifts. */
+/** Claims the tax on declared donations that have been paid. */
 export function claimGifts(world: World): void {
   const { declared, claimed } = agencyOf(world);
   for (const [id, club] of declared) {
@@ -70,7 +73,7 @@ export function claimGifts(world: World): void {
   }
 }
 
-/** No more than what came of it: the club may have asked for less since, and nobody gave what a credit paid. */
+/** The amount that was really donated. The club may have reduced the invoice, and credits are no donation. */
 function givenIn(invoice: KeptInvoice): number {
   const lines = invoice.stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
   const isGift = (line: InvoiceProduct) => line.stripeProductTypeId === ProductType.Donation;
@@ -80,7 +83,7 @@ function givenIn(invoice: KeptInvoice): number {
     : Math.min(came, sumAmounts(lines.filter(isGift).map(({ cost }) => cost)));
 }
 
-/** "AB12345" or "12345AB": letters and digits, as the tax office writes them. */
+/** Whether an id has the tax office’s format, such as "AB12345" or "12345AB". */
 const isWarranted = (id: string) => /^(?=.*\d)[A-Za-z\d]{5,12}$/.test(id.trim());
 
 function ownDonor({ world, userId }: Session, donorId: string): Donor {
@@ -89,7 +92,7 @@ function ownDonor({ world, userId }: Session, donorId: string): Donor {
   return donor;
 }
 
-/** Who joins a club can give it something before it lets them in. */
+/** People who are waiting to be accepted by the club can already donate. */
 export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> = {
   getCharityId: allow('waiting', (_, { world, club }) => {
     const value = agencyOf(world).charityIds.get(club);
@@ -104,7 +107,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     return {};
   },
   getWarranted: ({ hmrcCustomerId }) => ({ getWarranted: { warranted: isWarranted(hmrcCustomerId) } }),
-  // Nobody learns of another's declaration.
+  // People only find their own declaration.
   getDonor: ({ email }, { world, userId }) => {
     const wanted = email.trim().toLowerCase();
     const donor = [...agencyOf(world).donors.values()].find(
@@ -151,7 +154,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     refuseUnless(charityIds.get(club) === charityId && donor.activeAuth, 'There is no declaration for this');
     const gift = due(session, stripeInvoiceId, 'see');
     refuseUnless(givenIn(gift) > 0 && gift.paidById === userId, 'There is no gift of yours for this');
-    // It may be sent again, and is claimed once.
+    // The request may be repeated, but the tax is only claimed once.
     if (sandbox || claimed.has(gift.stripeInvoiceId)) return {};
 
     declared.set(gift.stripeInvoiceId, club);

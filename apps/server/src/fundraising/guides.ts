@@ -47,7 +47,10 @@ const paper = async (name: string) =>
     await readFile(fileURLToPath(new URL(`./papers/${name}.pdf`, import.meta.url))),
   );
 
-/** Its lines begin at the edge, as in the plain text that is made of it. */
+/**
+ * An email about the lottery. The spaces at the beginning of its lines are removed, because the same text is also sent
+ * without HTML.
+ */
 const mail = (top: string, colour: string, link: string) =>
   `<!doctype html>
 <html lang="en">
@@ -75,7 +78,7 @@ const marketingMail = mail(
   '[clublotterylink]',
 );
 
-/** What the product would publish about fundraising. */
+/** Stands in for Brivel’s published guides about fundraising. */
 export const guidePages: Paths = {
   'GET /static/drills/Other/email/week/pdf/LotteryPoster.pdf': () => paper('poster'),
   'GET /static/drills/Other/email/week/pdf/blankLotteryDD.pdf': () => paper('direct-debit'),

@@ -1,7 +1,7 @@
 import { Session } from '../handlers';
 import type { World } from '../world';
 
-/** Who keeps the club's money, and so hears from who collects more of it. */
+/** The treasurers of a club, or with `isMeant` other people with certain rights. */
 export const keepersOf = (
   world: World,
   club: string,

@@ -3,7 +3,7 @@ import { Contacts, labelsOf } from '../contacts/records';
 import type { StoredClub, World } from '../world';
 import { conversionsOf } from './rewards';
 
-/** The file that an administrator's app keeps for all members. */
+/** Creates the file with the leaderboard. Normally, the app of an administrator saves it for all members. */
 export function leaderboardFile(world: World, club: StoredClub): string {
   const { fundraisingDate = club.createdDateTimestamp, target } = club.partnerData?.brivelKindred ?? {};
   const data: LeaderboardData = {

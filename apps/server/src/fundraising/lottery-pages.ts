@@ -12,7 +12,10 @@ interface Buyer {
   email: string;
 }
 
-/** Of each club who bought a ticket here, and the table of each draw under a name that nobody guesses. */
+/**
+ * The people who have bought tickets for each club’s lottery, and the tables of past draws. The tables have random
+ * names, so that nobody can guess their address.
+ */
 const officeOf = areaState(() => ({
   bought: new Map<string, Buyer[]>(),
   draws: new Map<string, string>(),
@@ -42,7 +45,7 @@ const salesLetter: LetterTemplate<{ count: number; link: string }> = {
   }),
 };
 
-/** Where members buy tickets of their club's lottery, and where it is drawn. */
+/** Stands in for the website on which people buy lottery tickets, and where the lottery is drawn. */
 export function ticketPages(world: World): Paths {
   const find = (code = '') => {
     const club = world.clubs.get(code);
@@ -56,7 +59,7 @@ export function ticketPages(world: World): Paths {
       if (!file) return ticketPage(club);
 
       const draw = officeOf(world).draws.get(file);
-      // Who bought tickets is for who runs the lottery: they have a link, or are signed in.
+      // Only treasurers may see who has bought tickets. They are signed in, or have a link with the random name.
       refuseUnless(draw ?? session(code).treasurer, 'Only those who keep the club’s money can do this');
       const headers = { 'content-disposition': 'attachment; filename="sales.csv"' };
       return new FileResponse('text/csv', draw ?? tableOf(buyersOf(world, code)), headers);
@@ -86,7 +89,7 @@ function ticketPage(club: StoredClub): FileResponse {
   ]);
 }
 
-/** Tells who won, and the club what it sold. */
+/** Draws the lottery. Emails the winner, and sends the club a table of the sold tickets. */
 function drawn(world: World, club: StoredClub): FileResponse {
   const buyers = buyersOf(world, club.club);
   const place = Math.floor(Math.random() * buyers.length);
@@ -99,10 +102,10 @@ function drawn(world: World, club: StoredClub): FileResponse {
 
   const name = `${crypto.randomUUID()}.csv`;
   officeOf(world).draws.set(name, tableOf(buyers));
-  // The next draw has its own tickets.
+  // Tickets are only valid for one draw.
   officeOf(world).bought.delete(club.club);
   const link = `${world.origin}/outside/lottery/${encodeURIComponent(club.club)}/${name}`;
-  // Of those who keep the books only administrators can import it.
+  // Only administrators who can edit the club’s products can import the table.
   const importers = keepersOf(world, club.club, ({ rights }) => rights.canEditProducts);
   sendLetter(sender, importers, salesLetter, { count: buyers.length, link });
   return outsidePage('The draw is over', office, [
@@ -110,7 +113,7 @@ function drawn(world: World, club: StoredClub): FileResponse {
   ]);
 }
 
-/** Seven members and a neighbour who isn't one play every week. */
+/** The people with a ticket. Seven members and a neighbour take part every week. */
 function buyersOf(world: World, club: string): Buyer[] {
   const members = world
     .members(club)

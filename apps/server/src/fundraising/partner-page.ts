@@ -3,15 +3,15 @@ import type { World } from '../world';
 import { outsidePage } from './outside-page';
 import { rewardsOf } from './rewards';
 
-/** Where the partner of the shopping rewards would hand out its extension for browsers. */
+/** Stands in for the partner’s page on which members add the browser extension for rewards. */
 export function partnerPage(world: World): Paths {
   return {
     'GET /outside/rewards': ({ query }) => {
-      // A member and a club: "1234--56".
+      // The ids of a member and a club, such as "1234--56".
       const [userId = 0, dravoVoucherId = -1] = (query.get('user') ?? '').split('--').map(Number);
       const account = world.accounts.get(userId);
       const users = rewardsOf(world);
-      // Whoever shops for a club goes on doing so: anybody can open this page with any number.
+      // Anybody can open this page with any number. So a member’s existing choice of a club can’t be changed here.
       const known = users.get(userId);
       const isTheirs = world.clubsOf(userId).some((club) => club.dravoVoucherId === dravoVoucherId);
       if (query.has('activate') && (known?.hasKindred || isTheirs)) {

@@ -3,7 +3,7 @@ import type { RewardConversion, RewardsUser, RewardTransaction } from '@common/w
 import { at, Dice } from '../demo/tools';
 import { areaState, type World } from '../world';
 
-/** Who shops for which club, and what they bought. */
+/** The people who shop online for their club, and what they have bought. */
 export const rewardsOf = areaState((world) => {
   const users = new Map<number, RewardsUser>();
   for (const { club, dravoVoucherId, partnerData } of world.clubs.values()) {
@@ -11,7 +11,7 @@ export const rewardsOf = areaState((world) => {
     const dice = new Dice(dravoVoucherId);
     for (const { userAccountId, waiting } of world.demoMembers(club)) {
       const { firstName, dob } = world.accounts.get(userAccountId) ?? {};
-      // Noor has yet to hear of it.
+      // Noor hasn’t activated this yet, so that it can be tried.
       if (waiting || !dob || firstName === 'Noor' || !dice.chance(0.3)) continue;
       const transactions = Array.from({ length: dice.between(0, 6) }, () => purchase(dice));
       users.set(userAccountId, {
@@ -38,7 +38,7 @@ function purchase(dice: Dice): RewardTransaction {
   };
 }
 
-/** What the clubs' lotteries brought, by ticket. */
+/** The lottery tickets that were sold for the clubs. */
 export const ticketsOf = areaState((world) => {
   const tickets: RewardConversion[] = [];
   for (const { club, dravoVoucherId, partnerData } of world.clubs.values()) {
@@ -56,10 +56,10 @@ export const ticketsOf = areaState((world) => {
   return tickets;
 });
 
-/** Clubs get their money six weeks after it was earned. */
+/** Marks a reward as paid. Clubs get their money six weeks after it was earned. */
 const paid = (created: number) => ({ status: 'Paid', commissionPaid: created + 42 * DAY_MS });
 
-/** What was bought long enough ago is on its way to the club, or there. */
+/** The status of a purchase. After some time, the money is on its way to the club, and then paid. */
 function progress({ status, created }: Pick<RewardTransaction, 'status' | 'created'>) {
   if (created < at(-60)) return paid(created);
   return { status: created < at(-45) ? 'Settled' : status };

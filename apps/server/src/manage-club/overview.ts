@@ -8,7 +8,7 @@ import { areaState, type World } from '../world';
 
 const DAYS = 90;
 
-/** By club, as it was counted last: the app shows it until it is counted again. */
+/** The last overview of each club. The app shows it while the current one is being calculated. */
 const prepared = areaState(() => new Map<string, ClubOverview>());
 
 export function preparedOverview(world: World, club: string): ClubOverview {
@@ -21,7 +21,7 @@ export function overviewOf(world: World, club: string): ClubOverview {
   return overview;
 }
 
-/** As it was so many days ago. */
+/** Calculates the overview as it was a number of days ago. */
 function count(world: World, club: string, ago = 0): ClubOverview {
   const days = Array.from({ length: DAYS }, (_, index) => at(index + 1 - DAYS - ago));
   const income = new Map(days.map((start) => [start, 0]));

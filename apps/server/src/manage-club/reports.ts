@@ -26,11 +26,11 @@ interface Bulletin {
 
 const PAGE = 50;
 const NAMED = 3;
-/** Of older ones only the log of deliveries knows. */
+/** For older emails, only the log of deliveries exists. */
 const COUNTED = 14 * DAY_MS;
 const subjects = ['This week’s matches', 'Training in the holidays', 'Volunteers for Saturday', 'Club news'];
 
-/** What the clubs sent to all members, week by week. */
+/** Weekly emails that the demo clubs have sent to all members. */
 export const bulletinsOf = areaState((world: World): Bulletin[] =>
   world.demoClubs().flatMap(({ club, title }) =>
     Array.from({ length: world.members(club).length > 1 ? 60 : 0 }, (_, week) => {
@@ -56,7 +56,7 @@ type Delivery = EmailEventStat & { complained: boolean };
 
 const obscured = (email: string) => email.replace(/^(..)[^@]*/, '$1…');
 
-/** How it came to each member who has an address. */
+/** What has happened to an email for each member who has an address. */
 function recordsOf(session: Session, mail: Bulletin | Letter): Delivery[] {
   if ('to' in mail) return deliveriesOf(session, mail);
   const { world, club } = session;
@@ -82,7 +82,7 @@ function recordsOf(session: Session, mail: Bulletin | Letter): Delivery[] {
   });
 }
 
-/** The same for what somebody wrote here. A child's mail goes to who answers for it. */
+/** What has happened to a letter that somebody has written here. Letters to children also go to their parents. */
 function deliveriesOf({ world, club }: Session, mail: Letter): Delivery[] {
   return mail.to.map((userAccountId) => {
     const { email = '' } = world.personIn(club, userAccountId) ?? {};
@@ -99,7 +99,7 @@ function deliveriesOf({ world, club }: Session, mail: Letter): Delivery[] {
   });
 }
 
-/** A few names tell whom a letter went to. */
+/** The first few recipients, by name. */
 function namesOf({ world, club, clubRecord }: Session, { to }: Letter): string {
   const names = to.slice(0, NAMED).map((id) => {
     const { firstName = '', lastName = '' } = world.personIn(club, id) ?? {};
@@ -111,7 +111,7 @@ function namesOf({ world, club, clubRecord }: Session, { to }: Letter): string {
 function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
   const records = recordsOf(session, mail);
   const isCounted = mail.sent > Date.now() - COUNTED;
-  // The log of older ones names who was left out among those whom they didn't reach.
+  // The log of older emails also contains members who were left out.
   const sent = records.filter(
     ({ noSendReason, permanentFail }) => !isCounted || !noSendReason || permanentFail,
   );
@@ -136,7 +136,10 @@ function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
   };
 }
 
-/** Letters to one person aren't counted, and what others wrote to some is for administrators. */
+/**
+ * The emails whose reports the person may see. Letters to a single person are left out, and those of other senders are
+ * only for administrators.
+ */
 const ofClub = ({ world, club, administrator, userId }: Session) => [
   ...lettersOf(world).filter(
     (mail) => mail.club === club && mail.to.length > 1 && (administrator || mail.from === userId),
@@ -191,7 +194,7 @@ export const reportHandlers: Handlers<ManageClubMethods> = {
   },
 };
 
-/** One line for each thing that happened. */
+/** The log of an email, with one line for each event. */
 function logOf(session: Session, mail: Bulletin | Letter): MailEventItem[] {
   return recordsOf(session, mail).flatMap((record) => {
     const { userAccountId, obscuredUserName, tags, noSendReason, permanentFail, latestOpen } = record;

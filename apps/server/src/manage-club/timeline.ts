@@ -15,7 +15,7 @@ import { areaState, type Member, type World } from '../world';
 interface Mail {
   forwardedEmailId: number;
   club: string;
-  /** Nobody finds its text by guessing. */
+  /** A random name for the text, so that nobody can guess its address. */
   key: string;
   subject: string;
   days: number;
@@ -28,13 +28,13 @@ const texts = [
   ['Welcome to the club', -120, 'Good to have you here. Your manager will be in touch about training.'],
 ] as const;
 
-/** Text in a page: a club's name may hold an "&", and markup that somebody wrote never becomes a page of the server. */
+/** Escapes text for a page. Otherwise, people could add HTML to a page of this server. */
 export function asText(text: string): string {
   const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
   return text.replace(/[&<>]/g, (sign) => signs[sign] ?? '');
 }
 
-/** What the clubs sent to all of their members. */
+/** Emails that the demo clubs have sent to all members. */
 export const mailsOf = areaState((world: World): Mail[] =>
   world.demoClubs().flatMap(({ club, title }) =>
     texts.map(([subject, days, text]) => ({
@@ -53,16 +53,16 @@ export const mailsOf = areaState((world: World): Mail[] =>
 export interface Letter extends Omit<Mail, 'days'> {
   from: number;
   to: readonly number[];
-  /** Some of them have no address, or want no such mails. */
+  /** The members whom the letter has reached. Others have no address or don’t want such emails. */
   reached: readonly number[];
-  /** Why the letter didn't reach the others: a reason of `reasons` in the app's texts for e-mail reports. */
+  /** Why each of the others got no email. The app has a text for each reason in its email reports. */
   notSent: ReadonlyMap<number, string>;
-  /** Marks what is logged of its delivery. */
+  /** Identifies the letter in the log of deliveries. */
   brivelUuid: string;
   sent: number;
 }
 
-/** What somebody wrote to members, the latest first. */
+/** The letters that people have written to members, with the latest first. */
 export const lettersOf = areaState((): Letter[] => []);
 
 export function keepLetter(
@@ -88,7 +88,7 @@ export function keepLetter(
   });
 }
 
-/** Why a letter to a member goes nowhere. Letters to a child go to its parents. */
+/** Why a letter can’t reach a member. Letters to children also go to their parents. */
 function noSendReason({ world, club }: Session, userAccountId: number): string {
   const person = world.familyRecordOf(club, userAccountId);
   const { guardianIds = [] } = world.membership(club, userAccountId) ?? {};
@@ -109,7 +109,7 @@ function noSendReason({ world, club }: Session, userAccountId: number): string {
   return hasUnsubscribed ? 'suppress-unsubscribe' : 'generic';
 }
 
-/** What happened to a member, the latest first. */
+/** The history of a member, with the latest entry first. */
 export function timelineOf(session: Session, member: Member): TimelineItem[] {
   const contact = new Contacts(session.world, session.club).contact(member);
   const items = [
@@ -121,7 +121,10 @@ export function timelineOf(session: Session, member: Member): TimelineItem[] {
   return items.sort((a, b) => b.timestamp - a.timestamp);
 }
 
-/** Who was on a team before anybody noted it came with joining. */
+/**
+ * When a member joined and left teams. If a team has no entry for joining, they were on it from their first day in the
+ * club.
+ */
 function places({ world, club }: Session, { address, addressLabels }: ServerOnly<Contact>): TimelineItem[] {
   const labels = new Map(labelsOf(world, club).map((label) => [label.contactLabelId, label]));
   const noted = directoryOf(world).moves.get(address.addressId) ?? [];

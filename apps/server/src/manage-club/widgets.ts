@@ -1,10 +1,10 @@
 import { refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
 
-/** By club: the site that shows its calendar, and the key that it has for that. */
+/** The website that shows each club’s calendar, and the key for it. */
 const keysOf = areaState((world) => {
   const keys = new Map<string, { origin: string; key: string }>();
-  // The calendar is the club's, also once whoever fetched its code has left.
+  // The calendar should keep working if the administrator who created it leaves the club.
   world.memberLeftListeners.push((club, userAccountId) => {
     const pass = world.passFor(keys.get(club)?.key ?? '');
     const heir = world.members(club).find(({ administrator }) => administrator);
@@ -28,7 +28,7 @@ export function dayCalendar({ world, club, userId }: Session, websiteDomain: str
     keys.set(club, known);
   }
   const userAccountId = world.passFor(known.key)?.userAccountId;
-  // Behind the "#" no server's log sees it.
+  // The part after "#" isn’t sent to servers, so the key doesn’t appear in their logs.
   const address = `${world.origin}/widgets/dayCalendar#${encodeURIComponent(club)}/${userAccountId}/${known.key}`;
   const style = 'width: 100%; min-height: 600px; border: 0';
   return {
@@ -37,7 +37,7 @@ export function dayCalendar({ world, club, userId }: Session, websiteDomain: str
   };
 }
 
-/** Empty for a site that isn't known yet; undefined for what is none. */
+/** Returns the origin of a website. It is empty if no address was entered, and undefined if the address is invalid. */
 function originOf(domain: string): string | undefined {
   if (!domain) return '';
   const address = /^https?:\/\//i.test(domain) ? domain : `https://${domain}`;

@@ -22,7 +22,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     const isChild = !isAdult(ageOf(world.familyRecordOf(session.club, guardianId)?.dob));
     refuseUnless(!guardian || !isChild, 'Only an adult can answer for somebody');
     const wasGuardian = child.guardianIds.includes(guardianId);
-    // Who is only called something else answers for the child by the same word as before.
+    // If only the name of the relationship changes, the person stays a guardian.
     if (guardian !== wasGuardian) {
       unlink(session, guardianId, child);
     }
@@ -33,7 +33,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
       bringGuardiansToAll(world, child);
     } else {
       relativesOf(session, child.addressId).add(guardianId);
-      // A parent without rights reads no longer in the chats of the child's team.
+      // Somebody who is no longer a guardian also leaves the chats of the child’s teams.
       if (wasGuardian) {
         releaseFromAll(session, guardianId, child);
       }
@@ -64,12 +64,12 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
   },
 };
 
-/** Who answers for a child reads all about it. */
+/** Opens both members. Guardians can read everything about a child, so only certain administrators may do this. */
 function both(session: Session, guardianUserId: UntrustedId, dependantUserId: UntrustedId) {
   return [member(session, guardianUserId, 'relate'), member(session, dependantUserId, 'relate')] as const;
 }
 
-/** Who is related to a member without answering for them. */
+/** The relatives of a member who aren’t guardians. */
 function relativesOf({ world }: Session, addressId: number): Set<number> {
   const { relatives } = directoryOf(world);
   const known = relatives.get(addressId) ?? new Set<number>();

@@ -15,13 +15,13 @@ import { createPass } from '../passes';
 import { matchesAnyId } from '../record-access';
 import { invitationLetter, ownLetter } from './letters';
 
-/** Leads a member to their own form, or who answers for them. */
+/** Creates a personal link to a member’s registration form, for the member or a guardian. */
 export function formOf({ world, club }: Session, userAccountId: number, readerId: number): string {
   const userHash = world.issuePass({ ...createPass('registration', userAccountId, club), readerId });
   return world.origin + registrationLinkFor({ club, userAccountId, userHash });
 }
 
-/** Writes of a member's form to all who read it. False where it reaches nobody. */
+/** Sends everybody who reads a member’s letters a link to the member’s form. Returns false if nobody can be reached. */
 function sendForm<Values extends object>(
   session: Session,
   userAccountId: number,
@@ -35,7 +35,7 @@ function sendForm<Values extends object>(
   return reached.length > 0;
 }
 
-/** False for who can't be reached, neither themselves nor through their parents. */
+/** Invites a member. Returns false if neither they nor their guardians can be reached. */
 export function invite(session: Session, userAccountId: number): boolean {
   const values = { from: safeName(fullName(session.user)) };
   return sendForm(session, userAccountId, invitationLetter, values, { invites: true, texts: true });
@@ -52,7 +52,7 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
     const isTest = !userAccountIds.length;
     const { addresses } = directoryOf(world);
     let sent = 0;
-    // Anybody can make a club and invite anybody to it, in words of their own.
+    // Anybody can create a club and write to strangers, so links are removed from the text.
     const own = isSeasonOptIn ? paragraphs : paragraphs.map(withoutLinks);
     const isAsked = isTest ? (id: number) => id === userId : matchesAnyId(userAccountIds);
     for (const member of world.members(club).filter(({ userAccountId }) => isAsked(userAccountId))) {

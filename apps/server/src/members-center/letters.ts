@@ -1,18 +1,18 @@
 import type { Language, LetterTemplate, RecipientDetails } from '../letters';
 
 interface Invitation extends RecipientDetails {
-  /** Who invites. */
+  /** The name of the person who sends the invitation. */
   from: string;
   link: string;
 }
 
 interface Words {
   hello: (name: string) => string;
-  /** Two paragraphs, which the club may word anew. */
+  /** The first two paragraphs, which the club can change. */
   first: (club: string) => string;
   second: string;
   details: string;
-  /** For a child. */
+  /** The text for the parents of this child. */
   detailsOf: (name: string) => string;
   stay: string;
   stayOf: (name: string) => string;
@@ -48,14 +48,14 @@ const invitation =
   (language: Language, subject: (club: string) => string, text: (from: string, club: string) => string) =>
   ({ name, address, club, from, link, isForReader, children }: Invitation) => {
     const { hello, first, second, details, detailsOf } = words[language];
-    // A text message is short.
+    // Text messages only contain one short sentence.
     if (!address.includes('@')) return { subject: '', text: `${text(from, club)} ${link}` };
     const action = isForReader ? details : detailsOf(children.join(', '));
     const lines = [hello(name), first(club), second, `${action}: ${link}`];
     return { subject: subject(club), text: lines.join('\n\n') };
   };
 
-/** Brings somebody into the club. */
+/** Invites somebody into the club. */
 export const invitationLetter: LetterTemplate<Invitation> = {
   en: invitation(
     'en',
@@ -83,10 +83,10 @@ const inOwnWords = (language: Language) => (values: Own) => {
   return { subject, text };
 };
 
-/** What the administrator wrote, with the member's own link. */
+/** A letter in the administrator’s own words, with the member’s personal link. */
 export const ownLetter: LetterTemplate<Own> = { en: inOwnWords('en'), es: inOwnWords('es') };
 
-/** How the invitation looks, before it goes out. */
+/** A preview of the invitation. */
 export function invitationMail(language: Language): string {
   const { hello, first, second, details, end } = words[language];
   const gap = 'style="margin-bottom:16px"';

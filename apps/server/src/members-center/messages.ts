@@ -4,7 +4,7 @@ import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../
 import { freeTextLetter, recipientsOf, sendLetter } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 
-/** What administrators send to many members at once. */
+/** Handlers with which administrators write to many members at once. */
 export const messageHandlers: Pick<
   Handlers<MembersCenterMethods>,
   'sendDirectMessage' | 'sendEmailTemplate'
@@ -26,7 +26,7 @@ export const messageHandlers: Pick<
   },
 };
 
-/** Shows members a message among their notifications. Answers how many of them it reaches. */
+/** Notifies members in the app. Returns how many of them are reached, themselves or through a guardian. */
 export function notifyMembers(
   session: Session,
   userAccountIds: readonly (UntrustedId | number)[],
@@ -40,6 +40,6 @@ export function notifyMembers(
   return new Set(readers.flatMap(({ people }) => people)).size;
 }
 
-/** Each once. */
+/** The accepted members among these ids, each of them once. */
 const membersAmong = (ids: readonly (UntrustedId | number)[], session: Session): number[] =>
   acceptedAmong(session, ids).map(({ userAccountId }) => userAccountId);

@@ -9,7 +9,7 @@ import { brannocsPosts, type PostScript, saltmarshPosts, ternPosts } from './pos
 
 const scripts = { saltmarsh: saltmarshPosts, tern: ternPosts, brannocs: brannocsPosts };
 
-/** What the lively clubs talked about in the last weeks. */
+/** Makes up the posts of the demo clubs in the last weeks. */
 export function* demoFeed(world: World): Generator<Entry> {
   for (const [club, posts] of Object.entries(scripts)) {
     const teller = new Teller(world, club);
@@ -97,7 +97,7 @@ class Teller {
     };
   }
 
-  /** From members who are drawn for it, each with one. */
+  /** Makes up who has reacted to a post. Nobody reacts twice. */
   private reactions(newsfeedPostId: number, author: number, counts: Record<number, number>): UserReaction[] {
     const people = this.world
       .demoMembers(this.club)
@@ -115,7 +115,7 @@ class Teller {
     );
   }
 
-  /** One of the library with this caption, or a film of this kind. */
+  /** Finds a picture of the club by its caption, or a video by its kind. */
   private picture(caption: string) {
     const { dravoVoucherId } = this.world.clubs.get(this.club)!;
     const own = [...mediaOf(this.world).values()].filter((item) => item.dravoVoucherId === dravoVoucherId);
@@ -137,7 +137,9 @@ class Teller {
       .sort((one, other) => other.startDate - one.startDate)[0];
   }
 
-  /** By first name; the manager of a team as "@Women’s 2nds", anybody as "#7". */
+  /**
+   * Finds a member by first name, or the manager of a team with "@Women’s 2nds", or anybody with a number such as "#7".
+   */
   private person(name: string): number {
     const members = this.world.members(this.club).filter(({ waiting }) => !waiting);
     const adults = members.filter(({ guardianIds }) => !guardianIds.length);

@@ -6,7 +6,10 @@ import { isMissingId, matchesId } from '../record-access';
 import type { Entry, StoredDiscussion } from './feed';
 import { notificationsOf } from './notifications';
 
-/** Where a comment belongs that isn't for everybody: a discussion that is there, or a new one with those tagged. */
+/**
+ * Finds the private discussion to which a comment belongs, or starts one with the tagged members. Returns undefined if
+ * the comment is for everybody.
+ */
 export function discussionFor(
   {
     discussionId,
@@ -29,7 +32,7 @@ export function discussionFor(
   refuseUnless(members.length === new Set(tagged).size, 'There is no such member');
   const started = {
     discussionId: world.nextId('discussion'),
-    // As in the chats, nobody talks to children behind their guardians' backs.
+    // As in chats, the guardians of children read along.
     userAccountIds: chatsOf(world).withGuardians(club, [userId, ...members], true),
     postItemId,
     comments: [],
@@ -39,8 +42,8 @@ export function discussionFor(
 }
 
 /**
- * Tells the others of a new comment, once until they have looked. Members who blocked its author hear nothing, unless they
- * read along with their child.
+ * Notifies the others of a new comment, but only once until they have read it. Members who have blocked its author get
+ * nothing, unless they read along with their child.
  */
 export function tellOfDiscussion(
   { world, club, userId }: Session,

@@ -8,15 +8,15 @@ import { demoFeed } from './demo-feed';
 export interface Entry {
   post: ServerOnly<NewsfeedPost>;
   reactions: UserReaction[];
-  /** Never part of the post itself, which everybody gets. */
+  /** Private discussions about the post. They are stored separately, because everybody gets the post itself. */
   discussions?: StoredDiscussion[];
-  /** When the post, a comment or a reaction changed last. */
+  /** When the post, a comment or a reaction was last changed. */
   edited: number;
 }
 
 export type StoredDiscussion = Discussion & { postItemId: number };
 
-/** The posts of all clubs by their ids, those that aren't published included. */
+/** The posts of all clubs, by id. Drafts are included. */
 export const feedOf = areaState((world) => {
   const feed = new Map<number, Entry>();
   for (const entry of demoFeed(world)) {
@@ -25,7 +25,7 @@ export const feedOf = areaState((world) => {
   return feed;
 });
 
-/** The post as a member may read it: of a deleted one only that it is gone. */
+/** The post as a member may read it. If it was deleted, it has no content any more. */
 export function postFor(reader: Reader, entry: Entry): NewsfeedPost {
   const { discussions = [] } = entry;
   const { unseen, ...post } = entry.post;
@@ -54,7 +54,7 @@ const emptied = {
   linkData: undefined,
 };
 
-/** Deleted comments keep their text for nobody, those with a complaint for who decides about it. */
+/** Removes the text of deleted comments. Comments that were reported only keep their text for administrators. */
 function withoutHidden(
   { comments, postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>,
   { administrator }: Pick<Reader, 'administrator'>,
@@ -74,7 +74,7 @@ function withoutHidden(
 export const isReported = ({ flaggedAdvertisement, flaggedInappropriate, deletorDate }: NewsfeedComment) =>
   !deletorDate && !!(flaggedAdvertisement || flaggedInappropriate);
 
-/** Whether a post shows a picture of the page to which it links. */
+/** Whether a post shows this picture as a preview of a link. */
 export function isInPost(world: World, address: string): boolean {
   return [...feedOf(world).values()].some(({ post: { deleted, linkData } }) =>
     linkData?.allMetaData?.ogImage?.some(({ url }) => deleted < 0 && url === address),
@@ -83,7 +83,9 @@ export function isInPost(world: World, address: string): boolean {
 
 export type Reader = Pick<Member, 'userAccountId' | 'administrator'>;
 
-/** Who takes part, and as long as there is a complaint also who decides about it. */
+/**
+ * Whether a member may read a discussion: those who take part, and administrators while a comment in it is reported.
+ */
 export function mayRead({ userAccountId, administrator }: Reader, discussion: Discussion): boolean {
   return (
     discussion.userAccountIds.includes(userAccountId) ||
@@ -91,7 +93,7 @@ export function mayRead({ userAccountId, administrator }: Reader, discussion: Di
   );
 }
 
-/** What the club's members see, the newest first. */
+/** The posts that the club’s members can see, with the newest first. */
 export function published({ world, clubRecord }: Session): Entry[] {
   return [...feedOf(world).values()]
     .filter(({ post }) => post.addressBookId === clubRecord.addressBookId && post.posted > 0)
@@ -100,7 +102,7 @@ export function published({ world, clubRecord }: Session): Entry[] {
 
 const isOwn = ({ userId }: Session, { post }: Entry) => post.userAccountId === userId;
 
-/** A published one of the club, or an own draft. */
+/** Whether the person can see a post: published posts of the club, and their own drafts. */
 const isShown = (session: Session, entry: Entry) =>
   entry.post.addressBookId === session.clubRecord.addressBookId &&
   entry.post.deleted < 0 &&
@@ -111,7 +113,7 @@ export const post = defineRecordAccess(
   ({ world }, id) => feedOf(world).get(id),
   (session, entry) => isShown(session, entry),
   {
-    // Whoever sees a post may say something about it.
+    // Everybody who sees a post may comment on it.
     answer: [() => true, ''],
     write: [(session, entry) => isOwn(session, entry), 'This post is by another member'],
     delete: [
@@ -121,7 +123,7 @@ export const post = defineRecordAccess(
   },
 );
 
-/** A text, a picture or a video of one's own post. */
+/** Opens an item of a post, such as a text, picture or video. Only the author can change it. */
 export const postItem = defineRecordAccess(
   'part of a post',
   ({ world }, id) =>

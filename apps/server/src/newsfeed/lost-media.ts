@@ -1,10 +1,7 @@
 import type { Session } from '../handlers';
 import { feedOf, postFor } from './feed';
 
-/**
- * Pictures and videos were deleted for good. Posts keep their text and whatever else they show; one that was nothing but
- * these goes with them.
- */
+/** Removes deleted pictures and videos from posts. If a post had no other content, it is deleted, too. */
 export function takeFromNews({ world, club, clubRecord }: Session, gone: ReadonlySet<number>): void {
   for (const entry of feedOf(world).values()) {
     const { post } = entry;
@@ -12,7 +9,7 @@ export function takeFromNews({ world, club, clubRecord }: Session, gone: Readonl
     const left = post.postItems.filter(({ clubMediaId = -1 }) => !gone.has(clubMediaId));
     const isSame = left.length === post.postItems.length;
     if (!first || isSame || post.deleted > 0 || post.addressBookId !== clubRecord.addressBookId) continue;
-    // The first one has the text of the whole post.
+    // The caption of the first item is the text of the whole post.
     const text = post.multiPostCaption || first.caption;
     const isEmpty = !left.length && !text.trim() && !post.linkData && post.eventFixtureId < 1;
     if (isEmpty) {

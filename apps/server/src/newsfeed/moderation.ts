@@ -13,7 +13,7 @@ type Method =
   | 'unFlagCommentInappropriate'
   | 'deleteComment';
 
-/** Comments, and what members do about those that they don’t like. */
+/** Handlers for comments, and for reporting and deleting them. */
 export const moderation: Handlers<NewsfeedMethods> = {
   postComment: (asked, session) => {
     const { commentId, comment: text } = asked;
@@ -45,7 +45,7 @@ export const moderation: Handlers<NewsfeedMethods> = {
     }
 
     const list = item ? (item.comments ??= []) : (entry.post.comments ??= []);
-    // Nobody would read what stands below a comment that is hidden.
+    // Nobody could read a reply to a hidden comment.
     const answered = list.find((other) => matchesId(commentId, other.commentId) && isSeen(other, session));
     refuseUnless(answered ?? isMissingId(commentId), 'This comment is gone');
     (answered ? (answered.replies ??= []) : list).push(comment);
@@ -80,7 +80,10 @@ function isSeen(comment: NewsfeedComment, { administrator }: Session): boolean {
   return !deletorDate && (administrator || (!flaggedAdvertisement && !flaggedInappropriate));
 }
 
-/** Everybody in the club gets the whole post, who asked included; of a discussion only those who may read it. */
+/**
+ * Creates a handler that changes a comment. All members then get the changed post. If the comment is in a private
+ * discussion, only those who may read it do.
+ */
 function change(method: Method, apply: (comment: NewsfeedComment, session: Session) => void) {
   return ({ commentId, newsfeedPostId }: Asked, session: Session) => {
     const { world, club, member } = session;
@@ -106,7 +109,7 @@ function change(method: Method, apply: (comment: NewsfeedComment, session: Sessi
   };
 }
 
-/** Who looks after the club decides about it. */
+/** Notifies the club’s administrators of a reported comment. */
 function tellOfComplaint(
   { world, club, userId }: Session,
   { post: { newsfeedPostId } }: Entry,

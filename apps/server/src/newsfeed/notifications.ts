@@ -17,13 +17,13 @@ import { areaState, type Member, type World } from '../world';
 
 export type News = Partial<Notification> & Pick<Notification, 'contentType'>;
 
-/** Whether a notification has nothing more to ask of somebody. */
+/** Whether somebody no longer needs a notification. */
 type Ending = (notification: Notification, userId: number) => boolean;
 
 interface StillAsked {
-  /** Whether they come. Parents are asked as long as one child is. */
+  /** Whether somebody still has to say if they come. Parents are asked as long as one of their children is. */
   toCome: (userId: number) => boolean;
-  /** How the match ended. */
+  /** Whether the result of the match is still missing. */
   result: boolean;
 }
 
@@ -38,26 +38,32 @@ const isAnswered =
     const isAsking = /^(first|final)Prompt$/.test(interactionType.name);
     if (!isAsking || [userId, ...dependants].some(still.toCome)) return false;
 
-    // The same question is about the others of a series.
+    // The notification is also about other events of a series, and these still need an answer.
     if (others.length) {
       notification.eventFixtures = others;
     }
     return !others.length;
   };
 
-/** What people are told of, by their ids. */
+/** The notifications of all people, by their id. */
 class Notifications {
-  /** Goes to everybody until it is over. */
+  /** A warning that the server will restart. Everybody gets it until the restart is over. */
   restartWarning?: RestartWarning;
   private readonly byPerson = new Map<number, Notification[]>();
-  /** Whose list holds the demo's past, too: thousands may be told something at once, and few of them look. */
+  /**
+   * The people whose list already contains the demo’s past notifications. These are only created when somebody opens
+   * the list, because it would take too long for everybody at once.
+   */
   private readonly withPast = new Set<number>();
-  /** Their devices may still show these. */
+  /** Notifications that were removed, but that a device may still show. */
   private readonly takenBack = new Map<number, number[]>();
 
   constructor(private readonly world: World) {}
 
-  /** Who is out of a club is told no more of it, and who hasn't shown to be whom it invited nothing yet. */
+  /**
+   * The notifications that somebody may see. Those of a club are left out if the person has left it, or hasn’t
+   * confirmed the address to which it invited them.
+   */
   of(userId: number): Notification[] {
     return this.all(userId).filter(({ dravoVoucher }) => {
       const member = dravoVoucher && this.world.membership(dravoVoucher.club, userId);
@@ -73,7 +79,7 @@ class Notifications {
     const latest = list.splice(0);
     for (const { club } of this.world.clubsOf(userId)) {
       const member = this.world.membership(club, userId);
-      // Where nothing is set up yet, nothing has happened.
+      // A club without teams has no past.
       const hasPast = this.world.isDemo(club) && this.world.teamsOf(club).length > 0;
       if (!member || member.waiting || !hasPast) continue;
       for (const { name, by, when, ...news } of new Reporter(this.world, member).news()) {
@@ -116,7 +122,10 @@ class Notifications {
     return notification;
   }
 
-  /** What several people did about one event or team is one line, until it is read. */
+  /**
+   * Adds a notification about what somebody has done. If there is an unread one of the same kind for the same event or
+   * team, the person is added to it.
+   */
   gather(userId: number, club: string, name: string, by: number, news: News): void {
     const about = ({ eventFixtures, contactLabel }: News) =>
       eventFixtures?.[0]?.eventFixtureId ?? contactLabel?.contactLabelId;
@@ -134,17 +143,17 @@ class Notifications {
     known.lastInteractionMillis = now;
   }
 
-  /** Nobody is asked any more about an event that is off or for others. */
+  /** Removes the questions about an event, for example because it was cancelled. */
   takeBackQuestions(eventFixtureId: number, still: StillAsked, people?: readonly number[]): void {
     this.takeBack(isAnswered(eventFixtureId, still), people);
   }
 
-  /** What was answered in the calendar, or by somebody else, is new to nobody. */
+  /** Marks questions as read that were answered in the calendar or by somebody else. */
   readQuestions(eventFixtureId: number, still: StillAsked, session: Session): void {
     this.markRead(isAnswered(eventFixtureId, still), session);
   }
 
-  /** Nor is that a payment was asked for, once it is made or the club no longer wants it. */
+  /** Marks payment requests as read that were paid or withdrawn. */
   readPaymentRequests(isOwed: (stripeInvoiceId: number) => boolean, session: Session): void {
     this.markRead(
       ({ interactionType, stripeInvoice, dravoVoucher }) =>
@@ -157,7 +166,7 @@ class Notifications {
     );
   }
 
-  /** Also on the devices that show it. */
+  /** Marks notifications as read, also on the person’s devices. */
   private markRead(isOver: Ending, session: Session): void {
     for (const [userId, list] of this.byPerson) {
       const over = list.filter((one) => !one.viewedMillis && isOver(one, userId));
@@ -171,7 +180,7 @@ class Notifications {
     }
   }
 
-  /** Nothing is overdue any more once it is paid, or the club no longer asks for it. */
+  /** Removes reminders of late payments that were paid or withdrawn. */
   takeBackOverdue(club: string, isOwed: (stripeInvoiceId: number) => boolean): void {
     this.takeBack(
       ({ interactionType, stripeInvoice, dravoVoucher }) =>
@@ -182,7 +191,7 @@ class Notifications {
     );
   }
 
-  /** Who is on the team by now waits for no answer. */
+  /** Removes requests to join a team, because the person is on it now. */
   takeBackWishes(userAccountId: number, teamId: number): void {
     this.takeBack(
       ({ interactionType, interactionUsers: [asking], contactLabel }) =>
@@ -194,7 +203,7 @@ class Notifications {
     );
   }
 
-  /** Nobody decides any more about a comment that is deleted or cleared, nor reads what is said about a post that is gone. */
+  /** Removes notifications about comments, for example because the comment or its post was deleted. */
   takeBackComments(isOver: (comment: NonNullable<Notification['comment']>) => boolean): void {
     this.takeBack(({ comment }) => !!comment && isOver(comment));
   }
@@ -207,7 +216,7 @@ class Notifications {
     }
   }
 
-  /** Devices that still show them hear of it with the next list. */
+  /** Removes notifications. Devices that still show them learn about it when they load the next list. */
   private drop(userId: number, gone: ReadonlySet<Notification>): void {
     const rest = this.listOf(userId).filter((one) => !gone.has(one));
     this.byPerson.set(userId, rest);
@@ -237,7 +246,7 @@ export const notificationsOf = areaState((world) => new Notifications(world));
 
 type Told = News & { name: string; by?: number[]; when: number };
 
-/** What happened lately around a member. */
+/** Makes up the past notifications of a demo member. */
 class Reporter {
   private readonly events: KeptEvent[];
 
@@ -247,7 +256,7 @@ class Reporter {
   ) {
     this.events = [...eventsOf(world)(member.club).values()]
       .filter(({ cancelledDate, deletedDate, editedDate, publishOptions }) => {
-        // What somebody has made or changed since the start tells of itself.
+        // Events that were created or changed since the start have real notifications.
         const isOfPast = editedDate < at(-1);
         return isOfPast && cancelledDate === -1 && deletedDate === -1 && !publishOptions?.draftEvent;
       })
@@ -336,7 +345,7 @@ class Reporter {
     }
   }
 
-  /** What concerns the children of a member. */
+  /** Notifications about the member’s children. */
   private *family(when: number): Generator<Told> {
     const { userAccountId, club } = this.member;
     const children = this.world

@@ -1,17 +1,17 @@
 import type { LinkData } from '@common/wire/newsfeed';
 
-/** A post as it is told: `demo-feed.ts` finds the people, pictures and matches for it. */
+/** A post of the demo. `demo-feed.ts` finds the people, pictures and matches for it. */
 export interface PostScript {
   by: string;
   text: string;
-  /** Days ago, hour, minute. A post about a match comes after it. */
+  /** When the post was published: days ago, hour and minute. A post about a match has the time after it instead. */
   when?: [days: number, hour: number, minute?: number];
-  /** The team whose last match it is about. */
+  /** The team whose last match the post is about. */
   match?: string;
   team?: string;
-  /** Captions of pictures in the club's library, or the kind of a film. */
+  /** Captions of pictures in the club’s library, or the kind of a video. */
   pictures?: string[];
-  /** How many of each kind. */
+  /** The number of reactions of each kind. */
   reactions?: Record<number, number>;
   comments?: string[];
   link?: LinkData;

@@ -4,14 +4,14 @@ import { areaState, type World } from '../world';
 
 interface KeptToken extends PushToken {
   userId: number;
-  /** By which they were signed in on the device. */
+  /** The credential with which the person was signed in on the device. */
   credential: string;
 }
 
-/** By device: its news are for who signed in there last. */
+/** The tokens for notifications, by device. A device only gets those of the person who signed in last. */
 const tokensOf = areaState(() => new Map<string, KeptToken>());
 
-/** Who logs out leaves no news on the device. */
+/** Stops notifications on a device after somebody has logged out there. */
 export function forgetToken(world: World, credential: string): void {
   for (const [device, known] of tokensOf(world)) {
     if (known.credential === credential) {

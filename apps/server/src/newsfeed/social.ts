@@ -4,7 +4,7 @@ import { at } from '../demo/tools';
 import type { Handlers } from '../handlers';
 import { isAfter } from '../record-access';
 
-/** The real one asks the networks. Here every club with an account shows the same there. */
+/** Stands in for posts from social networks. Every account shows the same ones here. */
 export const socialHandlers: Handlers<NewsfeedMethods> = {
   getFacebookFeed: ({ instaName, since }, { clubRecord: { club, title, branding } }) => {
     if (!instaName) return {};

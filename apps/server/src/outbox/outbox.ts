@@ -1,19 +1,19 @@
 import type { ClubRecord } from '@common/wire/session';
 
-/** What the real server would send by mail or as a text message. */
+/** An email or text message. The real server would send it. */
 export interface Letter {
   id: number;
   sent: number;
   by: 'mail' | 'text';
-  /** An e-mail address or a phone number. */
+  /** An email address or a phone number. */
   to: string;
   subject: string;
   text: string;
-  /** The picture at the foot of a club's mail, which invites to its lottery. */
+  /** The picture at the end of a club’s email, which invites people to its lottery. */
   banner?: string;
-  /** Where it leads. */
+  /** The address to which the picture leads. */
   tickets?: string;
-  /** Below that. */
+  /** The sponsors below the picture. */
   sponsors?: MailSponsor[];
 }
 
@@ -27,7 +27,7 @@ export class Outbox {
   readonly letters: Letter[] = [];
   private readonly readers = new Set<(letter: Letter) => void>();
 
-  /** With a club it comes from there, and carries what the club puts at the foot of its mails. */
+  /** Adds an email. If it comes from a club, it ends with the club’s invitation to the lottery and its sponsors. */
   mail(
     to: string,
     subject: string,
@@ -44,7 +44,10 @@ export class Outbox {
     this.add({ by: 'text', to, subject: '', text });
   }
 
-  /** To an address or a number, whichever it is. A text message has no subject, and may have words of its own. */
+  /**
+   * Sends an email or a text message, depending on the address. A text message has no subject, and can have a shorter
+   * text.
+   */
   send(
     to: string,
     { subject, text, short = `${subject}. ${text}` }: { subject: string; text: string; short?: string },
@@ -56,7 +59,7 @@ export class Outbox {
     }
   }
 
-  /** Calls with every new letter until the returned function is called. */
+  /** Calls the reader with every new letter. Call the returned function to stop this. */
   read(reader: (letter: Letter) => void): () => void {
     this.readers.add(reader);
     return () => this.readers.delete(reader);

@@ -1,7 +1,10 @@
 export const escaped = (text: string): string =>
   text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
-/** A page of somebody else, for whom the local server stands in. All but the title is markup. */
+/**
+ * Creates a page of an external service for which the local server stands in. Everything except the title may contain
+ * HTML.
+ */
 export const outsideFrame = (title: string, about: string, main: string, language = 'en'): string =>
   `<!doctype html>
 <html lang="${language}">

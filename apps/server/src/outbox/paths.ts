@@ -12,10 +12,10 @@ const types: Record<string, string> = {
   woff2: 'font/woff2',
 };
 
-/** How long a page waits for the next letter before it asks again. */
+/** How long a request for new letters waits for one, in milliseconds. */
 const patience = 25_000;
 
-/** The page on which a newcomer finds the login code. */
+/** The page that shows all emails and text messages, where people find their login code. */
 export const outboxPaths = (world: World): Paths => ({
   'GET /outbox': () => file('./page.html'),
   'GET /outbox/page.css': () => file('./page.css'),

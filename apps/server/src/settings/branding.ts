@@ -12,7 +12,7 @@ import type { World } from '../world';
 
 const enough = 12;
 
-/** How a club looks: its pictures, and where to find colours and pictures for it. */
+/** The paths for a club’s logo and banner, and for finding colours and pictures for it. */
 export function brandingPaths(world: World): Paths {
   return {
     'POST /brivel/Voucher/SetImage.do': upload(({ fields, session: sessionIn }) => {
@@ -32,7 +32,7 @@ export function brandingPaths(world: World): Paths {
       return { image };
     }),
 
-    /** The colours that a website names most. */
+    /** Finds the colours that a website uses most. */
     'POST /brivel/Voucher/SitePalette.do': upload(
       async ({ fields, userId }): Promise<{ colours: string[] }> => {
         refuseUnless(world.accounts.has(userId), 'Please sign in');
@@ -46,7 +46,7 @@ export function brandingPaths(world: World): Paths {
           const { bgColor = '', highlight = '' } = known.branding;
           return { colours: [bgColor, highlight, '#f4efe6', '#2b2f38'] };
         }
-        // Nobody has a site there, so whoever tries the app out may name any.
+        // Such domains never have a website, so people can enter them to try this out.
         if (/\.(example|test)$/.test(address.hostname)) return { colours: ['#0a6b70', '#ffce00', '#f4efe6'] };
 
         const counts = new Map<string, number>();
@@ -60,7 +60,7 @@ export function brandingPaths(world: World): Paths {
       },
     ),
 
-    /** The real one asks a picture search. */
+    /** Stands in for an image search. */
     'POST /brivel/Voucher/SearchImages.do': ({ fields, session }): { images: FoundImage[] } => {
       const { administrator, clubRecord } = session(fields['club'] ?? '');
       refuseUnless(administrator, 'Only administrators can change the club');

@@ -13,7 +13,7 @@ const milestones: [heading: string, description: string, complete: boolean, mile
   ['Goodbye, Brivel 1.0', 'Everything lives here', false, true],
 ];
 
-/** Plays the web app before this one, and the page of the product's support about a club. */
+/** Stands in for the previous web app, and for support’s page about a club. */
 export const olderAppPaths = (world: World): Paths => ({
   'GET /bweb/features/2019/roadMap.jsp': () => {
     const items = milestones.map(
@@ -51,7 +51,7 @@ function page(title: string, content: string): FileResponse {
   );
 }
 
-/** Tells the app around it that it is there, and when the person has seen enough. */
+/** Tells the app when this page is ready, and when the person wants to close it. */
 const frameScript = `
 const say = (action) => parent.postMessage(JSON.stringify({ source: 'brivel1', action }), location.origin);
 document.querySelector('button').onclick = () => say('close');

@@ -27,15 +27,15 @@ import { posterOf, storageOf } from './storage';
 interface Announced {
   userId: number;
   mimeType: string;
-  /** Only its sender knows it until the file is saved. */
+  /** The folder of the file, which only its sender knows until the file is saved. */
   directory: string;
-  /** Where it goes. Nothing else comes into its folder. */
+  /** The address for the upload. No other file may be stored in the folder. */
   upload?: { fileName: string; address: string };
   session?: SessionEntity;
   sketch?: CustomPractice;
 }
 
-/** Files that somebody attaches, from when they were announced until they are saved. */
+/** Attachments that have been announced but aren’t saved yet. */
 const announcedIn = areaState(() => new Set<Announced>());
 
 export const attachmentHandlers: Handlers<AttachmentMethods> = {
@@ -72,7 +72,7 @@ export const attachmentHandlers: Handlers<AttachmentMethods> = {
 };
 
 export const attachmentPaths = (world: World): Paths => ({
-  /** Gives who announced a file its address at the media storage: the same one when they ask again. */
+  /** Returns the upload address of an announced file. If the sender asks again, it is the same one. */
   'POST /companion': ({ fields: { fileName = '', type = '' }, userId }) => {
     const isIt = (file: Announced) => file.userId === userId && isIn(file.directory, fileName);
     const file = [...announcedIn(world)].find(isIt);
@@ -113,8 +113,8 @@ function announce(asked: WithUntrustedIds<FileSetUp>, session: Session): SetUpRe
 }
 
 /**
- * A file as a message carries it: one that its sender has just uploaded, or a document of the club that the sender
- * may open. Nothing for any other, such as one that is sent on.
+ * Returns the file that is attached to a message, if the sender has just uploaded it, or if it is a document of the
+ * club that they may open. Returns undefined for other files, such as forwarded ones.
  */
 export function fileOfMessage(
   { contentType, contentId, sketchData, sessionData }: WithUntrustedIds<Attachment>,
@@ -147,7 +147,7 @@ export function fileOfMessage(
   return undefined;
 }
 
-/** A picture or a video that somebody uploaded for a post. */
+/** Opens a picture or video that the person has uploaded for a post. */
 export function ownSketch(session: Session, customPracticeId: UntrustedId | undefined): CustomPractice {
   return own(session, ({ sketch }) => matchesId(customPracticeId, sketch?.customPracticeId ?? 0)).sketch!;
 }
@@ -170,7 +170,10 @@ function saveMedia(
   return Object.assign(sketch, { externalFilePath, mimeType, imageSource, title: cleanFileName(title) });
 }
 
-/** The bucket keeps what is ready to be read apart from what was sent. */
+/**
+ * Stores a document that has been uploaded. The storage keeps uploaded files and those for reading under different
+ * paths.
+ */
 function saveDocument(
   {
     sessionEntityId,

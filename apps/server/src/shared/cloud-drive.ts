@@ -5,7 +5,7 @@ import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { outsideFrame } from '../outbox/outside-frame';
 import { areaState, type World } from '../world';
 
-/** What lies in the drive of everybody who signs in there. */
+/** The files in everybody’s cloud drive. */
 const picture = (name: string, seed: number) => ({
   name,
   type: 'image/jpeg',
@@ -27,7 +27,7 @@ trailer<</Root 1 0 R>>`;
 
 const tokensOf = areaState(() => new Set<string>());
 
-/** The companion lets people take files from a cloud drive. Here it plays the drive as well. */
+/** The paths with which people choose files from a cloud drive. The server also stands in for the drive itself. */
 export const cloudDrivePaths = (world: World): Paths => {
   const signedIn = ({ token = '' }: Record<string, string>) =>
     refuseUnless(tokensOf(world).has(token), 'Please sign in to the drive');

@@ -1,10 +1,13 @@
 import sharp from 'sharp';
 
 const LONGEST = 1600;
-/** How much two neighbours may differ and still both be background, from 0 to 255 in each colour. */
+/** How much two neighbouring pixels of the background may differ in each colour, from 0 to 255. */
 const ALIKE = 14;
 
-/** Takes away what reaches in from the edges without a break in its colours, such as a wall behind a player. */
+/**
+ * Makes the background of a picture transparent: everything that is connected to the edges without a sharp change of
+ * colour, such as a wall behind a player.
+ */
 export async function cutOut(picture: Buffer): Promise<Buffer> {
   const { data, info } = await sharp(picture)
     .rotate()

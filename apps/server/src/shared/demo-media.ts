@@ -34,7 +34,7 @@ const kinds = Object.keys(captions) as SceneKind[];
 
 export type FilmName = keyof typeof films;
 
-/** Puts a film with its first picture into a folder of the storage. Answers its path. */
+/** Stores a demo video with its first picture in a folder, and returns its path. */
 export function storeFilm(world: World, folder: string, name: FilmName): string {
   const { kind, seed, view } = films[name];
   const storage = storageOf(world);
@@ -49,7 +49,7 @@ export function storeFilm(world: World, folder: string, name: FilmName): string 
   return path;
 }
 
-/** What members of a club have photographed and filmed over the last year. */
+/** Makes up pictures and videos that a club’s members have uploaded in the last year. */
 export function* demoMedia(world: World, club: string): Generator<Partial<ClubMedia>> {
   const { dravoVoucherId, branding } = world.clubs.get(club)!;
   const colours: [string, string] = [branding.bgColor ?? '#7b1e3e', branding.highlight ?? '#8fcbec'];
@@ -114,7 +114,7 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
   }
 }
 
-/** Who is seen on it. */
+/** Makes up who is in a picture. */
 function tagsFor(
   world: World,
   dice: Dice,

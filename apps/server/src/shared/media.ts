@@ -27,7 +27,7 @@ import { cutOut } from './cut-out';
 import { demoMedia } from './demo-media';
 import { storageOf } from './storage';
 
-/** The libraries of all clubs, by the items' ids. */
+/** The pictures and videos of all clubs, by their id. */
 export const mediaOf = areaState((world) => {
   const items = new Map<number, ClubMedia>();
   for (const { club } of world.demoClubs()) {
@@ -83,7 +83,7 @@ function add(world: World, items: Map<number, ClubMedia>, fields: Partial<ClubMe
   return item;
 }
 
-/** How long the work on a video takes. */
+/** How long the server pretends to process a video, in milliseconds. */
 const workTakes = 1500;
 
 export const mediaHandlers: Handlers<MediaMethods> = {
@@ -116,10 +116,10 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   deleteClubMedia: ({ clubMediaIds }, session) => {
     const shown = shopOf(session.world)(session.club).pictures;
     const isAsked = matchesAnyId(clubMediaIds);
-    // A colleague may have deleted some of them already.
+    // Another administrator may have deleted some of them already.
     const there = itemsOf(session).filter(({ clubMediaId }) => isAsked(clubMediaId));
     const asked = there.map(({ clubMediaId }) => media(session, clubMediaId, 'change'));
-    // A product that was copied from another season has the same pictures.
+    // Pictures of products can’t be deleted, because products of other seasons may use them, too.
     const items = asked.filter(({ clubMediaId }) => !shown.has(clubMediaId));
     const sold = asked.flatMap(({ clubMediaId }) => (shown.has(clubMediaId) ? clubMediaId : []));
     for (const item of items) {
@@ -144,12 +144,12 @@ export const mediaHandlers: Handlers<MediaMethods> = {
         return [];
       }
     });
-    // Who has left since the photos were picked doesn't keep the others off them.
+    // If one of the people has left the club meanwhile, the others are still tagged.
     if (refusals[0] && !added.length) throw refusals[0];
     return {
       tags: added.map(({ place, saved }) => {
         const { resourceTags = [] } = place;
-        // A colleague may have said so since the person opened it.
+        // Somebody else may have added the same tag already.
         const known = resourceTags.find(
           ({ targetType, targetId }) => targetType === saved.targetType && targetId === saved.targetId,
         );
@@ -181,7 +181,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     refuseUnless(!fault && kind !== 'document', 'Only pictures and videos can be uploaded');
     const extension = /^\w{1,10}$/.test(fileExtension) ? fileExtension.toLowerCase() : 'bin';
     const { dravoVoucherId } = session.clubRecord;
-    // Nobody can guess the folder of another's file.
+    // The folder has a random name, so that nobody can guess the address of a file.
     const folder = `clubs/${dravoVoucherId}/media/${randomUUID()}`;
     const clubMedia = newMedia(session.world, {
       dravoVoucherId,
@@ -243,7 +243,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
 };
 
-/** Says of a picture that is broken, or of a kind that isn't known here, which one it is. */
+/** The error for a picture that is broken or has an unknown format. It names the picture. */
 export const unreadable = (name: string): Refusal =>
   new Refusal(`“${name}” can’t be read. Please choose another picture.`);
 
@@ -255,7 +255,7 @@ async function withoutBackground(world: World, item: ClubMedia): Promise<Buffer>
   });
 }
 
-/** The copy has a file of its own, which can be seen through. */
+/** Replaces the file of a copied picture by one with a transparent background. */
 function replaceFile(world: World, copy: ClubMedia, picture: Buffer): void {
   const storage = storageOf(world);
   const folder = folderOf(copy);
@@ -269,7 +269,7 @@ function replaceFile(world: World, copy: ClubMedia, picture: Buffer): void {
   storage.save(copy.originalFileLocation, 'image/png', picture);
 }
 
-/** An app confirms an upload as soon as its file is there. */
+/** How long an app takes at most to confirm an upload after its file has arrived, in milliseconds. */
 const confirmedWithin = 300_000;
 const week = 7 * DAY_MS;
 
@@ -280,17 +280,17 @@ function libraryOf(session: Session): ClubMedia[] {
     .map((item) => {
       if (item.mediaDirectory) return item;
       const waits = storage.find(item.originalFileLocation) ? confirmedWithin : week;
-      // Nobody works on it any more: the app looks what became of it.
+      // Nobody is processing this upload any more, so the app has to check what has become of it.
       return Date.now() - item.created > waits ? { ...item, thumbnailStatus: null } : item;
     });
 }
 
-/** What was made of a post lies with that post. */
+/** Whether an item was uploaded to the library. Pictures that were generated from a post are stored with the post. */
 const isUploaded = ({ originalFileLocation }: ClubMedia) => !originalFileLocation.includes('/posts/');
 
 const isVideo = ({ mimeType }: ClubMedia) => mimeType.startsWith('video/');
 
-/** The folder of an item, known once its file has a place. */
+/** The folder of an item. It is known as soon as the item has a path. */
 const folderOf = ({ originalFileLocation }: ClubMedia) =>
   originalFileLocation.replace(/\/originals\/.*$/, '');
 
@@ -302,19 +302,22 @@ function copyOf({ world, userId }: Session, item: ClubMedia): ClubMedia {
   return newMedia(world, { ...fields, userAccountId: userId, created: Date.now(), resourceTags: [] });
 }
 
-/** What the club has, and nothing of others. */
+/** The pictures and videos of this club. */
 function itemsOf({ world, clubRecord }: Session): ClubMedia[] {
   return [...mediaOf(world).values()].filter((item) => item.dravoVoucherId === clubRecord.dravoVoucherId);
 }
 
-/** Administrators, and who looks after the club's social media. */
+/**
+ * Whether the person manages the club’s pictures and videos: administrators, and people who are responsible for its
+ * social media.
+ */
 export const managesMedia = ({ rights }: Session): boolean => rights.canManageMedia;
 
-/** One's own items, or all for who looks after them. */
+/** Whether the person may change an item: their own, or all if they manage the library. */
 const mayChange = (session: Session, { userAccountId }: ClubMedia) =>
   userAccountId === session.userId || managesMedia(session);
 
-/** An item of the library, for those who see it there. They may also put it into a post. */
+/** Opens a picture or video of the library. People who can see it may also use it in a post. */
 export const media = defineRecordAccess(
   'picture or video',
   (session, id): ClubMedia | undefined => itemsOf(session).find(({ clubMediaId }) => clubMediaId === id),
@@ -322,7 +325,7 @@ export const media = defineRecordAccess(
   { change: [(session, item) => mayChange(session, item), 'This belongs to another member'] },
 );
 
-/** A picture or video, or one's own post and what is in it. */
+/** Finds the picture, video or post to which a tag is added. Only the person’s own posts can be tagged. */
 function taggable(
   session: Session,
   { resourceType, resourceId }: WithUntrustedIds<ResourceTag>,
@@ -362,7 +365,7 @@ function removePostTags(session: Session, isAsked: (id: number) => boolean): num
   });
 }
 
-/** A copy of a picture goes on showing who was on it, also when they have left the club since. */
+/** If a tagged member has left the club, copies of the picture can still keep the tag. */
 function tagOfFormer(session: Session, tag: WithUntrustedIds<ResourceTag>): ResourceTag | undefined {
   if (tag.resourceType !== 'CLUB_MEDIA' || tag.targetType !== 'USER_ACCOUNT') return undefined;
   if (acceptedAmong(session, [tag.targetId]).length) return undefined;
@@ -374,7 +377,7 @@ function tagOfFormer(session: Session, tag: WithUntrustedIds<ResourceTag>): Reso
   return known && { ...known, resourceTagId, tagged: Date.now(), taggedById: session.userId };
 }
 
-/** Nobody's name gets onto another club's pictures, and nobody is given another one. */
+/** Creates a tag with the member’s or team’s real name. It must belong to this club. */
 export function tagFor(
   session: Session,
   {
@@ -400,12 +403,12 @@ export function tagFor(
   return { ...tag, targetId: event(session, targetId, 'see').eventFixtureId };
 }
 
-/** Takes a while, then tells those who see the item. */
+/** Pretends to process an item, and then tells everybody who can see it. */
 function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
   const { world, club } = session;
   item.thumbnailStatus = 'processing';
   runLater(workTakes, () => {
-    // Who deleted it meanwhile would see it come back.
+    // If the item was deleted meanwhile, this would bring it back.
     if (!mediaOf(world).has(item.clubMediaId)) return;
 
     const path = item.originalFileLocation;

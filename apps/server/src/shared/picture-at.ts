@@ -10,7 +10,7 @@ import { mediaOf } from './media';
 import { demoFilm } from './reels';
 import { storageOf } from './storage';
 
-/** The picture at an address of this server. Nothing is fetched from elsewhere. */
+/** Returns the picture at an address of this server. It never loads anything from elsewhere. */
 export async function pictureAt(world: World, address: string): Promise<FileResponse> {
   const read = parseUrl(address, 'http://local');
   refuseUnless(read, 'This is no address');
@@ -26,12 +26,15 @@ export async function pictureAt(world: World, address: string): Promise<FileResp
 const blank = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
 
 export function stored(world: World, path: string, size?: number): Promise<FileResponse> {
-  // The demo's files are there once its libraries are.
+  // Create the demo’s files first.
   mediaOf(world);
   return storageOf(world).read(path, size);
 }
 
-/** "portraits/1001.svg", "crests/saltmarsh.svg", "scenes/match-3-saltmarsh.svg", "news/sponsor-bakery.svg" */
+/**
+ * Draws a picture for a path such as "portraits/1001.svg", "crests/saltmarsh.svg", "scenes/match-3-saltmarsh.svg" or
+ * "news/sponsor-bakery.svg".
+ */
 export function drawn(world: World, path: string): FileResponse {
   const [folder, name = ''] = path.replace('.svg', '').split('/');
   const account = folder === 'portraits' && world.accounts.get(Number(name));

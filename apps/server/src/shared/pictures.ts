@@ -15,10 +15,10 @@ import { areaState, type Member, type World } from '../world';
 import { managesMedia } from './media';
 import { croppedPicture, storageOf } from './storage';
 
-/** Who made the masks of pictures, by their path. */
+/** The people who have created the masks of pictures, by path. */
 const makersOf = areaState(() => new Map<string, number>());
 
-/** Cropped pictures of people, events and websites: base64, escaped once more by the app. */
+/** The paths for cropped pictures of people, events, teams and websites. */
 export const picturePaths = (world: World): Paths => {
   const keep = (path: string, text = '') => {
     const { type, content } = croppedPicture(text);
@@ -73,7 +73,7 @@ export const picturePaths = (world: World): Paths => {
       return { contactLabelImageUrl: imageUrl };
     }),
 
-    /** Which parts of a picture show in a social post. */
+    /** Stores a mask, which says which parts of a picture are visible in a post for social media. */
     'POST /brivel/Vimbly/UploadMask.do': upload(({ fields, userId, ...request }) => {
       const { addressBookId, fileName = '', replaces = '', imageData } = fields;
       const club = world.clubsOf(userId).find((one) => one.addressBookId === Number(addressBookId));
@@ -89,7 +89,7 @@ export const picturePaths = (world: World): Paths => {
       const path = theirs(fileName);
       const before = replaces ? theirs(replaces) : path;
       const fullUrl = keep(path, imageData);
-      // A copy of the post may show it, and the post itself does until it is saved.
+      // A copy of the post may use the old mask, and so does the post itself until it is saved.
       const isShown = [...postsOf(world).values()].some((post) => JSON.stringify(post).includes(before));
       if (before !== path && !isShown) {
         storageOf(world).remove(before);
@@ -98,7 +98,7 @@ export const picturePaths = (world: World): Paths => {
       return { fullUrl };
     }),
 
-    /** Answers where each of the pictures lies, by its name. */
+    /** Stores pictures for a website. Returns the address of each by its name. */
     'POST /brivel/Websites/Upload.do': upload(({ fields, userId, session }) => {
       const club = world
         .clubsOf(userId)
@@ -123,7 +123,10 @@ export const picturePaths = (world: World): Paths => {
   };
 };
 
-/** Where somebody may change a picture: their own, their child's, and those of members whom they look after. */
+/**
+ * The memberships in which somebody may change a person’s picture: for themselves, their dependants, and members whom
+ * they manage.
+ */
 function placesToPicture(
   world: World,
   { userId, session: sessionIn }: Pick<PathRequest, 'userId' | 'session'>,
@@ -133,7 +136,7 @@ function placesToPicture(
     const [own, target] = [world.membership(club, userId), world.membership(club, targetId)];
     const session = sessionIn(club);
     if (!own || !isMeant(world, own) || !target || target.entered) return [];
-    // A family that waits to be let in shows the club who they are.
+    // Families that are waiting to be accepted may already add pictures.
     if (session.canActFor(targetId)) return target;
 
     const isTheirs =

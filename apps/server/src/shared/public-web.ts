@@ -5,11 +5,11 @@ import { BlockList, isIP, type LookupFunction } from 'node:net';
 import { FileResponse, refuseUnless } from '../handlers';
 
 const PATIENCE = 3000;
-/** What a page says of itself stands at its start. */
+/** How much of a page is read, in bytes. Its title and description are at the beginning. */
 const LONGEST = 200_000;
 const LARGEST_PICTURE = 20_000_000;
 
-/** Addresses of this machine and its neighbours: nobody may have the server ask there. */
+/** Addresses in private networks. The server must not send requests there for anybody. */
 const inside = new BlockList();
 for (const [net, bits] of [
   ['0.0.0.0', 8],
@@ -28,12 +28,12 @@ for (const [net, bits] of [
 
 const isPublic = (address: string) => isIP(address) === 4 && !inside.check(address);
 
-/** What a page on the web holds, if anybody may see it. */
+/** Loads a page from the web, if it isn’t in a private network. */
 export async function readPublicPage(address: URL): Promise<string> {
   return (await reach(address, 'text/html', LONGEST)).content.toString();
 }
 
-/** The same for a picture. */
+/** Loads a picture from the web, if it isn’t in a private network. */
 export async function readPublicPicture(address: URL): Promise<FileResponse> {
   const { type, content } = await reach(address, 'image/*', LARGEST_PICTURE);
   refuseUnless(
@@ -50,7 +50,7 @@ interface Found {
 
 async function reach(address: URL, accept: string, longest: number): Promise<Found> {
   const { hostname, protocol } = address;
-  // A connection to a number looks nothing up.
+  // If the address is a number, the connection doesn’t call `lookUp`, so check it here.
   const isOutside = isIP(hostname) ? isPublic(hostname) : !hostname.startsWith('[');
   refuseUnless(isOutside && /^https?:$/.test(protocol), 'This page can’t be reached');
   return read(address, accept, longest).catch(
@@ -58,7 +58,10 @@ async function reach(address: URL, accept: string, longest: number): Promise<Fou
   );
 }
 
-/** The connection goes to the very address that was looked at: a name may lead elsewhere a moment later. */
+/**
+ * Finds and checks the address of a host. The connection uses this very address, because the name could lead to another
+ * one a moment later.
+ */
 const lookUp: LookupFunction = (host, options, answer) => {
   dns.lookup(host, { family: 4, all: true }, (error, found = []) => {
     const [first] = found;
@@ -79,7 +82,7 @@ function read(address: URL, accept: string, longest: number): Promise<Found> {
   return new Promise((done, fail) => {
     const signal = AbortSignal.timeout(PATIENCE);
     const request = get(address, { lookup: lookUp, signal, headers: { accept } }, async (answer) => {
-      // A page that sends elsewhere could send inside.
+      // A redirect could lead to a private network.
       if (Math.floor((answer.statusCode ?? 0) / 100) === 3) return fail(new Error('It leads elsewhere'));
       try {
         const parts: Buffer[] = [];

@@ -3,7 +3,7 @@ import sharp from 'sharp';
 import { scene, type SceneKind } from '../demo/scenes';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 
-/** What the product's site tells of its features in a few seconds each. */
+/** Short videos that present the features of Brivel. */
 const reels: [title: string, type: string, film: string, kind: SceneKind, story: string][] = [
   [
     'Walk-on videos',
@@ -36,7 +36,7 @@ const reels: [title: string, type: string, film: string, kind: SceneKind, story:
   ],
 ];
 
-/** The same, in their order, for who reads Spanish. */
+/** The Spanish texts of these videos, in the same order. */
 const spanish: [title: string, type: string, story: string][] = [
   [
     'Vídeos de presentación',

@@ -15,28 +15,31 @@ interface Upload {
   path: string;
   type: string;
   parts: Map<number, Buffer>;
-  /** A video's first picture, as the device that sends it sees it. */
+  /** The first picture of a video. The device that sends the video creates it. */
   poster?: Buffer;
 }
 
 /** The longer side of each thumbnail, in pixels. */
 const thumbnails: Record<string, number> = { a: 200, b: 900, c: 900, d: 320, original: 1600 };
 
-/** The same for any other picture: "?size=720". Only these, so that nobody fills the memory. */
+/**
+ * The sizes in which any other picture can be requested, such as "?size=720". Others aren’t allowed, because they could
+ * fill the memory.
+ */
 const sizes = [240, 720, 1440];
 
 /**
- * Where files lie that people upload. Whoever gets an address for an upload may send that one file there, in parts and
- * again after a failure. What is stored can be read by who knows its path, so paths hold something unguessable.
+ * The storage for uploaded files. An upload address accepts one file, in several parts that can be repeated after a
+ * failure. Anybody who knows the path of a stored file can read it, so paths contain something random.
  */
 export class MediaStorage {
   private readonly files = new Map<string, FileResponse | (() => FileResponse)>();
   private readonly uploads = new Map<string, Upload>();
-  /** How many parts there were of what is complete. Whose last answer got lost asks for it once more. */
+  /** The number of parts of each finished upload, for devices that ask again because the last answer got lost. */
   private readonly completed = new Map<string, number>();
   private readonly small = new WeakMap<FileResponse, Map<number, Promise<FileResponse | undefined>>>();
 
-  /** Gives the address to which the file at this path is sent. */
+  /** Returns the address to which the file for this path has to be sent. */
   expect(path: string, type: string): string {
     const token = randomUUID();
     this.uploads.set(token, { path, type, parts: new Map() });
@@ -47,7 +50,7 @@ export class MediaStorage {
     this.files.set(path, new FileResponse(type, content));
   }
 
-  /** For what is made only when somebody asks for it. */
+  /** Adds a file that is only created when somebody needs it. */
   promise(path: string, make: () => FileResponse): void {
     this.files.set(path, make);
   }
@@ -60,7 +63,7 @@ export class MediaStorage {
     return made;
   }
 
-  /** The file at a path, or the thumbnail that belongs there. With a size, a picture is no larger than that. */
+  /** Returns a file or a thumbnail. With a size, the longer side of a picture has at most that many pixels. */
   async read(path: string, size = 0): Promise<FileResponse> {
     const [, folder = '', name = ''] = /^(.*)\/thumbnails\/(\w+)\.png$/.exec(path) ?? [];
     const file = this.find(path) ?? (folder && (await this.thumbnail(folder, name)));
@@ -74,12 +77,12 @@ export class MediaStorage {
     return (await small) ?? file;
   }
 
-  /** The paths of everything in a folder. */
+  /** The paths of all files in a folder. */
   list(folder: string): string[] {
     return [...this.files.keys()].filter((path) => path.startsWith(`${folder}/`));
   }
 
-  /** Bytes of everything in a folder. */
+  /** The size of all files in a folder, in bytes. */
   size(folder: string): number {
     return this.list(folder).reduce((size, path) => size + (this.find(path)?.content.length ?? 0), 0);
   }
@@ -93,7 +96,7 @@ export class MediaStorage {
     }
   }
 
-  /** A file, or a folder with all that is in it. */
+  /** Deletes a file, or a folder with all its files. */
   remove(folder: string): void {
     this.files.delete(folder);
     for (const path of this.list(folder)) {
@@ -101,7 +104,7 @@ export class MediaStorage {
     }
   }
 
-  /** The numbers of the parts that are there already. */
+  /** The numbers of the parts that have already arrived. */
   received(token: string): number[] {
     const all = this.completed.get(token);
     if (all) return [...Array(all).keys()];
@@ -125,7 +128,7 @@ export class MediaStorage {
     upload.parts.set(number, content);
   }
 
-  /** Puts the parts together. Until then nobody sees anything of the file. */
+  /** Joins the parts of an upload. Before that, nobody can read the file. */
   complete(token: string): void {
     if (this.completed.has(token)) return;
 
@@ -149,7 +152,7 @@ export class MediaStorage {
     this.completed.set(token, parts.size);
   }
 
-  /** Made when it is first asked for. */
+  /** Creates a thumbnail when it is first needed. */
   private async thumbnail(folder: string, name: string): Promise<FileResponse | undefined> {
     const longest = Object.hasOwn(thumbnails, name) ? thumbnails[name] : undefined;
     const original = this.list(`${folder}/originals`).find((path) => !path.endsWith('/poster.jpg'));
@@ -184,7 +187,7 @@ export const storageOf = areaState(() => new MediaStorage());
 const folderOf = (path: string) => path.replace(/\/originals\/[^/]*$/, '');
 export const posterOf = (folder: string) => `${folder}/originals/poster.jpg`;
 
-/** Looks at how the content begins. */
+/** Whether the content of a file begins as its type requires. */
 function isWhatItSays(type: string, content: Buffer): boolean {
   const start = content.subarray(0, 1024).toString('latin1');
   const kind = uploadKind(type);
@@ -195,7 +198,7 @@ function isWhatItSays(type: string, content: Buffer): boolean {
   return /^(\x89PNG|\xff\xd8\xff|GIF8|BM|RIFF....WEBP)/s.test(start) || start.slice(4, 8) === 'ftyp';
 }
 
-/** A picture that somebody has cropped: base64, escaped once more by the app. */
+/** Reads a cropped picture from a form. It is encoded in base64, and then once more for the address. */
 export function croppedPicture(text = ''): FileResponse {
   const content = Buffer.from(decodeUriSafely(text), 'base64');
   const start = content.subarray(0, 4).toString('latin1');

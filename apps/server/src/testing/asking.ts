@@ -2,7 +2,7 @@ import type { Method, Reply, Request } from '@common/wire/wire';
 import { Answering } from '../answering';
 import type { World } from '../world';
 
-/** Asks the server as its people do. Fails in the words of a refusal. */
+/** Sends requests as the demo’s people. If the server refuses one, the error has the same message. */
 export function asking(world: World) {
   const answering = new Answering(world);
   return async <M extends Method>(

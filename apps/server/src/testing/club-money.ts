@@ -6,7 +6,7 @@ export const treasurer = 'Bo Li';
 export const administrator = 'Gwenllian Prys-Abercrombie';
 export const coach = 'Oluwaseun Adébáyò-Fairweather';
 
-/** A club whose people ask the server about money. */
+/** Creates a club for tests about payments. */
 export async function setUp() {
   const world = new World();
   const id = (name: string) => world.personNamed(name).userAccountId;
@@ -22,7 +22,7 @@ export async function setUp() {
     const request = { stripeProduct: fields, concessions, clubMediaIds: [], livemode: true };
     return (await ask(administrator, 'saveStripeProduct', request)).stripeProduct;
   };
-  /** Asks somebody to pay for a product, as that person, or in another's name. */
+  /** Asks somebody to pay for a product. `by` is the person who sends the request. */
   const charge = async (product: Product, payer: string, { by = payer, amount = 0 } = {}) => {
     const target = id(payer);
     const item = { userAccountId: target, notes: '', ...(amount && { amount }) };

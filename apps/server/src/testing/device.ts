@@ -28,12 +28,12 @@ interface Options {
   store?: StoreWorkerAdapterService;
 }
 
-/** Ends the app that runs on a device. */
+/** Ends the app that is running on a device. */
 const ended = new WeakMap<StoreWorkerAdapterService, () => void>();
 
 /**
- * For tests of services: signs somebody in, by name, to the local server in this process. With the `store`
- * of an earlier call, the app was started again on the same device.
+ * Signs in to a local server within this process, for tests of services. With the `store` of an earlier call, the app
+ * starts again on the same device.
  */
 export async function signIn(
   name: string,
@@ -44,9 +44,9 @@ export async function signIn(
   const answering = new Answering(world);
   const pushed = new Subject<Frame>();
   const online = new BehaviorSubject(true);
-  /** What the server knows of this device: it pushes nothing back that came from here. */
+  /** The connection of this device. The server sends it no pushes about its own requests. */
   const here = { userId: userAccountId };
-  // The app that ran on this device before has ended; other devices go on.
+  // End the app that was running on this device before. Other devices continue.
   if (store) {
     ended.get(store)?.();
   }
@@ -108,7 +108,7 @@ export async function signIn(
       const envelope = { club: code, ...fields, method, metadata: { uuid: uuid ?? crypto.randomUUID() } };
       const asked = JSON.parse(JSON.stringify(envelope));
       let text: string | undefined;
-      // What got no answer is sent again under the same name, on a connection that lives once.
+      // Like the real connection, this repeats a request once if it gets no answer.
       let unanswered = 0;
       while (!text) {
         await firstValueFrom(online.pipe(filter(Boolean)));
@@ -191,13 +191,13 @@ export async function signIn(
     userAccountId,
     user,
     toasts,
-    /** Opens a club, as choosing it does. */
+    /** Opens a club, as if the person had chosen it. */
     enter: (code: string) => clubs.nextAllClubs(world.clubsOf(userAccountId).map(wholeRecord), code),
-    /** What was asked of the server, of one method if named. */
+    /** The requests that the server has received, or only those of one method. */
     asked: (method?: string) => answering.received.filter((request) => !method || request.method === method),
     trouble: answering.trouble.bind(answering),
     store: kept,
-    /** Cuts the device off, or lets it back. */
+    /** Disconnects the device, or connects it again. */
     setOnline: (isOnline: boolean) => online.next(isOnline),
   };
 }

@@ -33,7 +33,7 @@ import { keptIn } from './kept';
 
 export const club = 'saltmarsh';
 
-/** A mother and her son, who plays for the Under 12 Otters, with something of each kind. */
+/** Creates one record of each kind for a mother and her son, to test what strangers can read and change. */
 export function familyIn(world: World) {
   const [noor, sami] = [world.personNamed('Noor Haddad'), world.personNamed('Sami Haddad')];
   const [mother, child] = [noor, sami].map(({ userAccountId }) => world.membership(club, userAccountId)) as [
@@ -288,7 +288,7 @@ export function familyIn(world: World) {
   const { forwardedEmailId } = bulletinsOf(world).find((one) => one.club === club)!;
   const { stripeProductId } = membership;
 
-  /** What requests name, by the names of their fields. */
+  /** The values for the fields of requests, by field name. */
   const fields = {
     targetUserAccountId: userAccountId,
     targetUserId: userAccountId,
@@ -399,7 +399,7 @@ export function familyIn(world: World) {
   const tag = { resourceType: 'CLUB_MEDIA', resourceId: clubMediaId, targetType: 'USER_ACCOUNT' };
   const value = { userAccountId, textValue: 'x' };
   const intent = { displayName: 'x', trainingPhrasesParts: [], messageTexts: 'x', payload: '' };
-  /** What a method needs beside them. */
+  /** Further values that single methods need. */
   const examples: Partial<Record<Method, object>> = {
     addFolder: { parentSessionFolderId: sessionFolderId, folderName: 'x' },
     addResourceTags: { tags: [{ ...tag, targetId: userAccountId }] },
@@ -529,7 +529,7 @@ export function familyIn(world: World) {
     players: [player],
     guardians: [],
   });
-  /** The same in forms, where files and pictures are texts. */
+  /** The values for forms, in which files and pictures are texts. */
   const form = {
     fileName: 'menu.json',
     contents: '{}',

@@ -1,6 +1,6 @@
 import { statesOf, World } from '../world';
 
-/** Notes all records that there are, of whatever kind. Tells how many of each list are still there, and not deleted. */
+/** Remembers all records of the server. The returned function says how many of them still exist in each list. */
 export function keptIn(world: World): () => number[] {
   const { accounts, clubs, teams } = world;
   const places = world['memberships'];
@@ -19,7 +19,7 @@ function mapsIn(value: unknown, depth = 4, seen = new Set<unknown>()): Map<unkno
   return value instanceof Map ? [value, ...found] : found;
 }
 
-/** Some records lie in another, with what is kept beside them. */
+/** Whether a record exists and isn’t deleted. Some records are stored within another one. */
 function isThere(record: unknown): boolean {
   if (record === undefined) return false;
   const isDeleted = (one: unknown) =>

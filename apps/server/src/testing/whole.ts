@@ -1,7 +1,7 @@
 import type { Method } from '@common/wire/wire';
 import { type Shape, shapesOfTypes } from '../shapes';
 
-/** Makes of some fields a request as its type has it, for tests that ask whatever methods there are. */
+/** Completes a request so that it fits its type. Tests use this to call all methods. */
 export function whole<Asked extends object>(method: Method, given: object): Asked {
   const { requests, shapes } = shapesOfTypes();
   return made(requests[method]!, given) as Asked;
@@ -27,7 +27,7 @@ export function whole<Asked extends object>(method: Method, given: object): Aske
     };
   }
 
-  /** How many of its fields the record has. */
+  /** How many of the value’s fields a type has. */
   function named(place: number, value: unknown): number {
     const shape = shapes[place]!;
     const fields = typeof shape === 'object' && 'fields' in shape ? shape.fields : {};

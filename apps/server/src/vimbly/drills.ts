@@ -15,7 +15,7 @@ const words = {
   categoryName: 'Passing',
 };
 
-/** The library of drills and the site with coaching films, which belong to other services. */
+/** Stands in for external services: a library of drills, and a website with coaching videos. */
 export const drillPaths: Paths = {
   'GET /drills/FindDrill.do': ({ query }) => {
     const oldPracticeCode = query.get('opc');

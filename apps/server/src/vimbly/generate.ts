@@ -12,16 +12,16 @@ import { posterOf, storageOf } from '../shared/storage';
 import { design, keepPost, postsOf } from './posts';
 import { pressOf, render } from './render/render-service';
 
-/** The small picture by which people find a post again. */
+/** Creates the small picture of a post for the list of posts. */
 export async function makeThumbnail(
   session: Session,
   { vimblyPostId, renderRequest }: WithUntrustedIds<Request<'makeVimblyPostThumbnail'>>,
 ): Promise<{ vimblyPost: VimblyPost }> {
   const { directory } = design(session, vimblyPostId, 'see');
   const picture = await render(session.world, { ...renderRequest, output_format: 'png' });
-  // It may have been changed, or deleted, while the picture was drawn.
+  // The post may have been changed or deleted while the picture was being drawn.
   const post = design(session, vimblyPostId, 'see');
-  // The one before stays: a list on another screen may still show it.
+  // The old picture isn’t deleted, because a list on another device may still show it.
   const thumbnailFileName = `${randomUUID()}.png`;
   storageOf(session.world).save(`${directory}/${thumbnailFileName}`, 'image/png', picture);
   return { vimblyPost: put(session, { ...post, thumbnailFileName }) };
@@ -29,7 +29,7 @@ export async function makeThumbnail(
 
 type Order = WithUntrustedIds<Request<'vimblyGenerate'>>;
 
-/** Has a picture or a video made, and tells the person when it is there. */
+/** Creates a picture or video of a post, and tells the person when it is ready. */
 export function generate(session: Session, asked: Order): { vimblyPost: VimblyPost } {
   const { vimblyPostId, mimeType, renderRequest } = asked;
   refuseUnless(['image/png', 'video/mp4'].includes(mimeType), 'Only pictures and videos can be made');
@@ -91,7 +91,7 @@ async function finish(
     const status = hasSamePicture(asked, post) ? 'Generated' : 'Draft';
     const vimblyPost = put(session, { ...post, status, generatedClubMediaId, generatedClubMedia });
     if (tell({ vimblyPost })) return;
-    // Who has closed the app finds it among their notifications.
+    // If the person has closed the app, they get a notification instead.
     const news = { contentType: 'VimblyPost', vimblyPost };
     notificationsOf(world).add(userId, club, 'created', [], Date.now(), news);
   } catch (error) {
@@ -102,7 +102,7 @@ async function finish(
     if (!post) return;
     const reason =
       error instanceof Refusal ? error.message : 'The picture could not be made. Please try again.';
-    // What was made of it before still shows it.
+    // The picture that was created before is still up to date.
     const status = before === 'Generated' && hasSamePicture(asked, post) ? before : 'Draft';
     tell({ vimblyPost: put(session, { ...post, status }), error: reason });
   }
@@ -113,7 +113,7 @@ function put({ world }: Session, post: VimblyPost): VimblyPost {
   return post;
 }
 
-/** What is made of a template alone needs a post as well: it is found among the others, and shared like them. */
+/** Creates a post for something that is made from a template alone. So people can find and share it like all others. */
 function carrier(session: Session, { renderRequest }: Order): VimblyPost {
   const id = renderRequest.template_id;
   const template = templates.find((one) => one.id === id);
@@ -125,9 +125,10 @@ function carrier(session: Session, { renderRequest }: Order): VimblyPost {
   });
 }
 
-/** What is shared with it: what it is about, and below that the page to which it leads. */
+/** The text for sharing a post: what it is about, followed by the address of its page. */
 function captionOf({ title, description = '', eventUrl = '' }: Order): string {
-  // "Result: Falcons vs Rovers" and "Falcons vs Rovers, 3 May" tell the same match.
+  // The title and the description may name the same match, such as "Result: Falcons vs Rovers" and "Falcons vs Rovers,
+  // 3 May". Then it appears only once.
   const name = title.replace(/^.*?: /, '');
   const isSame = !!name && description.startsWith(name);
   const about = isSame ? [title + description.slice(name.length)] : [title, description];

@@ -11,10 +11,10 @@ import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
 import { allowedChanges } from '../writing';
 
-/** The product's own people see what all clubs make. */
+/** The code of Brivel’s own club, in which support staff see the posts of all clubs. */
 const PRODUCT_CLUB = 'brivel';
 
-/** By their ids. */
+/** All posts for social media, by id. */
 export const postsOf = areaState(() => new Map<number, VimblyPost>());
 
 export function findPosts(
@@ -33,7 +33,7 @@ export function findPosts(
   return (
     [...postsOf(world).values()]
       .filter((post) => mayAll || post.userAccountId === userId)
-      // It belongs to the club's mails, and nobody changes it by hand.
+      // The lottery’s banner belongs to the club’s emails, and can’t be edited here.
       .filter(({ type }) => type !== 'lotteryemailbanner')
       .filter((post) => isEverywhere || matchesId(dravoVoucherId, post.dravoVoucherId))
       .filter((post) => (isMissingId(authorId) ? mayAll : matchesId(authorId, post.userAccountId)))
@@ -42,7 +42,7 @@ export function findPosts(
   );
 }
 
-/** Whom a photo shows may have been noted after it was put into the post: they are asked for by what the library knows. */
+/** Updates the people in a post’s photos. They may have been tagged after the photo was added to the post. */
 export function withTags(world: World, post: VimblyPost): VimblyPost {
   const items = mediaOf(world);
   const sections = withMedia(post.sections, (item) => {
@@ -52,7 +52,7 @@ export function withTags(world: World, post: VimblyPost): VimblyPost {
   return { ...post, sections };
 }
 
-/** The author's own, and the club's for those who look after its media. */
+/** Opens a post of the author, or of the whole club for people who manage its media. */
 export const design = defineRecordAccess(
   'post',
   ({ world }, id) => postsOf(world).get(id),
@@ -71,7 +71,7 @@ export function savePost(
     return { vimblyPost: withTags(world, known), isOutdated: true };
 
   const content = allowedChanges<VimblyPost, 'author'>(sent, designWriters, (who) => who === 'author');
-  // They may have been deleted while the post was open.
+  // Some pictures may have been deleted while the post was open.
   const items = mediaOf(world);
   if (content.sections) {
     content.sections = without(content.sections, (id) => !items.has(id));
@@ -101,7 +101,7 @@ export function keepPost(
     created: known?.created ?? now,
     modified: Math.max(now, (known?.modified ?? 0) + 1),
   };
-  // What was made of it no longer shows it.
+  // The post looks different now, so the picture that was created from it is outdated.
   if (known?.status === 'Generated' && !hasSamePicture(known, post)) {
     post.status = 'Draft';
   }
@@ -109,18 +109,18 @@ export function keepPost(
   return post;
 }
 
-/** Pictures and videos were deleted for good: what was begun with them goes on without. */
+/** Removes deleted pictures and videos from posts. */
 export function takeFromDesigns({ world, clubRecord }: Session, gone: ReadonlySet<number>): void {
   for (const post of postsOf(world).values()) {
     if (post.dravoVoucherId !== clubRecord.dravoVoucherId) continue;
     const sections = without(post.sections, (id) => gone.has(id));
     if (JSON.stringify(sections) === JSON.stringify(post.sections)) continue;
     const changed = { ...post, sections, modified: Math.max(Date.now(), post.modified + 1) };
-    // What was made of it goes on showing them.
+    // The picture that was created from the post still contains them.
     if (post.status === 'Generated') {
       changed.status = 'Draft';
     }
-    // The small picture of a draft shows them, too. The app makes another one where it finds none.
+    // The small picture of a draft contains them, too. The app creates a new one if it is missing.
     if (!post.generatedClubMedia && post.thumbnailFileName) {
       storageOf(world).remove(`${post.directory}/${post.thumbnailFileName}`);
       changed.thumbnailFileName = 'none.png';
@@ -145,7 +145,7 @@ function withMedia(sections: VimblyPost['sections'], now: (item: ClubMedia) => C
 export function deletePost(session: Session, named: UntrustedId): void {
   const { directory, vimblyPostId, thumbnailFileName, generatedClubMedia } = design(session, named, 'see');
   postsOf(session.world).delete(vimblyPostId);
-  // What was made of it may stand in the newsfeed or in a chat.
+  // A picture that was created from the post may be in the newsfeed or in a chat, so it isn’t deleted.
   const gone = generatedClubMedia ? thumbnailFileName && `${directory}/${thumbnailFileName}` : directory;
   if (gone) {
     storageOf(session.world).remove(gone);

@@ -14,7 +14,7 @@ import { FilmFrames } from './film-frames';
 import { outlined } from './outlines';
 import { withSound } from './soundtrack';
 
-/** What is drawn, with the pictures that it names: everything a thread of its own needs. */
+/** A picture or video to draw, with all files for it, because a thread can’t read anything from the server. */
 export interface RenderJob extends Pick<
   RenderFields,
   | 'template_id'
@@ -26,17 +26,17 @@ export interface RenderJob extends Pick<
   | 'snapshot_time'
 > {
   modifications: Modifications;
-  /** By their addresses. */
+  /** The pictures and videos in the post, by their address. */
   pictures: ReadonlyMap<string, Uint8Array>;
 }
 
-/** Says in words for the person why something can't be drawn. */
+/** An error that says in words for the person why something can’t be drawn. */
 export class RenderError extends Error {
   override readonly name = 'RenderError';
 }
 
 const MOST_FRAMES = 2000;
-/** No picture shows more of itself in a poster. */
+/** The most pixels that are needed of a picture in a post. */
 const LONGEST = 1400;
 
 export async function render(job: RenderJob): Promise<Uint8Array> {
@@ -90,7 +90,7 @@ async function film(
   seconds: number,
   wished: number,
 ): Promise<Uint8Array> {
-  // A long film moves less smoothly, but is told to its end.
+  // Long videos get fewer pictures per second, so that they are complete.
   const frameRate = Math.max(1, Math.min(wished, Math.floor(MOST_FRAMES / seconds)));
   const encoder = await mp4.createH264MP4Encoder();
   try {
@@ -107,7 +107,7 @@ async function film(
     const frames = Math.min(MOST_FRAMES, Math.round(seconds * frameRate));
     for (let index = 0; index < frames; index++) {
       const svg = await frame(index / frameRate);
-      // Most of the time nothing moves.
+      // Often nothing has moved since the last picture, so it can be used again.
       if (svg !== last) {
         pixels = await sharp(Buffer.from(svg)).ensureAlpha().raw().toBuffer();
       }
@@ -125,7 +125,7 @@ const blank = 'data:image/svg+xml,%3Csvg xmlns=%22http://www.w3.org/2000/svg%22/
 const plain = (text: string) => text.replaceAll('&amp;', '&').replaceAll('&#39;', "'");
 const address = /href="([^"#]+)(?:#t=([\d.]+)|#[^"]*)?"/g;
 
-/** What a poster shows of photos and films, as part of its drawing. */
+/** The photos and videos in a post, which become part of its drawing. */
 class PosterMedia {
   private constructor(
     private readonly photos: ReadonlyMap<string, string>,
@@ -165,7 +165,7 @@ class PosterMedia {
   }
 }
 
-/** No larger than it shows. */
+/** Encodes a photo as a part of the drawing. It isn’t larger than necessary. */
 async function embedded(content: Uint8Array): Promise<string> {
   const picture = sharp(content, { density: 150 }).rotate();
   const { hasAlpha } = await picture.metadata();

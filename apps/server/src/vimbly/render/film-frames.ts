@@ -6,15 +6,18 @@ type Codecs = typeof import('@napi-rs/webcodecs');
 type Frame = InstanceType<Codecs['VideoFrame']>;
 
 const second = 1_000_000;
-/** So many pictures may wait: each takes megabytes. */
+/** How many pictures are decoded in advance. Each takes several megabytes. */
 const AHEAD = 12;
 
-/** Reads the pictures of a film, one after another as a poster needs them. */
+/** Reads pictures from a video, in the order in which a post needs them. */
 export class FilmFrames {
   private decoder?: InstanceType<Codecs['VideoDecoder']>;
   private packets?: AsyncGenerator<EncodedPacket, void, unknown>;
   private ready: Frame[] = [];
-  /** What shines through a film without its background comes as a second film, whose light parts are solid. */
+  /**
+   * Decodes the transparency of a video without a background. It is stored as a second video, in which light parts are
+   * opaque.
+   */
   private masks?: InstanceType<Codecs['VideoDecoder']>;
   private readonly masked = new Map<number, Frame>();
   private shown?: { time: number; picture: string };
@@ -26,7 +29,7 @@ export class FilmFrames {
     private readonly config: VideoDecoderConfig,
   ) {}
 
-  /** Fails for what is no film, and where there is no decoder for this machine. */
+  /** Opens a video. It fails if the file isn’t a video, or if this computer can’t decode it. */
   static async open(content: Uint8Array): Promise<FilmFrames> {
     const codecs = await import('@napi-rs/webcodecs');
     const { ALL_FORMATS, BufferSource, EncodedPacketSink, Input } = await import('mediabunny');
@@ -37,7 +40,7 @@ export class FilmFrames {
     return new FilmFrames(codecs, new EncodedPacketSink(track), config);
   }
 
-  /** The picture at a second, as part of a drawing. After its end a film stands still. */
+  /** Returns the picture at a time in seconds, encoded for the drawing. After the end, it is the last picture. */
   async at(time: number): Promise<string> {
     if (!this.packets || (this.shown && time < this.shown.time - 0.001)) {
       await this.start(time);
@@ -94,7 +97,7 @@ export class FilmFrames {
     this.packets = this.sink.packets(first ?? undefined);
   }
 
-  /** False at the end. */
+  /** Decodes the next pictures. Returns false at the end. */
   private async read(): Promise<boolean> {
     const { decoder, packets } = this;
     if (!decoder || !packets) return false;
@@ -116,7 +119,7 @@ export class FilmFrames {
       this.masks ??= this.decode((frame) => this.masked.set(frame.timestamp, frame));
       this.masks.decode(chunk(alpha));
     }
-    // It answers in its own time.
+    // The decoder works in the background.
     while ((decoder.decodeQueueSize || this.masks?.decodeQueueSize) && !this.fault) {
       await wait(1);
     }

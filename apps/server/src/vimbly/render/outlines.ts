@@ -10,7 +10,7 @@ const files = ['latin', 'latin-ext'].map(
 
 const fonts = new Map<string, Font>();
 
-/** The app's letters, as wide and heavy as a text asks for. */
+/** Returns the app’s font with a certain width and weight. */
 function font(file: number, wdth: number, wght: number): Font {
   const key = `${file} ${wdth} ${wght}`;
   const known = fonts.get(key) ?? (files[file] as Font).getVariation({ wdth, wght });
@@ -20,7 +20,7 @@ function font(file: number, wdth: number, wght: number): Font {
 
 interface Outline {
   path: string;
-  /** In thousandths of the letter size, like the path. */
+  /** In thousandths of the font size, like the path. */
   width: number;
   emojis: { sign: string; at: number }[];
 }
@@ -32,7 +32,7 @@ const segmenter = new Intl.Segmenter();
 const outlines = new Map<string, Outline | undefined>();
 const MOST = 5000;
 
-/** Undefined for what the app's letters can't write, such as Greek. */
+/** Returns the shape of a text, or undefined if the app’s font doesn’t have the letters, for example for Greek. */
 function outline(text: string, stretch: number, weight: number): Outline | undefined {
   const key = `${stretch} ${weight} ${text}`;
   if (outlines.has(key)) return outlines.get(key);
@@ -72,7 +72,7 @@ function draw(text: string, stretch: number, weight: number): Outline | undefine
   return { path, width, emojis };
 }
 
-/** How many of the first signs a font has. */
+/** How many characters at the beginning exist in a font. */
 function written(signs: string[], letters: Font): number {
   const end = signs.findIndex((sign) => !letters.hasGlyphForCodePoint(sign.codePointAt(0) ?? 0));
   return end < 0 ? signs.length : end;
@@ -81,7 +81,7 @@ function written(signs: string[], letters: Font): number {
 const names: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
 const plain = (text: string) => text.replace(/&([\w#]+);/g, (all, name: string) => names[name] ?? all);
 
-/** The texts of a poster as shapes: it looks the same whatever fonts the machine has. */
+/** Replaces the texts of a drawing by shapes, so that it looks the same on every computer. */
 export function outlined(svg: string): string {
   return svg.replace(/<text ([^>]*)>(.*?)<\/text>/g, (whole, attributes: string, content: string) => {
     const of = (name: string) => new RegExp(`\\b${name}[=:]"?([^";]*)`).exec(attributes)?.[1] ?? '';
@@ -95,14 +95,14 @@ export function outlined(svg: string): string {
     if (!runs.every((run) => !!run)) return whole;
 
     const width = runs.reduce((sum, run) => sum + run.width, 0) * size;
-    // Fitted as a browser does it.
+    // Stretches the text to `textLength`, as browsers do.
     const fit = (Number(of('textLength')) || width) / (width || 1);
     const start = { start: 0, middle: 0.5, end: 1 }[of('text-anchor')] ?? 0;
     let x = Number(of('x')) - width * fit * start;
     return runs
       .map((run) => {
         const place = `translate(${x.toFixed(1)} ${of('y')}) scale(${(size * fit).toFixed(5)} ${(-size).toFixed(5)})`;
-        // The machine's own font draws them, between the app's letters.
+        // The app’s font has no emojis, so these stay text in one of the computer’s own fonts.
         const emojis = run.emojis.map(
           ({ sign, at }) =>
             `<text x="${(x + at * size * fit).toFixed(1)}" y="${of('y')}" font-size="${of('font-size')}" fill="${of('fill')}">${sign}</text>`,

@@ -19,14 +19,14 @@ interface Drawn {
   failed: (e: Error) => void;
 }
 
-/** A thread that draws, so that the server goes on answering. It ends with the server. */
+/** A thread that draws pictures, so that the server can answer other requests meanwhile. It ends with the server. */
 class Press {
   private worker?: Worker;
   private lastId = 0;
   private timer?: NodeJS.Timeout;
   private readonly open = new Map<number, Drawn>();
 
-  /** Nothing takes so long: the thread hangs, and whatever waits behind it would, too. */
+  /** `longest` is the time in milliseconds after which the thread counts as stuck and is replaced. */
   constructor(private readonly longest: number) {}
 
   draw(job: RenderJob): Promise<Uint8Array> {
@@ -64,7 +64,7 @@ class Press {
     return (this.worker = worker);
   }
 
-  /** Until it has drawn the next one. */
+  /** Replaces the thread if it doesn’t finish a picture in time. */
   private watch(worker: Worker): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
@@ -75,7 +75,7 @@ class Press {
     this.timer.unref();
   }
 
-  /** It is the first one's fault; what waited behind it is drawn by the next thread. */
+  /** Fails the current job, and gives the waiting ones to a new thread. */
   private fail(error: Error): void {
     this.worker = undefined;
     const [first, ...others] = this.open.values();
@@ -87,10 +87,10 @@ class Press {
   }
 }
 
-// Nobody waits for a picture because somebody else has a film made.
+// Videos have their own thread, so that pictures don’t have to wait for them.
 const presses = { png: new Press(MINUTE_MS), mp4: new Press(10 * MINUTE_MS) };
 
-/** Draws a template as a PNG or an MP4. Refuses in words for the person. */
+/** Draws a template as a PNG or MP4. If that isn’t possible, the error says why in words for the person. */
 export async function render(world: World, fields: RenderFields): Promise<Buffer> {
   const { template_id, output_format, max_width, max_height, render_scale, frame_rate, snapshot_time } =
     fields;
@@ -116,14 +116,17 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
   try {
     return Buffer.from(await press.draw(job));
   } catch (error) {
-    // It names the picture that it could not read.
+    // In this case, the message is the address of the picture that couldn’t be read.
     throw error instanceof Refusal && pictures.has(error.message)
       ? unreadableAt(world, error.message)
       : error;
   }
 }
 
-/** Who draws what people have generated. Journeys bring films of their own: a real one takes a busy machine minutes. */
+/**
+ * The function that creates pictures and videos of posts. Tests replace it, because a real video can take minutes on a
+ * busy computer.
+ */
 export const pressOf = areaState(() => ({ render }));
 
 function unreadableAt(world: World, address: string): Refusal {
@@ -133,7 +136,7 @@ function unreadableAt(world: World, address: string): Refusal {
   return unreadable(item?.originalFileName ?? address.split('/').pop() ?? '');
 }
 
-/** The addresses of all pictures, also of those in lists. */
+/** Finds the addresses of all pictures in a value, also in lists. */
 function sources(value: unknown, key = ''): string[] {
   if (typeof value === 'string') return /(^|[._])source$/.test(key) && value ? [value] : [];
   if (!value || typeof value !== 'object') return [];

@@ -11,10 +11,13 @@ import {
   Output,
 } from 'mediabunny';
 
-/** A film whose sound is heard in a poster. Times are seconds, and full volume is 1. */
+/** The sound of a video within a post. All times are in seconds, and the full volume is 1. */
 export interface Sound {
   content: Uint8Array;
-  /** When it begins in the poster, where in the film, and for how long. */
+  /**
+   * `at` is when the sound begins in the post, `from` is where it begins in the video, and `length` is how long it
+   * lasts.
+   */
   at: number;
   from: number;
   length: number;
@@ -25,8 +28,8 @@ const RATE = 48_000;
 const second = 1_000_000;
 
 /**
- * Puts the sound of films under a video that has none. The encoder says of each picture that it can be shown alone, which
- * turns a film grey for who jumps into it: here each says what it is.
+ * Adds sounds to a video that has none. It also corrects the encoder’s marks that say which pictures can be shown on
+ * their own. Otherwise, the video would turn grey when somebody jumps to another place.
  */
 export async function withSound(video: Uint8Array, sounds: readonly Sound[]): Promise<Uint8Array> {
   const picture = await new Input({
@@ -87,7 +90,7 @@ async function encode(mixed: Float32Array, track: EncodedAudioPacketSource): Pro
   }
 }
 
-/** Left and right by turns; nothing when all are silent. */
+/** Mixes all sounds, with alternating values for left and right. Returns undefined if there is no sound. */
 async function mix(sounds: readonly Sound[], length: number): Promise<Float32Array | undefined> {
   const mixed = new Float32Array(Math.ceil(length * RATE) * 2);
   let isHeard = false;

@@ -1,7 +1,7 @@
 import { parentPort } from 'node:worker_threads';
 import { render, type RenderJob } from './draw';
 
-/** An order, and what comes of it. */
+/** A job for the thread that draws pictures. */
 export interface Order {
   id: number;
   job: RenderJob;
@@ -12,7 +12,7 @@ export interface Delivery {
   error?: { message: string; isExpected: boolean };
 }
 
-// One after another: they would only slow each other down.
+// Draw one picture after the other. At the same time, they would only slow each other down.
 let last = Promise.resolve();
 
 parentPort?.on('message', ({ id, job }: Order) => {
