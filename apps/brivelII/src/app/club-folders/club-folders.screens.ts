@@ -2,7 +2,7 @@ import type { ModalLoader } from '@app/shared/modal.service';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import type { FolderFile } from './data/folder.service';
 
-/** Picks a document, a picture or a video of the club. Its look is `documentsPickerLook`. */
+/** Lets people choose a document, photo or video of the club. Open it with `documentsPickerLook`. */
 export const documentsPicker: ModalLoader<{ inModal: boolean }, FolderFile> = () =>
   import('./pages/folders-nav.page').then((m) => m.FoldersNavComponent);
 
@@ -10,22 +10,25 @@ export const documentsPickerLook = { cssClass: 'club-documents-modal' };
 
 export interface NewFolder {
   folderName: string;
-  /** The teams that it is locked to. */
+  /** The ids of the teams that may open the folder. */
   contactLabelIds: number[];
 }
 
-/** Begins with what the person wrote when the folder couldn't be made. */
+/**
+ * Asks for the name and teams of a new folder. `written` contains what the person entered before, if the folder
+ * couldn't be created.
+ */
 export const createFolder: ModalLoader<{ parentId: number; written?: NewFolder }, NewFolder> = () =>
   import('./pages/create-folder.page').then((m) => m.CreateFolderComponent);
 
-/** The teams that a folder is locked to; none opens it to all members. */
+/** Lets people choose the teams that may open a folder. If the list is empty, all members may. */
 export const lockFolder: ModalLoader<{ folder: SessionFolder }, number[]> = () =>
   import('./pages/lock-folder.page').then((m) => m.LockFolderPage);
 
-/** Where something is moved to. */
+/** Lets people choose a new folder for something. */
 export const moveToFolder: ModalLoader<
   {
-    /** The folder that it lies in, and what else is there. */
+    /** The current folder and its content. */
     currentFolder: SessionFolder;
     folderDisplay: FolderContents;
     thingToMove: SessionFolder | FolderFile;

@@ -2,26 +2,29 @@ import type { ModalLoader } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
-// What other areas may open here.
+// Modals of this area that other areas can open.
 
-/** Introduces a club that the person has just been added to. */
+/** Introduces a club to which somebody has just added the person. */
 export const newClubPrompt: ModalLoader<{ club: ClubRecord }, void> = () =>
   import('./components/new-club-prompt.component').then((m) => m.NewClubPromptComponent);
 
 /**
- * Asks for the consent to use Play-Cricket: a member for themselves with `isUser`, else an administrator for the club.
- * Closes with "yes" when the club agreed.
+ * Asks for the consent to use Play-Cricket. With `isUser`, it asks a member for themselves, and otherwise an
+ * administrator for the club. Closes with "yes" if the club agrees.
  */
 export const playCricketOptIn: ModalLoader<
   { isUser: boolean; currentClub: ClubRecord; currentUser: CurrentUser },
   'yes'
 > = () => import('./pages/play-cricket-opt-in.page').then((m) => m.PlayCricketOptInComponent);
 
-/** Invites a member to shop for the club. */
+/** Invites a member to support the club by shopping with Brivel Rewards. */
 export const rewardsPrompt: ModalLoader<{ isDroid: boolean }, { toRewards: true }> = () =>
   import('./pages/brivel-rewards.page').then((m) => m.BrivelRewardsModalComponent);
 
-/** Switches on the reports that members write of matches. With `navId`, the id of a stack, the teams follow there. */
+/**
+ * Lets an administrator activate match reports, which members write. `navId` is the id of a stack of pages in which the
+ * list of teams opens afterwards.
+ */
 export const activateReports: ModalLoader<
   {
     currentClub: ClubRecord;
@@ -32,6 +35,6 @@ export const activateReports: ModalLoader<
   void
 > = () => import('./pages/activate-reports.page').then((m) => m.ActivateReportsComponent);
 
-/** The leagues and cups of the club. */
+/** Shows the club's leagues and cups. */
 export const competitions: ModalLoader<{ currentUser: CurrentUser }, void> = () =>
   import('./pages/competitions.page').then((m) => m.CompetitionsManagerComponent);

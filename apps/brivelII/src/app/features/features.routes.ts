@@ -11,7 +11,7 @@ const pages: Routes = [
   {
     path: 'features',
     loadComponent: () => import('./pages/features.page').then((m) => m.FeaturesPage),
-    // On a wide window a help page stands beside the list.
+    // On wide screens, a help page appears beside the list.
     children: [
       {
         path: '',
@@ -28,7 +28,7 @@ const pages: Routes = [
 ];
 
 export default {
-  // Visitors read it too.
+  // Visitors can open these pages, too.
   root: pages,
   app: pages,
   anyTab: [{ path: 'features/:key1', data: { fromSearch: true }, loadComponent }],

@@ -2,7 +2,7 @@ import { inject } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 
-/** Links from a wide window open on a phone, too, and the other way round. */
+/** Changes links to help pages between wide screens and phones, which use different addresses. */
 export const fittingHelp: CanActivateFn = (_, { url }) => {
   const isMobile = inject(ResolutionService).isMobileResolution;
   const isBeside = url.includes('/features/md/');

@@ -7,7 +7,7 @@ export default {
   slots: {
     search: results,
     tools: [() => import('./components/search-tool.component').then((m) => m.SearchToolComponent)],
-    // Fetched once the start is over, so that the search also opens without a connection.
+    // Load the search some seconds after the start, so that it also works without a connection.
     onceSignedIn: async () => {
       await wait(3000);
       await results().catch(() => undefined);

@@ -3,7 +3,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What can be added to a folder. */
+/** A menu to add something to a folder. */
 @Component({
   selector: 'app-add-file-popover',
   imports: [ionic, TranslatePipe],

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { FileMenuAction } from '../data/folder-editing.service';
 
-/** What can be done with a folder or a file. Only folders have a name and locks of their own. */
+/** The menu of a folder or file. Only folders can be renamed and locked. */
 @Component({
   selector: 'app-file-menu-popover',
   imports: [ionic, TranslatePipe],

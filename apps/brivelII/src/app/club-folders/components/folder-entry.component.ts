@@ -10,7 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { type FolderItem, nameOf } from '../data/folder-view';
 import { isDocument, isFolder } from '../data/folder.service';
 
-/** A folder, a document, a picture or a video: in a row of a list, or as a tile. */
+/** A folder, document, photo or video, as a row of a list or as a tile. */
 @Component({
   selector: 'app-folder-entry',
   imports: [ionic, TranslatePipe, UserImageComponent],
@@ -27,9 +27,9 @@ export class FolderEntryComponent {
   readonly isAdmin = input(false);
   readonly isManager = input(false);
   readonly inModal = input(false);
-  /** It lies in a pack that the product gives away. */
+  /** Whether the entry is inside a free folder from Brivel. */
   readonly isBonus = input(false);
-  /** It is such a pack. */
+  /** The data of a free folder, if this entry is one. */
   readonly pack = input<FreeFolderPack>();
   readonly opened = output();
   readonly menu = output<Event>();
@@ -51,7 +51,7 @@ export class FolderEntryComponent {
     return isFolder(item) ? undefined : item.madeDateDisplay;
   });
   protected readonly opens = computed(() => this.canAccess() || this.isAdmin());
-  /** What locks say depends on who looks: an open one stands for "locked, but you may". */
+  /** The icon for a locked folder. An open lock means that the person may open it. */
   protected readonly lock = computed(() => {
     const item = this.item();
     if (!isFolder(item) || !item.contactLabelIds.length || (this.inModal() && !this.tile())) return undefined;
@@ -67,7 +67,7 @@ export class FolderEntryComponent {
     if (isFolder(item)) return this.pack()?.imageSrc;
     return isDocument(item) ? undefined : item.imageSource;
   });
-  /** Shown as a sheet of paper. */
+  /** Whether to show the entry as a sheet of paper. */
   protected readonly isSheet = computed(() => {
     const item = this.item();
     return isDocument(item) && !!item.resourceLocation;

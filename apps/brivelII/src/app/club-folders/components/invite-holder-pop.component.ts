@@ -1,7 +1,7 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, input, type Type } from '@angular/core';
 
-/** The way into the club, to share it with members. */
+/** Shows a link to invite members to the club. */
 @Component({
   selector: 'app-invite-holder-pop',
   imports: [NgComponentOutlet],
@@ -12,6 +12,6 @@ import { Component, input, type Type } from '@angular/core';
   `,
 })
 export class InviteHolderPopComponent {
-  /** Loaded before: a popover finds its place by what is in it from the beginning. */
+  /** The components to show. They have to be loaded first, because the popover is positioned by its initial size. */
   readonly panels = input.required<readonly Type<unknown>[]>();
 }

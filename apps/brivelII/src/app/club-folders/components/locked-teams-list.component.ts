@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The teams and groups that may open a folder. */
+/** Lists the teams and groups that may open a folder. */
 @Component({
   selector: 'app-locked-teams-list',
   imports: [ionic, TooltipDirective, TranslatePipe],

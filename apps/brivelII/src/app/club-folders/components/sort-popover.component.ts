@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { SortKey } from '../data/folder-view';
 
-/** Which order a folder's things stand in. Only files have a date. */
+/** A menu to sort the content of a folder. Only files can be sorted by date. */
 @Component({
   selector: 'app-sort-popover',
   imports: [ionic, TranslatePipe],

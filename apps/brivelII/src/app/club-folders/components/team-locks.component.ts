@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { FolderService } from '../data/folder.service';
 
-/** Chooses the teams and groups that may open a folder. Whoever chooses a section chooses all that is in it. */
+/** Lets people choose the teams and groups that may open a folder. Choosing a section also chooses everything in it. */
 @Component({
   selector: 'app-team-locks',
   imports: [ionic, TranslatePipe],
@@ -53,21 +53,21 @@ export class TeamLocksComponent {
   private readonly service = inject(ContactLabelService);
 
   readonly chosen = model.required<number[]>();
-  /** The folder around it. */
+  /** The id of the folder that contains this one. */
   readonly parentId = input.required<number>();
 
   private readonly locks = resource({
     params: this.parentId,
     loader: ({ params }) => this.folders.locksAround(params),
   });
-  /** The name of the locked folder in which it lies; empty when all members get there. */
+  /** The name of the nearest locked folder that contains this one, or an empty text if there is none. */
   protected readonly lockAround = computed(() => {
     const [nearest] = (this.locks.hasValue() && this.locks.value()) || [];
     return nearest?.folderName ?? '';
   });
 
   protected readonly ids = computed(() => new Set(this.chosen()));
-  /** Each followed by those in it. */
+  /** All teams and groups. Each section is followed by its teams. */
   protected readonly labels = toSignal(
     this.service.currentContactLabels.pipe(
       map((labels) => (labels ? this.service.flattenLabelTree(false, false, labels) : [])),
@@ -83,7 +83,7 @@ export class TeamLocksComponent {
   protected toggle(label: ContactLabel, chosen: boolean): void {
     if (chosen === this.ids().has(label.contactLabelId)) return;
     const within = this.labels().filter((other) => other === label || this.above(other).includes(label));
-    // Without one of its teams, a section isn't chosen as a whole.
+    // If a team is deselected, its section can't be selected as a whole either.
     const changed = [...within, ...(chosen ? [] : this.above(label))].map(
       ({ contactLabelId }) => contactLabelId,
     );

@@ -3,13 +3,13 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord } from '@common/wire/session';
 
-/** Documents are a feature that a club switches on. */
+/** Activates the documents, which each club has to do first. */
 @Injectable({ providedIn: 'root' })
 export class DocumentsSwitchService {
   private readonly account = inject(UserAccountService);
   private readonly loader = inject(LoaderService);
 
-  /** False when they are still off, which the person was told. Fails with a `TimeOutError` when nobody knows. */
+  /** Returns false if this fails, after showing an error message. Throws a `TimeOutError` if there is no answer. */
   async switchOn({ club }: ClubRecord): Promise<boolean> {
     const change = ({ clientSettings }: ClubRecord) => {
       const customise = { ...clientSettings?.customise, clubDocuments: true };

@@ -6,7 +6,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { expect, it } from 'vitest';
 import { DocumentsSwitchService } from './documents-switch.service';
 
-it('switches documents on beside what else the club chose, and knows when that failed', async () => {
+it('activates the documents without changing other settings, and returns false if this fails', async () => {
   const chosen = { theme: 'dark', customise: { clubDocuments: false, logo: 'big' } };
   let latest = { clientSettings: chosen } as unknown as ClubRecord;
   let isRefused = false;

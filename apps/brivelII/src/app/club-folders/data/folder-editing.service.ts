@@ -17,7 +17,10 @@ import { type FolderFile, FolderService, isFolder } from './folder.service';
 
 export type FileMenuAction = 'share' | 'rename' | 'move' | 'lock' | 'delete';
 
-/** What administrators and managers do with the things in a folder. Each step asks, then shows that it works. */
+/**
+ * Lets administrators and managers change folders and files. Each action asks for the details first, and then shows
+ * that it is working.
+ */
 @Injectable({ providedIn: 'root' })
 export class FolderEditingService {
   private readonly alerts = inject(AlertsService);
@@ -30,7 +33,7 @@ export class FolderEditingService {
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
 
-  /** What couldn't be done comes back as it was written, for another try. */
+  /** Creates a folder. `written` contains what the person entered before, if the first attempt has failed. */
   async createFolder(parent: SessionFolder, written?: NewFolder): Promise<void> {
     const look = { cssClass: 'c-dialog', id: 'create-folder' };
     const wanted = await this.modals.open(createFolder, { parentId: parent.sessionFolderId, written }, look);
@@ -47,7 +50,7 @@ export class FolderEditingService {
       this.showLoading('clubFolders.locking', () =>
         this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds),
       );
-    // Until then it is open to the whole club, which nobody would expect who chose its teams.
+    // Until the folder is locked, the whole club can open it. So keep asking until it works or the person accepts this.
     while (!(await lock())) {
       const message = this.language.text('clubFolders.stillOpen.message', { name: folderName });
       if (!(await this.alerts.confirm('clubFolders.stillOpen.header', message, 'Try again'))) return;
@@ -112,13 +115,13 @@ export class FolderEditingService {
       : await this.showLoading('clubFolders.movingFile', () =>
           this.folders.moveFile(thingToMove, newFolderId),
         );
-    // Its page may lie under this one.
+    // The page of the new folder may be open below this one, so update it.
     if (moved) {
       this.clubFolders.setUpdateParent(newFolderId);
     }
   }
 
-  /** What leaves a locked folder is open to others from then on. */
+  /** Asks for confirmation if more people could open something after it is moved out of a locked folder. */
   private async mayBeSeen(thing: SessionFolder | FolderFile, newFolderId: number): Promise<boolean> {
     const from = isFolder(thing) ? thing.parentSessionFolderId : thing.sessionFolderId;
     const [before, there] = [
@@ -158,7 +161,7 @@ export class FolderEditingService {
     }
   }
 
-  /** False too when it took too long, as without a connection. It may still be done. */
+  /** Returns false if the work takes too long, for example without a connection. It may still be completed later. */
   private async showLoading<T>(message: string, work: () => Promise<T>): Promise<T | false> {
     try {
       return await this.loader.withLoader(work, undefined, { message });

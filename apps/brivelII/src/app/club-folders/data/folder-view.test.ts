@@ -7,7 +7,7 @@ const folder = (folderName: string, contactLabelIds: number[] = []) =>
 const file = (title: string, madeTimeStamp: number) =>
   ({ title, madeTimeStamp, sessionEntityId: 1 }) as never;
 
-it('sorts by name whatever the case, and by date only the files', () => {
+it('ignores capitals when sorting by name, and sorts only files by date', () => {
   const folders = [folder('Beta'), folder('alpha')];
   const files = [file('b', 1), file('A', 3), file('c', 2)];
   const order = (by?: 'name' | 'date') => sortFolders(folders, files, by).map(nameOf).join(' ');
@@ -16,13 +16,13 @@ it('sorts by name whatever the case, and by date only the files', () => {
   expect(order('date')).toBe('Beta alpha A c b');
 });
 
-it('fills rows of tiles, however narrow the page', () => {
+it('arranges tiles in rows, even on a narrow page', () => {
   expect([100, 345, 346, 520].map(columnCount)).toEqual([1, 1, 2, 3]);
   expect(inRows([1, 2, 3, 4, 5, 6, 7, 8, 9], 3).map((row) => row.length)).toEqual([3, 3, 3]);
   expect(inRows([1, 2, 3, 4], 3)).toEqual([[1, 2, 3], [4]]);
 });
 
-it('names whom a folder is locked to, sections in place of their teams and nobody who is gone', () => {
+it('names the teams that may open a folder, with sections instead of their teams, and without deleted ones', () => {
   const label = (contactLabelId: number, name: string, fields: Partial<ContactLabel> = {}) =>
     ({ contactLabelId, name, parentContactLabelId: 0, deletedDate: -1, ...fields }) as ContactLabel;
   const labels = [

@@ -5,12 +5,14 @@ import { type Dated, type FolderFile, isFolder } from './folder.service';
 
 export type SortKey = 'name' | 'date';
 
-/** What stands in a row or a tile. */
+/** A folder or file in the list. */
 export type FolderItem = SessionFolder | (FolderFile & Dated);
 
 export const nameOf = (item: FolderItem): string => (isFolder(item) ? item.folderName : item.title);
 
-/** Folders always stand first. By date only the files change places, the newest first. */
+/**
+ * Sorts folders and files. Folders always come first. Sorting by date only affects the files, with the newest first.
+ */
 export function sortFolders(
   folders: SessionFolder[],
   files: (FolderFile & Dated)[],
@@ -27,7 +29,7 @@ function byName(one: FolderItem, other: FolderItem): number {
   return a < b ? -1 : Number(a > b);
 }
 
-/** How many tiles stand side by side. */
+/** Returns the number of tiles in a row. */
 export const columnCount = (width: number): number => Math.max(1, Math.floor(width / 173));
 
 export function inRows<Item>(items: Item[], columns: number): Item[][] {
@@ -38,7 +40,7 @@ export function inRows<Item>(items: Item[], columns: number): Item[][] {
   return rows;
 }
 
-/** The live labels that a folder is locked to, without those that stand under another of them. */
+/** Returns the teams that may open a folder. Teams are left out if their whole section is in the list. */
 export function lockLabels({ contactLabelIds }: SessionFolder, labels: ContactLabel[]): ContactLabel[] {
   const ids = new Set(contactLabelIds);
   return labels
@@ -47,8 +49,8 @@ export function lockLabels({ contactLabelIds }: SessionFolder, labels: ContactLa
 }
 
 /**
- * Those of the locks around something that keep nobody out where it is moved to. One there that opens only to some of the
- * same people does as well.
+ * Returns the locks that no longer protect something after it is moved. A lock isn't lost if the new place is open only
+ * to some of the same people.
  */
 export function lostLocks(
   before: readonly SessionFolder[],
@@ -62,7 +64,7 @@ export function lostLocks(
   });
 }
 
-/** Sections first, then groups, and teams that the address book leaves out last. */
+/** The order of the list: first sections, then groups, and then teams. */
 const kind = ({ displayAddressBook, displayTeam }: ContactLabel) =>
   displayAddressBook ? 0 : displayTeam ? 2 : 1;
 

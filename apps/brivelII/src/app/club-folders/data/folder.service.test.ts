@@ -22,7 +22,7 @@ async function open(name: string) {
   return { device, service, wait, home, docs, known };
 }
 
-it('knows at once what was changed in the folders that were opened', async () => {
+it('immediately shows changes in folders that were opened before', async () => {
   const { service, wait, home, docs, known } = await open('Gwenllian Prys-Abercrombie');
   const added = await wait(service.addNewFolder(home, 'Rain plans'));
   if (!added) throw new Error('It was not added');
@@ -45,7 +45,7 @@ it('knows at once what was changed in the folders that were opened', async () =>
   expect((await known()).folders).toEqual(docs.folders);
 });
 
-it('replaces a file that arrives again, adds a new one, and leaves unopened folders alone', async () => {
+it('replaces a file that arrives again, adds new ones, and ignores folders that were never opened', async () => {
   const { service, home, docs, known } = await open('Gwenllian Prys-Abercrombie');
   const [first, ...others] = docs.sessions;
   if (!first) throw new Error('There is no document');
@@ -61,14 +61,14 @@ it('replaces a file that arrives again, adds a new one, and leaves unopened fold
   expect(service.folderData.value?.has(4711)).toBe(false);
 });
 
-it('says why nothing was changed', async () => {
+it('shows the reason if a change is refused', async () => {
   const { service, wait, home, device, known } = await open('Wren Ito');
   expect(await wait(service.addNewFolder(home, 'Mine'))).toBe(false);
   expect(device.toasts).toHaveBeenCalledWith('You can’t add to this folder');
   expect((await known()).folders.some(({ folderName }) => folderName === 'Mine')).toBe(false);
 });
 
-it('reads the day of a file from either of its dates', async () => {
+it('reads the date of a file from one of two fields', async () => {
   const { service } = await open('Wren Ito');
   const dated = service.sortDates([
     { madeDate: '05/03/2021' },

@@ -22,13 +22,13 @@ import { distinctUntilChanged, filter, map, merge, type Observable } from 'rxjs'
 export type FolderFile = SessionEntity | CustomPractice;
 
 export interface Dated {
-  /** Midnight of the file's day. */
+  /** The start of the file's day, in milliseconds. */
   madeTimeStamp?: number;
-  /** "5 Mar 21" */
+  /** For example "5 Mar 21". */
   madeDateDisplay?: string;
 }
 
-/** The folders of the club's documents, as far as they were opened. */
+/** Loads and changes the folders of the club's documents. It remembers the content of all folders that were opened. */
 @Injectable({ providedIn: 'root' })
 export class FolderService {
   private readonly wss = inject(WebsocketService);
@@ -38,12 +38,12 @@ export class FolderService {
 
   private readonly picker = inject(AttachmentPickerService);
 
-  /** By folder id. */
+  /** The content of folders by their id. */
   readonly folderData = inject(ClubService).createClubState<ReadonlyMap<number, FolderContents>>();
   private readonly top = inject(ClubService).createClubState<SessionFolder>();
 
   constructor() {
-    // Pictures and videos change once more when they are ready to be shown.
+    // Photos and videos change again when the server has processed them.
     const ready = this.wss.pushes('transcodeComplete').pipe(map(({ sketch }) => sketch));
     merge(this.picker.saved, ready).subscribe((media) => this.updateMedia(media));
     this.picker.filled
@@ -51,7 +51,7 @@ export class FolderService {
       .subscribe((folderId) => void this.getFoldersGetFresh(folderId));
   }
 
-  /** What a folder holds, from when it was first loaded. */
+  /** Emits the content of a folder, or undefined until it is loaded. */
   contents(folderId: number): Observable<FolderContents | undefined> {
     return this.folderData.pipe(
       map((known) => known?.get(folderId)),
@@ -59,14 +59,17 @@ export class FolderService {
     );
   }
 
-  /** A folder as it stands in one that was opened; 0 is the club's top folder. */
+  /** Finds a folder in the content of those that were opened. 0 stands for the club's top folder. */
   listed(folderId: number): SessionFolder | undefined {
     if (!folderId) return this.top.value;
     const known = [...(this.folderData.value?.values() ?? [])].flatMap(({ folders }) => folders);
     return known.find(({ sessionFolderId }) => sessionFolderId === folderId);
   }
 
-  /** 0 asks for the club's top folder. Fails when the server refuses, as for who may not open the folder. */
+  /**
+   * Loads the content of a folder, or of the club's top folder if the id is 0. Throws an error if the server refuses
+   * this, for example because the folder is locked.
+   */
   async getFoldersGetFresh(folderId: number): Promise<Reply<'getFolder'>> {
     try {
       const answer = await this.wss.request('getFolder', { sessionFolderId: folderId });
@@ -80,7 +83,7 @@ export class FolderService {
     }
   }
 
-  /** 0 finds the club's top folder. */
+  /** Loads the data of a folder, or of the club's top folder if the id is 0. */
   async findFolder(folderId: number): Promise<Reply<'findFolder'>> {
     const found = await this.wss.request('findFolder', { sessionFolderId: folderId });
     if (!folderId) {
@@ -89,9 +92,9 @@ export class FolderService {
     return found;
   }
 
-  // What follows answers false when it could not be done, which the person was told.
+  // If one of the following methods fails, it shows an error message and returns false.
 
-  /** The folder and those in which it lies, as far as they are locked: who may open it has to pass them all. */
+  /** Returns this folder and those that contain it, if they are locked. People must be allowed to open all of them. */
   async locksAround(folderId: number): Promise<SessionFolder[] | false> {
     const locks: SessionFolder[] = [];
     for (let id = folderId; id > 0;) {
@@ -131,7 +134,10 @@ export class FolderService {
     return true;
   }
 
-  /** None opens the folder to every member. `before` is whom it was open to as the person saw it. */
+  /**
+   * Locks a folder to these teams, or opens it to all members if the list is empty. `before` are the teams that the
+   * person saw.
+   */
   async setFolderIds(
     sessionFolderId: number,
     contactLabelIds: number[],
@@ -145,7 +151,7 @@ export class FolderService {
     return !!answer;
   }
 
-  /** The answer tells of files or folders that are still in it; then it stays. */
+  /** Deletes a folder. If it still contains something, the folder is kept and the result says what it contains. */
   async deleteFolder(folder: SessionFolder): Promise<Reply<'deleteFolder'> | false> {
     const answer = await this.ask('deleteFolder', { sessionFolderId: folder.sessionFolderId });
     if (answer && answer.success) {
@@ -170,17 +176,17 @@ export class FolderService {
     return !!deleted;
   }
 
-  /** The files of a file input, or those that were dropped, wait for `upload`. */
+  /** Adds files from a file input or from the desktop. `upload` uploads them. */
   fileSelected(sessionFolderId: number, picked: Event | Iterable<File>): PendingFile[] {
     return this.picker.fileSelected({ sessionFolderId }, picked);
   }
 
-  /** Answers once nothing of it is under way any more. */
+  /** Uploads all waiting files. Resolves when none of them is being uploaded any more. */
   upload(folderId: number): Promise<void> {
     return this.picker.clubFolderAttachmentChecker(folderId);
   }
 
-  // What is known of a folder follows what happens to the things in it. Folders that were never opened stay unknown.
+  // The following methods update the stored content of folders. Folders that were never opened are ignored.
 
   updateFolderInList(folder: SessionFolder): void {
     const id = folder.sessionFolderId;
@@ -227,7 +233,7 @@ export class FolderService {
     }));
   }
 
-  /** With the day of each file, as far as it is known. */
+  /** Adds a date to each file, if it is known. */
   sortDates<File extends Pick<FolderFile, 'madeDate' | 'created'>>(files: File[]): (File & Dated)[] {
     return files.map((file) => {
       const made = this.dates.fromFormat(file.madeDate || file.created?.slice(0, 10) || '', 'd/M/yyyy');
@@ -261,7 +267,7 @@ export class FolderService {
     this.folderData.next(new Map(this.folderData.value).set(folderId, contents));
   }
 
-  /** It was locked, or is gone. */
+  /** Removes the content of a folder that is now locked or deleted. */
   private forget(folderId: number): void {
     const known = new Map(this.folderData.value);
     if (known.delete(folderId)) {
@@ -285,7 +291,7 @@ export function isFolder(item: FolderFile | SessionFolder): item is SessionFolde
   return 'parentSessionFolderId' in item;
 }
 
-/** In its old place, or at the end. */
+/** Replaces an item, or adds it at the end if it is new. */
 function put<Item>(items: Item[], item: Item, isSame: (other: Item) => boolean): Item[] {
   return items.some(isSame) ? items.map((other) => (isSame(other) ? item : other)) : [...items, item];
 }

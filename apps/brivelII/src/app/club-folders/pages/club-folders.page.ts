@@ -65,20 +65,20 @@ import {
 } from '../data/folder-view';
 import { type FolderFile, FolderService, isDocument, isFolder, keyOf } from '../data/folder.service';
 
-/** The name of a club's top folder, which nobody chose. */
+/** The standard name of a club's top folder on the server. */
 const clubHome = 'club home';
 const aboutBrivel = { appPath: '/app/features' };
-/** Below this width, the club's top folder has a way back on a wide window, too. */
+/** The width in pixels below which the club's top folder also has a back button on wide screens. */
 const narrow = 706;
 
 interface Opened {
   kind: 'sort' | 'locks' | 'invite' | 'add' | 'menu';
   event: Event;
-  /** Whose menu it is. */
+  /** The entry to which an open menu belongs. */
   item?: FolderItem;
 }
 
-/** One folder of the club's documents. */
+/** Shows a folder of the club's documents. */
 @Component({
   selector: 'app-club-folders',
   imports: [
@@ -117,9 +117,9 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private readonly stack = inject(IonNav, { optional: true });
   private readonly toasts = inject(ToastService);
 
-  /** It was opened to pick a file. */
+  /** Whether the page is open in a modal to choose a file. */
   readonly inModal = input(false);
-  /** 0 for the club's top folder. */
+  /** The id of the folder, or 0 for the club's top folder. */
   readonly folderId = input(0);
 
   protected readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
@@ -130,7 +130,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     requireSync: true,
   });
 
-  /** Undefined until the address book knows the person's places. */
+  /** The ids of the person's teams and groups, or undefined until they are loaded. */
   private readonly userContactLabelIds = computed(() => {
     const { addressLabels } = this.currentUser();
     const labels = this.labels();
@@ -138,12 +138,12 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   });
   protected readonly isManager = computed(() => managerLabelIds(this.currentUser().addressLabels).size > 0);
 
-  /** Undefined until it is known, and for who may not know of it. */
+  /** Undefined while the folder is loading, or if the person may not see it. */
   protected readonly currentFolder = signal<SessionFolder | undefined>(undefined);
   private readonly currentFolderId = computed(() => this.currentFolder()?.sessionFolderId ?? this.folderId());
   protected readonly clubFolder = computed(() => !this.folderId());
   protected readonly isBonusFolder = computed(() => this.clubFolders.checkIfBonus(this.currentFolderId()));
-  /** The server said what there is, or that there is nothing for this person. */
+  /** Whether the server has answered, even if it has refused the request. */
   protected readonly answered = signal(false);
 
   private readonly attributes = toSignal(inject(UserAttributesService).hasAttribute('freeFolderAccess'));
@@ -159,7 +159,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
       switchMap((id) => (id ? this.folders.contents(id) : of(undefined))),
     ),
   );
-  /** What is in it; undefined while it loads. */
+  /** The content of the folder, or undefined while it is loading. */
   protected readonly folderDisplay = computed(() => {
     const contents = this.contents();
     const pack = this.freeFolderInfo();
@@ -179,7 +179,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   protected readonly sortedBy = signal<SortKey | undefined>(undefined);
   protected readonly viewType = signal(this.clubFolders.getDisplayType());
   private readonly column = viewChild.required<ElementRef<HTMLElement>>('column');
-  /** In pixels. */
+  /** The size of the list in pixels. */
   private readonly width = signal(0);
   protected readonly height = signal(0);
   protected readonly columns = computed(() => columnCount(this.width()));
@@ -195,11 +195,11 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   );
 
   protected readonly rowHeight = computed(() =>
-    // With the line below it, or the space between two rows of tiles.
+    // Include the line below an entry, or the space between two rows of tiles.
     this.viewType() === 'LISTVIEW' ? rowHeight(29, 44) : rowHeight(144, 44),
   );
 
-  /** The teams that it is locked to. */
+  /** The teams that may open this folder, if it is locked. */
   protected readonly lockedTo = computed(() => {
     const folder = this.currentFolder();
     return folder?.contactLabelIds.length ? lockLabels(folder, this.labels() ?? []) : undefined;
@@ -223,7 +223,9 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   protected readonly popover = signal<Opened | undefined>(undefined);
   protected readonly invitePanels = signal<readonly Type<unknown>[]>([]);
 
-  /** Administrators add things, except to packs and while they pick a file. */
+  /**
+   * Whether the person can add something. Only administrators can, but not in free folders or while choosing a file.
+   */
   protected readonly canAdd = computed(
     () => this.isAdmin() && !this.inModal() && !this.isBonusFolder() && !!this.folderDisplay(),
   );
@@ -241,7 +243,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
       ),
     ]);
     this.currentFolder.set(found.folder);
-    // Otherwise it is the lock, which the page shows.
+    // If the folder is locked, the page explains this instead of showing an error.
     if (refusal && found.folder?.contactLabelIds.length === 0) throw refusal;
 
     this.answered.set(true);
@@ -261,7 +263,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
     const observer = new ResizeObserver(([entry]) => {
       const { width, height } = entry?.contentRect ?? { width: 0, height: 0 };
-      // A page that lies under another one has no size, so here it is shown again.
+      // The page gets its size back when the one on top of it is closed. Update it then.
       if (width && !this.width()) {
         this.enter();
       }
@@ -330,11 +332,11 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const folder = this.currentFolder();
     if (!folder) return;
     await this.editing.createFolder(folder);
-    // Somebody else may have deleted this one.
+    // Load the folder again, because somebody else may have deleted it.
     void this.search.runLatest();
   }
 
-  /** Those of the file input, or those that were dropped. They are uploaded while the person goes on. */
+  /** Adds files from a file input or from the desktop. They are uploaded in the background. */
   protected fileSelected(picked: Event | FileList): void {
     this.popover.set(undefined);
     const folder = this.currentFolder();
@@ -344,7 +346,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     void this.showUploads.run(folder.sessionFolderId);
   }
 
-  /** One panel shows all files that are on their way to this folder. */
+  /** Shows a panel with all files that are being uploaded to this folder. */
   private readonly showUploads = new Task((sessionFolderId: number) =>
     this.modals.open(uploadPanel, { sessionFolderId }, uploadPanelLook),
   );
@@ -356,7 +358,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     if (!item || !folder || !contents) return;
 
     await this.editing.change(action, item, folder, contents);
-    // Somebody else may have been quicker.
+    // Load the folder again, because somebody else may have changed it, too.
     if (action !== 'share') {
       void this.search.runLatest();
     }
@@ -406,7 +408,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   }
 }
 
-/** Where a pack that the product gives away stands among the club's own folders. */
+/** Creates an entry for a free folder among the club's own folders. */
 function placeOf(folderName: string, sessionFolderId: number): SessionFolder {
   return {
     sessionFolderId,

@@ -10,7 +10,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DocumentsSwitchService } from '../data/documents-switch.service';
 
-/** What a club's documents are for. Administrators switch them on here. */
+/** Explains the club's documents. Administrators can activate them here. */
 @Component({
   selector: 'app-explain-club-documents',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -4,7 +4,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { FolderFile } from '../data/folder.service';
 import { ClubFoldersComponent } from './club-folders.page';
 
-/** The club's documents, as a page or in a modal to pick one from. There folders open on its own stack. */
+/** The club's documents, as a page or in a modal to choose a file. In a modal, folders open on a stack of their own. */
 @Component({
   selector: 'app-folders-nav',
   imports: [ionic],
@@ -12,7 +12,7 @@ import { ClubFoldersComponent } from './club-folders.page';
 })
 export class FoldersNavComponent extends ModalScreen<FolderFile> {
   readonly inModal = input(false);
-  /** Of the address. */
+  /** The id of the folder from the address. */
   readonly folderId = input<string>();
 
   protected readonly page = ClubFoldersComponent;

@@ -9,7 +9,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DocumentsSwitchService } from '../data/documents-switch.service';
 
-/** Greets a club that came for a pack of drills, and leads to it. */
+/** Welcomes a club that has signed up for a free folder with drills, with a link to this folder. */
 @Component({
   selector: 'app-free-folder-modal',
   imports: [ionic, TranslatePipe],

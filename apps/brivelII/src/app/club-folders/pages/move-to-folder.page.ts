@@ -12,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { isEmpty } from '../data/folder-view';
 import { type FolderFile, FolderService, isDocument, isFolder } from '../data/folder.service';
 
-/** Walks through the folders to where something shall lie. */
+/** Lets people go through the folders and choose one to which something is moved. */
 @Component({
   selector: 'app-move-to-folder',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

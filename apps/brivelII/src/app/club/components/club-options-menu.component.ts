@@ -19,17 +19,17 @@ export type ClubOption =
   | 'teams'
   | 'competitions';
 
-/** What the menu offers. */
+/** The data that decides which options the menu shows. */
 export interface ClubMenu {
   showAdmin: boolean;
   showExplainClubDocs: boolean;
   showClubDocs: boolean;
   currentClub: ClubRecord;
-  /** The administrator's tools that are there. */
+  /** The tools that are available to administrators. */
   adminOptions: ClubOption[];
 }
 
-/** Where the club's page leads. Closes with what was chosen. */
+/** The menu of the club's page. Closes with the selected option. */
 @Component({
   selector: 'app-club-options-menu',
   imports: [ionic, TranslatePipe],
@@ -77,12 +77,15 @@ export interface ClubMenu {
 export class ClubOptionsMenuComponent {
   private readonly popovers = inject(PopoverController);
 
-  /** It grows while the menu is open: in the first seconds nobody's rights are known. */
+  /**
+   * A signal, because more options can appear while the menu is open. In the first seconds, the person's rights aren't
+   * loaded yet.
+   */
   readonly menu = input.required<Signal<ClubMenu>>();
   private readonly offered = computed(() => this.menu()());
 
   private readonly rights = inject(RightsService).rights;
-  /** On a phone no tab leads there. */
+  /** Whether to show the link to the members. Only phones need it, because they have no tab for this. */
   private readonly showMembers = computed(() => this.isMobile && this.rights().isManager);
   private readonly isMobile = inject(ResolutionService).isMobileResolution;
 

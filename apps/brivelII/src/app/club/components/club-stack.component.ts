@@ -6,7 +6,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { skip } from 'rxjs';
 import { HomeClubComponent } from '../pages/home-club.page';
 
-/** The club's page with the pages that open on it. Others find it by its class to open theirs. */
+/** The club's page, with a stack for the pages that open on top of it. Other code finds this stack by its class. */
 @Component({
   selector: 'app-club-stack',
   imports: [ionic],
@@ -19,7 +19,7 @@ export class ClubStackComponent {
   protected readonly rootParams = { firstRender: true };
 
   constructor() {
-    // A team that lies on the page belongs to the club before.
+    // After a switch to another club, close the open pages, because they belong to the previous club.
     inject(ClubService)
       .currentClubChanges.pipe(skip(1), takeUntilDestroyed())
       .subscribe(() => void this.leavePages());

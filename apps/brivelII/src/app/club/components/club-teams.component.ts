@@ -9,7 +9,10 @@ import { ClubTeamsService } from '../data/club-teams.service';
 import { shownTeams } from '../data/team-list';
 import { TeamPagesService } from '../data/team-pages.service';
 
-/** The person's teams and the way to all others, at the foot of the club's page. Its heading folds it. */
+/**
+ * The person's teams and a link to all others, at the bottom of the club's page. People can fold the list with its
+ * heading.
+ */
 @Component({
   selector: 'app-club-teams',
   imports: [ionic, ContactLabelIconComponent, DependantInEventComponent, TranslatePipe],
@@ -22,7 +25,7 @@ export class ClubTeamsComponent {
 
   readonly isMobile = input(true);
   readonly isAdmin = input(false);
-  /** There is nothing above it to read. */
+  /** Whether the page has no other content. Then the list is open at first. */
   readonly standsAlone = input(false);
 
   private readonly entries = toSignal(inject(ClubTeamsService).teams, { initialValue: [] });

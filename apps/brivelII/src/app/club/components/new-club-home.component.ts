@@ -23,7 +23,7 @@ import { RewardsPromptService } from '../data/rewards-prompt.service';
 import type { ClubOption } from './club-options-menu.component';
 import { ResultsFixturesComponent } from './results-fixtures.component';
 
-/** The club's news with its results and fixtures among them. The page around it makes a new one to load it again. */
+/** The club's news, with recent results and the next matches. To reload them, the page creates this component again. */
 @Component({
   selector: 'app-new-club-home',
   imports: [
@@ -47,12 +47,12 @@ export class NewClubHomeComponent {
   private readonly rewards = inject(RewardsPromptService);
 
   readonly currentClub = input.required<ClubRecord>();
-  /** What a page without news offers instead. */
+  /** Options for a club that has no news yet. */
   readonly firstSteps = input<ClubOption[]>([]);
   readonly chosen = output<ClubOption>();
-  /** The news are there, or nobody could tell them. */
+  /** Emits when the news are loaded, or when loading has failed. */
   readonly ready = output<'GO'>();
-  /** Asks for the calendar of the whole club. */
+  /** Emits when the person wants to see the calendar of the whole club. */
   readonly calendar = output();
 
   protected readonly reports = signal<SitePage[] | undefined>(undefined);
@@ -61,11 +61,11 @@ export class NewClubHomeComponent {
   protected readonly fixSections = toSignal(this.fixtures.sections);
   protected readonly lacksMatches = toSignal(this.fixtures.failed, { requireSync: true });
   protected readonly waits = toSignal(this.account.currentUser.pipe(map(isWaiting)), { initialValue: false });
-  /** Without the club's teams nobody knows whose matches to show. */
+  /** Whether the club's teams couldn't be loaded. They are needed to know which matches to show. */
   protected readonly lacksTeams = toSignal(this.basics.labels.pipe(map((known) => known === false)));
-  /** The place of the results among the news: after the first one, when there is one. */
+  /** The position of the results in the list of news, which is after the first article. */
   protected readonly fixsPos = computed(() => Math.min(1, this.reports()?.length ?? 0));
-  /** Whether there is any news, nobody could tell. */
+  /** Whether the news couldn't be loaded. */
   protected readonly failed = signal(false);
   readonly isEmpty = computed(() => {
     const sections = this.fixSections();
@@ -84,7 +84,7 @@ export class NewClubHomeComponent {
     return address ? toSafeImageUrl(address) : '';
   }
 
-  /** The others are a swipe away. */
+  /** Opens an article. People can swipe to the others. */
   protected async readReport(index: number): Promise<void> {
     const list = (this.reports() ?? []).map((content) => ({ content, contentType: 'News article' as const }));
     await this.reader.openReader(list, index, this.currentClub());
@@ -111,7 +111,7 @@ export class NewClubHomeComponent {
     await this.rewards.checkRewards(club, () => isElementVisible(this.element));
   }
 
-  /** False when nobody could tell: then what is shown stays. */
+  /** Loads the articles. If this fails, it returns false and keeps the old ones. */
   private async findReports(): Promise<boolean> {
     const club = this.account.clubService.getCurrentClub();
     const found = await this.pages.findSitesPages({ template: 'News article' });

@@ -20,7 +20,7 @@ export class NewClubPromptComponent extends ModalScreen<void> {
   readonly club = input.required<ClubRecord>();
 
   protected async selectClub(target: ClubTarget): Promise<void> {
-    // It may lie over the list of clubs, or over what somebody is writing there.
+    // Close everything first. Somebody may be writing a text in another modal.
     if (await this.modals.dismissAll()) {
       await this.clubSwitch.switchTo(this.club(), target);
     }

@@ -17,7 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { firstShown, type FixSection, type Segment } from '../data/fix-sections';
 
-/** What the teams have played and what comes next, one team at a time. */
+/** Shows the results and next matches of one team at a time. */
 @Component({
   selector: 'app-results-fixtures',
   imports: [ionic, DateTimePipe, EventCardComponent, TranslatePipe],
@@ -34,12 +34,12 @@ export class ResultsFixturesComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly calendar = output<true>();
 
-  /** Who isn't in yet is told no matches, though there may be some. */
+  /** People who wait to be accepted get no matches from the server, even if there are some. */
   protected readonly waits = toSignal(
     inject(UserAccountService).member.pipe(map((member) => !!member && isWaiting(member))),
   );
   private readonly start = computed(() => firstShown(this.fixSections()));
-  // What the person chose stays when news of a match arrive.
+  // The tab that the person has selected. It stays selected when matches change.
   private readonly chosenSegment = signal<Segment | undefined>(undefined);
   protected readonly selectedSectionId = signal(-1);
   protected readonly currentSegment = computed(() => this.chosenSegment() ?? this.start().segment);
@@ -49,7 +49,7 @@ export class ResultsFixturesComponent {
         ({ contactLabel }) => contactLabel.contactLabelId === this.selectedSectionId(),
       ) ?? this.start().section,
   );
-  /** Only the team that is shown: the others of a match are named on its page. */
+  /** Only the selected team. The event's own page names all of them. */
   protected readonly labels = computed(() => [this.selected()?.contactLabel ?? []].flat());
   protected readonly events = computed(() => this.selected()?.[this.currentSegment()] ?? []);
 
@@ -57,7 +57,7 @@ export class ResultsFixturesComponent {
     this.chosenSegment.set(value === 'fixtures' ? 'fixtures' : 'results');
   }
 
-  /** The home side stands first, whoever writes it down. */
+  /** Returns both teams and the score, with the home team first. */
   protected sides(event: EventFixture): { home: string; away: string; score: string } {
     const own = this.currentClub().title;
     const isAway = event.homeFixture === 'Away';

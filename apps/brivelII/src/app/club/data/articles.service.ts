@@ -9,7 +9,7 @@ import { isPublicPage } from '@common/site-pages';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 
-/** What administrators do about the club's articles from its page. */
+/** Lets administrators create and find articles from the club's page. */
 @Injectable({ providedIn: 'root' })
 export class ArticlesService {
   private readonly modals = inject(ModalService);
@@ -19,8 +19,8 @@ export class ArticlesService {
   private readonly generalUtils = inject(GeneralUtilsService);
 
   /**
-   * Names a new article, and opens it to be written. Nobody sees it until it is published. False when the person turned
-   * back.
+   * Asks for the title of a new article and opens the editor. Nobody can see the article before it is published.
+   * Returns false if the person cancels.
    */
   async newArticle(currentClub: ClubRecord): Promise<boolean> {
     const look = { id: 'create-page', cssClass: 'add-menu-items' };
@@ -32,7 +32,10 @@ export class ArticlesService {
     return !!webPage;
   }
 
-  /** Articles open to be read; other pages where webmasters see them as visitors will, and for who is none as they are online. */
+  /**
+   * Lets people search for a page and open it. Articles open in the reader. For other pages, webmasters see a preview,
+   * and everybody else the public website.
+   */
   async openPageFinder(currentClub: ClubRecord, currentUser: CurrentUser): Promise<void> {
     const look = { id: 'page-finder', cssClass: 'page-finder' };
     const page = await this.modals.open(pageFinder, { fromManager: true, currentUser }, look);

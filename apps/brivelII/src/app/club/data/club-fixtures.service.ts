@@ -21,19 +21,19 @@ import { type FixSection, fixSections } from './fix-sections';
 const BACK = 60 * DAY_MS;
 const AHEAD = 45 * DAY_MS;
 
-/** What the club's teams have played, and what comes next. */
+/** Loads the results and next matches of the club's teams. */
 @Injectable({ providedIn: 'root' })
 export class ClubFixturesService {
   private readonly events = inject(EventFixtureService);
   private readonly known = inject(EventUserMapService);
   private readonly teams = inject(ClubTeamsService);
 
-  /** Asks once more for what the server didn't tell. */
+  /** Loads the matches again, after an error. */
   readonly again = new BehaviorSubject<void>(undefined);
-  /** The server said no, so that matches may be missing among those that the device has. */
+  /** Whether the server has refused the request. The matches on the device may then be incomplete. */
   readonly failed = new BehaviorSubject(false);
 
-  /** What the device has, and each change. Asks the server anew each time. */
+  /** Emits the stored matches first, and then each change. Each subscription loads the matches again. */
   readonly sections: Observable<Loadable<FixSection[]>> = combineLatest([
     this.teams.followed.pipe(distinctUntilChanged((one, other) => idsOf(one).join() === idsOf(other).join())),
     this.again,
@@ -45,7 +45,7 @@ export class ClubFixturesService {
         this.events.viewEvents,
       ]).pipe(
         map(([loaded, club, own = []]) => {
-          // The same event may be in both; the club's calendar has the newer one.
+          // If an event is in both lists, use the one from the club's calendar, because it is newer.
           const events = new Map(own.map((event) => [event.eventFixtureId, event]));
           for (const [id, event] of club) {
             events.set(id, event);

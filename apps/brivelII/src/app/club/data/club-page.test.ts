@@ -13,7 +13,7 @@ const tags = [{ type: 'label', tagTitle: 'News', tagDataId: null }];
 const page = (title: string, data: SitePageData, more: Partial<SitePage> = {}) =>
   ({ title, data, ...more }) as SitePage;
 
-it('shows members what was published for them, the newest first', () => {
+it('shows published articles to members, with the newest first', () => {
   const pages = [
     page('older', { tags, createdTimestamp: 1 }),
     page('newer', { tags, createdTimestamp: 2 }, { deleted: 0 }),
@@ -42,7 +42,7 @@ const match = (teamId: number, startDate: number, score?: string, more = {}) =>
     ...more,
   }) as EventFixture;
 
-it('gives each team its latest results and its next matches', () => {
+it('groups the latest results and the next matches by team', () => {
   const events = [
     match(1, 10, '0'),
     match(1, 30, '2'),
@@ -58,7 +58,7 @@ it('gives each team its latest results and its next matches', () => {
   expect(section?.fixtures.map(({ startDate }) => startDate)).toEqual([150, 200]);
 });
 
-it('begins where something is to be seen', () => {
+it('selects a team and tab with matches at first', () => {
   const next = { contactLabel: team(1), results: [], fixtures: [match(1, 200)] };
   const played = { contactLabel: team(2), results: [match(2, 10, '1')], fixtures: [] };
   const idle = { contactLabel: team(3), results: [], fixtures: [] };
@@ -69,7 +69,7 @@ it('begins where something is to be seen', () => {
   );
 });
 
-it('lists a team once, and says how many more there are', () => {
+it('lists each team once, and counts the others', () => {
   const entries: TeamListEntry[] = [
     { label: 'teamsPage.myTeams' },
     { contactLabel: team(1) },
@@ -95,7 +95,7 @@ it('lists a team once, and says how many more there are', () => {
   ]);
 });
 
-it('asks members to shop for the club once they have settled in, and again only after a new start or two months', () => {
+it('asks members to shop for the club after some days, and again only after a new campaign or two months', () => {
   const now = 1000 * DAY_MS;
   const scheme = { live: true, fundraisingDate: now - 1, boostStartDate: now - 5 * DAY_MS };
   expect(asksMembers(scheme, now - 8 * DAY_MS, now)).toBe(true);

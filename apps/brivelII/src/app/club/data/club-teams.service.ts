@@ -8,19 +8,19 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { combineLatest, filter, map, type Observable, shareReplay } from 'rxjs';
 import { withoutRepeats } from './team-list';
 
-/** The teams of the club as its page lists them for the signed-in person. */
+/** The list of teams on the club's page. */
 @Injectable({ providedIn: 'root' })
 export class ClubTeamsService {
   private readonly account = inject(UserAccountService);
   private readonly labels = inject(ContactLabelService);
   private readonly labelUtils = inject(ContactLabelUtilsService);
 
-  /** Own teams and groups, those of dependants, then all. */
+  /** The person's own teams and groups, then those of their dependants, and then all others. */
   readonly teams: Observable<TeamListEntry[]> = combineLatest([
     this.account.currentUser,
     this.account.clubService.currentClub,
     this.labels.currentContactLabels,
-    // The names of dependants come with the members.
+    // The members are needed for the names of the dependants.
     inject(AddressBookService).watchViewAddressBook(),
   ]).pipe(
     filter(([user, { club }, labels]) => !!user.userAccountId && !!club && !!labels),
@@ -31,7 +31,9 @@ export class ClubTeamsService {
     shareReplay({ bufferSize: 1, refCount: true }),
   );
 
-  /** Whose matches the person follows: those of the family, or of everybody for who is on no team. */
+  /**
+   * The teams whose matches are shown. These are the teams of the person's family, or all teams if the family has none.
+   */
   readonly followed: Observable<ContactLabel[]> = this.teams.pipe(
     map((entries) => {
       const all = entries.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams');

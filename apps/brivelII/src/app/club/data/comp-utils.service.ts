@@ -7,7 +7,7 @@ import { competitions } from '../club.screens';
 export class CompUtilsService {
   private readonly modals = inject(ModalService);
 
-  /** Opens the club's competitions, and answers when they are closed. */
+  /** Opens the club's competitions. Resolves when they are closed. */
   async manage(currentUser: CurrentUser): Promise<void> {
     await this.modals.open(competitions, { currentUser }, sidePanel);
   }

@@ -12,7 +12,7 @@ export interface FixSection {
 
 const MAX_LENGTH = 4;
 
-/** One for each team that has matches, in their order. */
+/** Groups matches by team, in the order of the teams. Teams without matches are left out. */
 export function fixSections(
   teams: readonly ContactLabel[],
   events: Iterable<EventFixture>,
@@ -40,7 +40,10 @@ export function fixSections(
 
 export type Segment = 'results' | 'fixtures';
 
-/** Where a person begins: at the first team with results, else at the first that plays next. */
+/**
+ * Chooses the team and tab that are shown first: a team with results if there is one, and otherwise a team with
+ * upcoming matches.
+ */
 export function firstShown(sections: readonly FixSection[]): { segment: Segment; section?: FixSection } {
   const played = sections.find(({ results }) => results.length);
   if (played) return { segment: 'results', section: played };

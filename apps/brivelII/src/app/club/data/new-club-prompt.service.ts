@@ -4,13 +4,13 @@ import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { delay } from 'rxjs';
 import { newClubPrompt } from '../club.screens';
 
-/** Introduces a club that somebody else put the person into. */
+/** Introduces a club when somebody else has added the person to it. */
 @Injectable({ providedIn: 'root' })
 export class NewClubPromptService {
   constructor() {
     const account = inject(UserAccountService);
     const modals = inject(ModalService);
-    // Who makes or joins a club is led there by then.
+    // Wait a moment, because people who have created or joined a club themselves are taken there automatically.
     account.newClub.pipe(delay(1000)).subscribe((club) => {
       const isThere = account.clubService.getCurrentClub().club === club.club;
       if (!isThere && location.pathname.startsWith('/app')) {

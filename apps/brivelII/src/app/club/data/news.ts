@@ -1,7 +1,7 @@
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 
-/** What members may read of the club's articles and match reports, the newest first. */
+/** Returns the published articles and match reports that members may read, with the newest first. */
 export function publishedNews(pages: readonly SitePage[]): SitePage[] {
   return pages.filter(isPublished).sort((one, other) => timeOf(other) - timeOf(one));
 }
@@ -15,7 +15,7 @@ function isPublished({ title, deleted = -1, data }: SitePage): boolean {
 
 const timeOf = ({ data }: SitePage) => data.createdTimestamp ?? 0;
 
-/** Whether members write reports of the club's matches. */
+/** Whether members write reports about the club's matches. */
 export function reportsOn({ sitesData }: ClubRecord): boolean {
   return !!(sitesData?.['sitesContent'] as { teamNews?: boolean } | undefined)?.teamNews;
 }

@@ -15,11 +15,11 @@ import { Platform } from '@ionic/angular/platform';
 import { firstValueFrom } from 'rxjs';
 import { rewardsPrompt } from '../club.screens';
 
-/** Then it may be shown once more. */
+/** The time in milliseconds after which members may see the invitation again. */
 const FORGOTTEN = 5_256_000_000;
 const SEEN = 'seenBoostBrivelRewards';
 
-/** Whether the club asks this member now, as far as the device knows. */
+/** Whether the club currently invites its members, and this one has been there for more than a week. */
 export function asksMembers(
   scheme: RewardsPartnerData | undefined,
   registered: number,
@@ -29,13 +29,13 @@ export function asksMembers(
   return Math.floor((now - registered) / DAY_MS) > 7;
 }
 
-/** Whether who has seen the question is asked again. */
+/** Whether a member who has already seen the invitation should see it again. */
 export function asksAgain(seen: UserAction | false, boostStartDate: number, now = Date.now()): boolean {
   if (!seen) return true;
   return !!seen.latestDate && (seen.latestDate < boostStartDate || now - seen.latestDate > FORGOTTEN);
 }
 
-/** Invites members to raise money for the club by shopping. */
+/** Invites members to support the club by shopping. */
 @Injectable({ providedIn: 'root' })
 export class RewardsPromptService {
   private readonly account = inject(UserAccountService);
@@ -46,7 +46,7 @@ export class RewardsPromptService {
   private readonly platform = inject(Platform);
   private readonly rewards = inject(RewardsService);
 
-  /** `isSeen` says whether the club's page is in sight. */
+  /** Shows the invitation if all conditions are met. `isSeen` says whether the club's page is still visible. */
   async checkRewards(club: ClubRecord, isSeen: () => boolean): Promise<void> {
     const scheme = rewardsOf(club);
     const { userAccountId } = this.account.getCurrentUser();
@@ -54,14 +54,14 @@ export class RewardsPromptService {
     if (!onPhone || !hasBegun(scheme)) return;
 
     const [member] = await this.addressBook.getMissingContact(userAccountId);
-    // Nobody asks children to shop.
+    // Never ask children to shop.
     if (!member || !isAdultMember(member) || !asksMembers(scheme, member.registered)) return;
 
     const { hasKindred } = await firstValueFrom(this.rewards.getKindredUser(userAccountId));
     if (hasKindred) return;
 
     const seen = await firstDefinedValue(this.userActions.hasAction(SEEN));
-    // An answer that comes late finds them elsewhere; they are asked the next time.
+    // If the person has left the page in the meantime, ask them the next time.
     if (isSeen() && asksAgain(seen, scheme.boostStartDate)) {
       await this.openBrivelRewardsModal();
     }

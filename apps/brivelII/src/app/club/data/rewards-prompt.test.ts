@@ -15,7 +15,7 @@ import { RewardsPromptService } from './rewards-prompt.service';
 const scheme = { live: true, fundraisingDate: 1, boostStartDate: 1 };
 const club = { club: 'reeds', partnerData: { brivelKindred: scheme } } as ClubRecord;
 
-it('asks nobody to shop for the club who has left its page before the answer came', async () => {
+it('shows no invitation if the person has left the club’s page in the meantime', async () => {
   const seen = new BehaviorSubject<UserAction | false | undefined>(undefined);
   const open = vi.fn();
   const stands = (provide: unknown, useValue: unknown) => ({ provide, useValue });

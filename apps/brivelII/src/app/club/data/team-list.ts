@@ -1,6 +1,6 @@
 import type { TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
 
-/** Each team once, at its first place, and once for each child who has it. Headings stay. */
+/** Removes repeated teams. A team can only appear again for another child. Headings are kept. */
 export function withoutRepeats(entries: readonly TeamListEntry[]): TeamListEntry[] {
   const seen = new Set<string>();
   return entries.filter((entry) => {
@@ -14,7 +14,10 @@ export function withoutRepeats(entries: readonly TeamListEntry[]): TeamListEntry
   });
 }
 
-/** The entries that have a place, and how many teams the button for all of them stands for; 0 without it. */
+/**
+ * Returns the first entries of the list, and the number of hidden teams for the button "all teams". The number is 0 if
+ * there is no button.
+ */
 export function shownTeams(
   entries: readonly TeamListEntry[],
   listLength: number,

@@ -9,7 +9,7 @@ import { firstDefinedValue } from '@common/loadable';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 
-/** Opens the pages of teams: by their address on a phone, and beside the dashboard on a wide window. */
+/** Opens pages of teams. On wide screens, they appear beside the dashboard. */
 @Injectable({ providedIn: 'root' })
 export class TeamPagesService {
   private readonly clubs = inject(ClubService);
@@ -50,7 +50,7 @@ export class TeamPagesService {
     await this.navigation.navigateForward(`/app/${address}`);
   }
 
-  /** Opens a page on the club's stack. False while that is not in sight, as on a phone. */
+  /** Opens a page on the stack of the club's page. Returns false if this stack isn't visible, as on a phone. */
   async push(page: () => Promise<Type<unknown>>, inputs: object): Promise<boolean> {
     if (this.resolution.isMobileResolution) return false;
 
@@ -62,7 +62,7 @@ export class TeamPagesService {
     return true;
   }
 
-  /** The browser's way back takes the new page off the stack before it leaves the dashboard. */
+  /** Lets the browser's back button close the new page first, before it leaves the dashboard. */
   private async openToWayBack(stack: HTMLIonNavElement): Promise<void> {
     const pushed = (await stack.getActive())?.element;
     if (!pushed) return;

@@ -12,7 +12,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What match reports are, for an administrator who may switch them on. */
+/** Explains match reports to administrators, who can activate them here. */
 @Component({
   selector: 'app-activate-reports',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -47,10 +47,10 @@ export class ActivateReportsComponent extends ModalScreen<void> {
   readonly showBack = input(true);
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
-  /** Those that the person manages. */
+  /** The teams that the person manages. */
   readonly myTeams = input.required<ContactLabel[]>();
 
-  /** Goes on only when the club's record came back: after a refusal the person was told why. */
+  /** Activates match reports. If this fails, the person has already seen an error message, and the modal stays open. */
   protected readonly activate = new Task(async () => {
     const { club } = this.currentClub();
     const change = ({ sitesData }: ClubRecord) => {

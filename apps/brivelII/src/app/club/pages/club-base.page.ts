@@ -2,7 +2,7 @@ import { Component, ElementRef, inject } from '@angular/core';
 import type { ViewDidEnter } from '@ionic/angular';
 import { ClubStackComponent } from '../components/club-stack.component';
 
-/** The tab of the club. On a wide window its page also stands beside the dashboard. */
+/** The tab for the club's page. On wide screens, this page is also visible beside the dashboard. */
 @Component({
   selector: 'app-club',
   imports: [ClubStackComponent],

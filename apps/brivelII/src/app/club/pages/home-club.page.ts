@@ -29,16 +29,16 @@ import { ArticlesService } from '../data/articles.service';
 import { ClubCalendarService } from '../data/club-calendar.service';
 import { CompUtilsService } from '../data/comp-utils.service';
 
-/** Away for longer, a person finds the page loaded anew. */
+/** If the person has been away for longer than this, the page is loaded again. */
 const HALF_HOUR = 30 * MINUTE_MS;
 
-/** The club's own page: its news and results, its calendar, and the way to its teams. */
+/** The club's page with its news, results, calendar and teams. */
 @Component({
   selector: 'app-home-club',
   imports: [ionic, ClubTeamsComponent, MobileHeaderSearchComponent, NewClubHomeComponent, NgComponentOutlet],
   templateUrl: './home-club.page.html',
   styles: `
-    /* The calendar scrolls by itself. */
+    /* The calendar has its own scroll area. */
     .whole {
       --padding-start: 0;
       --padding-end: 0;
@@ -58,7 +58,7 @@ export class HomeClubComponent {
   private readonly resolution = inject(ResolutionService);
   private readonly calendarSlot = inject(AREA_SLOTS).find(({ club }) => club?.calendar)?.club?.calendar;
 
-  /** The stack around the page opened it at its start. */
+  /** Whether this is the first page of the stack around it. */
   readonly firstRender = input(false);
 
   protected readonly isMobile = this.resolution.isMobileResolution;
@@ -68,23 +68,23 @@ export class HomeClubComponent {
 
   protected readonly currentSection = signal<'magazine' | 'fixtures'>('magazine');
   private readonly clubCode = computed(() => this.currentClub().club);
-  /** Of another club they would leave its calendar empty. */
+  /** The teams whose events the calendar shows. They are reset for another club, where they don't exist. */
   private readonly teamIdsToLoad = linkedSignal<string, number[]>({
     source: this.clubCode,
     computation: () => [],
   });
   protected readonly calendarInputs = computed(() => ({ contactLabelIds: this.teamIdsToLoad() }));
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
-  /** Some officers look after other things than teams. */
+  /** Whether the person may set up the club. Some officers have rights that have nothing to do with teams. */
   protected readonly canSetUpClub = computed(() => this.rights().canSetUpClub);
   protected readonly heading = computed(() => {
-    // Only the wide page speaks of a school.
+    // Only the wide layout has its own title for schools.
     const isSchool = !this.isMobile && this.currentClub().sportCodeId === SCHOOL;
     const magazine = this.currentSection() === 'magazine';
     return `clubPage.${isSchool ? 'school' : 'title'}${magazine ? '' : 'Fixtures'}`;
   });
 
-  /** What it shows is built anew for each club, and when this changes. */
+  /** Counts how often the content was reloaded. Each change creates it again. */
   private readonly build = signal(0);
   private readonly isDrawn = renderedSignal();
   protected readonly builds = computed(() =>
@@ -111,7 +111,7 @@ export class HomeClubComponent {
     this.currentSection.set(section);
   }
 
-  /** The calendar of these teams; of all without them. */
+  /** Opens the calendar with the events of these teams, or of all teams by default. */
   protected async showCalendar(teamIds: number[] = []): Promise<void> {
     this.teamIdsToLoad.set(teamIds);
     if (this.calendarSlot) {
@@ -123,11 +123,11 @@ export class HomeClubComponent {
 
   protected doRefresh({ target }: RefresherCustomEvent): void {
     this.reload();
-    // Who pulled sees that it was felt; the parts show their shape until they have more.
+    // Hide the refresh indicator after a second. The content shows placeholders while it is loading.
     setTimeout(() => void target.complete(), 1000);
   }
 
-  /** What a club without news can begin with. Its members find the documents there. */
+  /** The options for a club without news. They also contain the documents, for members. */
   protected readonly firstSteps = computed<ClubOption[]>(() => {
     const hasDocuments = !!this.currentClub().clientSettings?.customise?.clubDocuments;
     const forAdmins: ClubOption[] = hasDocuments ? ['newArticle'] : ['newArticle', 'explainClubDocs'];

@@ -11,7 +11,7 @@ import { Environment } from '@common/environment';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Whether the club, or a member with their own data, takes part in Play-Cricket. */
+/** Asks whether the club or a member wants to take part in Play-Cricket. */
 @Component({
   selector: 'app-play-cricket-opt-in',
   imports: [ionic, ModalHeadComponent, NgTemplateOutlet, TranslatePipe],

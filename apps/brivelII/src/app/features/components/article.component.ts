@@ -4,7 +4,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { filter, switchMap } from 'rxjs';
 import { HelpTexts, readArticle } from '../data/help-texts';
 
-/** A text that explains something, from a file of its own. */
+/** Shows a help article. */
 @Component({
   selector: 'app-article',
   imports: [SafePipe],

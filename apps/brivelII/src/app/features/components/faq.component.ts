@@ -6,7 +6,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { filter, switchMap } from 'rxjs';
 import { type Faq, HelpTexts, readFaq } from '../data/help-texts';
 
-/** Questions that open their answer, one at a time. */
+/** A list of questions. A click on one of them opens its answer and closes the others. */
 @Component({
   selector: 'app-faq',
   imports: [ionic, SafePipe],

@@ -11,14 +11,14 @@ import { combineLatest, from, startWith, switchMap } from 'rxjs';
 import { type ActiveDemoTab, OnboardingDemoService } from '../data/onboarding-demo.service';
 import { TutorialOpenerService } from '../data/tutorial-opener.service';
 
-/** What the help centre says about a tab that has no guides of its own. */
+/** The help pages for tabs that have no guides. */
 const helpOf: Record<string, string> = {
   Communication: 'chats',
   Availability: 'availability',
   Websites: 'website',
 };
 
-/** A tab of the demos: why it helps, and its guides, or the guide that is open. */
+/** The content of a tab in the demos: a description with a list of guides, or the guide that is open. */
 @Component({
   selector: 'app-onboarding-index-content',
   imports: [ionic, NgComponentOutlet, TranslatePipe],
@@ -47,7 +47,10 @@ export class OnboardingIndexContentComponent {
       ),
     ),
   );
-  /** Undefined while it loads, null when it can't be had. */
+  /**
+   * The inputs for the component that shows a guide. Undefined while the guide is loading, or null if it can't be
+   * loaded.
+   */
   protected readonly reader = computed(() => {
     const guide = this.guide();
     return (

@@ -24,7 +24,7 @@ function setUp(find: (name: string, language: string) => Promise<object[] | unde
   return { service: TestBed.inject(FeaturesService), current };
 }
 
-it('knows when a part of the help couldn’t be read, and reads it when it is asked again', async () => {
+it('knows if a part of the help couldn’t be loaded, and tries again later', async () => {
   let isOnline = false;
   const { service } = setUp(async (name) => {
     if (name === 'pages.json' && !isOnline) throw new Error('No connection');
@@ -38,7 +38,7 @@ it('knows when a part of the help couldn’t be read, and reads it when it is as
   expect(await firstValueFrom(service.getInfoPages())).toHaveLength(1);
 });
 
-it('shows the help in the language that was chosen last, whichever answer comes first', async () => {
+it('shows the help in the language that was selected last, even if its answer arrives first', async () => {
   const answers = new Map<string, () => void>();
   const { service, current } = setUp(async (name, language) => {
     await new Promise<void>((answer) => answers.set(`${language} ${name}`, answer));

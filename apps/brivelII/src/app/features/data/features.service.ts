@@ -10,7 +10,7 @@ import { Environment } from '@common/environment';
 import type { PageLayout, SitePage } from '@common/wire/website';
 import { BehaviorSubject, filter, map, type Observable, skip, startWith } from 'rxjs';
 
-/** A part of a help page whose texts lie in files of their own. */
+/** A tab of a help page. Its texts are in separate files. */
 export interface FeatureTab {
   key: string;
   heading: string;
@@ -19,14 +19,14 @@ export interface FeatureTab {
   videos?: { heading: string; description: string; vimeo: number | string }[];
 }
 
-/** A feature that is explained: by a page of the product's website, or else by tabs. */
+/** The explanation of a feature. It is either a page of Brivel's website or a list of tabs. */
 export interface Feature extends HelpEntry {
   tabs?: FeatureTab[];
 }
 
 const site = { dravoVoucherId: Environment.brivelDravoVoucherId };
 
-/** What the product's website explains about the app. It answers visitors as well. */
+/** Loads the help pages from Brivel's website. This also works for visitors. */
 @Injectable({ providedIn: 'root' })
 export class FeaturesService {
   private readonly clubs = inject(ClubService);
@@ -38,7 +38,7 @@ export class FeaturesService {
   private readonly features = new BehaviorSubject<Feature[]>([]);
   private readonly infoPages = new BehaviorSubject<SitePage[]>([]);
   private readonly missing = signal<readonly object[]>([]);
-  /** Some of the help couldn't be read: what isn't found may be explained all the same. */
+  /** Whether some help pages couldn't be loaded. A missing page may exist after all. */
   readonly isPartial = computed(() => this.missing().length > 0);
   private readonly loading = new Map<object, Promise<void>>();
 
@@ -53,31 +53,31 @@ export class FeaturesService {
       });
   }
 
-  /** Empty until it is known. */
+  /** Emits the help pages with tabs, or an empty list while they are loading. */
   getFeaturesData(): Observable<Feature[]> {
     void this.loadFeatures();
     return this.features;
   }
 
-  /** The pages of the product's website. Empty until they are known. */
+  /** Emits the help pages from Brivel's website, or an empty list while they are loading. */
   getInfoPages(): Observable<SitePage[]> {
     void this.loadPages();
     return this.infoPages;
   }
 
-  /** Answers when all is there, or can't be had now. Who asks again tries again. */
+  /** Loads all help pages. Resolves even if some of them fail. Those are loaded again with the next call. */
   async load(): Promise<void> {
     await Promise.all([this.loadFeatures(), this.loadPages()]);
   }
 
-  /** Undefined when nobody has written it. Fails when it can't be read now. */
+  /** Returns the content of a page, or undefined if it has none. Throws an error if it can't be loaded. */
   getLayout({ data }: SitePage): Promise<PageLayout | undefined> {
     return data.srcUrl
       ? this.files.find<PageLayout>(site, `${data.srcUrl}.json`)
       : Promise.resolve(undefined);
   }
 
-  /** The key of the help page beside the list, or an empty text. */
+  /** Emits the key of the help page that is open beside the list, or an empty text. */
   getChildOpen(): Observable<string> {
     return this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
@@ -92,14 +92,14 @@ export class FeaturesService {
 
   private loadPages(): Promise<void> {
     return this.fill(this.infoPages, async () =>
-      // Other languages have a file of their own, and who is in no club reads what visitors do.
+      // Other languages have their own file. Visitors without a club use a file, too.
       this.language.current() === 'en' && this.clubs.getCurrentClub().addressBookId
         ? this.pages.loadPages(undefined, site.dravoVoucherId, true)
         : this.files.find(site, 'pages.json'),
     );
   }
 
-  /** Once, and one request at a time. */
+  /** Loads a list if it is still empty. Simultaneous calls share one request. */
   private fill<T>(held: BehaviorSubject<T[]>, read: () => Promise<T[] | false | undefined>): Promise<void> {
     if (held.value.length) return Promise.resolve();
 
@@ -109,7 +109,7 @@ export class FeaturesService {
     const running: Promise<void> = read()
       .catch(() => false as const)
       .then(async (found) => {
-        // Another language was chosen meanwhile.
+        // The language has changed in the meantime, so wait for the new request.
         if (this.loading.get(held) !== running) return void (await this.loading.get(held));
         this.loading.delete(held);
         this.missing.update((before) => {

@@ -1,14 +1,14 @@
 import type { NewsListItem } from '@app/website/data/web-data.service';
 import type { SitePage } from '@common/wire/website';
 
-/** A subject of the help centre with its help pages, the newest first. */
+/** A category of the help centre, with its newest pages first. */
 export interface HelpCategory {
   path: string;
   catPage: SitePage;
   newsData: NewsListItem[];
 }
 
-/** Their addresses on the product's website, as they are shown. */
+/** The addresses of the category pages on Brivel's website, in the order in which they are shown. */
 export const helpCategories = [
   'gettingStarted',
   'eventnewspage',

@@ -7,13 +7,13 @@ export interface Faq {
   answer: string;
 }
 
-/** The texts between such tags, in their order. */
+/** Returns the texts inside all elements with this tag. */
 function between(text: string, tag: string): string[] {
   const found = text.matchAll(new RegExp(`<${tag}>(.*?)</${tag}>`, 'gs'));
   return Array.from(found, ([, inner = '']) => inner.trim());
 }
 
-/** Nothing unless each question has its answer. */
+/** Reads questions and answers. Returns an empty list if their numbers differ. */
 export function readFaq(text: string): Faq[] {
   const questions = between(text, 'question');
   const answers = between(text, 'answer');
@@ -24,12 +24,12 @@ export function readFaq(text: string): Faq[] {
 
 export const readArticle = (text: string) => ({ bodyContent: between(text, 'bodyContent')[0] ?? '' });
 
-/** Reads the texts of help pages that lie in files of their own. */
+/** Loads the texts of help pages from their separate files. */
 @Injectable({ providedIn: 'root' })
 export class HelpTexts {
   private readonly http = inject(HttpService);
 
-  /** Empty when it can't be read. */
+  /** Returns an empty text if the file can't be loaded. */
   read(address: string): Promise<string> {
     return firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
   }

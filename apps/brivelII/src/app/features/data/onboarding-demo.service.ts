@@ -8,14 +8,14 @@ import { FeaturesService } from './features.service';
 
 export interface DemoTab {
   tabName: string;
-  /** Step-by-step guides, each a page of the product's website. */
+  /** The guides of this tab, which are pages on Brivel's website. */
   subHeaders: { title: string; url: string }[];
 }
 
 export interface ActiveDemoTab {
   /** The name of a tab, or "Welcome". */
   mainTab: string;
-  /** The title of the open guide; empty for the tab's own page. */
+  /** The title of the open guide, or an empty text for the tab's first page. */
   subTab: string;
   subHeaders: DemoTab['subHeaders'];
 }
@@ -27,7 +27,7 @@ export interface Guide {
 
 const start: ActiveDemoTab = { mainTab: 'Welcome', subTab: '', subHeaders: [] };
 
-/** A tour of the app's main features that administrators take at their own pace. */
+/** Controls the demos, a tour of the app's main features for administrators. */
 @Injectable({ providedIn: 'root' })
 export class OnboardingDemoService {
   private readonly features = inject(FeaturesService);
@@ -60,7 +60,7 @@ export class OnboardingDemoService {
     this.activeTabSubject.next(start);
   }
 
-  /** For who writes a guide: a tab that shows the page named in the address. */
+  /** Adds a tab with the guide from the address. Authors use it as a preview. */
   addPreview(): void {
     if (!this.tabs.some(({ tabName }) => tabName === 'Preview')) {
       this.tabs.push({ tabName: 'Preview', subHeaders: [] });
@@ -75,13 +75,13 @@ export class OnboardingDemoService {
     return pages ? pages.find((page) => page.url === url) : undefined;
   }
 
-  /** Other languages have a list of their own. */
+  /** Loads the list of pages in the person's language, which has its own file. */
   private async loadTranslatedPages(): Promise<SitePage[]> {
     await this.features.load();
     return firstValueFrom(this.features.getInfoPages());
   }
 
-  /** Nothing when there is no such guide, or it can't be read now. */
+  /** Returns the open guide, or undefined if it doesn't exist or can't be loaded. */
   async getPage({ mainTab, subTab }: ActiveDemoTab): Promise<Guide | undefined> {
     const tab = this.tabs.find(({ tabName }) => tabName === mainTab);
     const url =

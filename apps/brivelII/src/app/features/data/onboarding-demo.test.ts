@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { FeaturesService } from './features.service';
 import { OnboardingDemoService } from './onboarding-demo.service';
 
-it('finds the guides of a tab, and offers the preview once', async () => {
+it('finds the guides of a tab, and adds the preview only once', async () => {
   const products = { url: 'products', data: { srcUrl: 'help/products' } };
   TestBed.configureTestingModule({
     providers: [

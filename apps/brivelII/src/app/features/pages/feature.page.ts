@@ -20,7 +20,7 @@ import { ArticleComponent } from '../components/article.component';
 import { FaqComponent } from '../components/faq.component';
 import { FeaturesService, type FeatureTab } from '../data/features.service';
 
-/** The help page of one feature: a page of the product's website, or tabs with texts and films. */
+/** The help page of a feature. It is either a page of Brivel's website or has tabs with texts and videos. */
 @Component({
   selector: 'app-feature',
   imports: [
@@ -40,16 +40,16 @@ export class FeaturePageComponent extends ModalScreen<void> {
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
 
-  /** Names the feature. */
+  /** The key of the feature. */
   readonly key1 = input.required<string>();
-  /** The tab to begin with, by its position or its name. */
+  /** The tab to open first, as an index or a name. */
   readonly key2 = input('');
-  /** It lies over another page. */
+  /** Whether the page is open in a modal. */
   readonly directModal = input(false);
   readonly fromSearch = input(false);
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  /** A link within the help leads to another page in the same place. */
+  /** The key of the current page. Links within the help replace it. */
   private readonly key = linkedSignal(() => this.key1());
   private readonly features = toSignal(this.fs.getFeaturesData(), { initialValue: [] });
   private readonly pages = toSignal(this.fs.getInfoPages(), { initialValue: [] });
@@ -61,7 +61,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
     return title ? { title, page, tabs: feature?.tabs ?? [] } : undefined;
   });
   private readonly tries = signal(0);
-  /** Undefined while it loads, null when nobody has written it, false when it can't be read now. */
+  /** The content of the page: undefined while it is loading, null if there is none, or false if it can't be loaded. */
   protected readonly templateData = toSignal(
     combineLatest([toObservable(computed(() => this.featureData()?.page)), toObservable(this.tries)]).pipe(
       switchMap(
@@ -71,7 +71,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
   );
   private readonly subPages = computed(() => (this.templateData() || undefined)?.subPages ?? []);
   protected readonly loading = new Task(() => this.fs.load());
-  /** Nobody could say what is explained. */
+  /** Whether loading has failed, so that the page may exist but can't be shown. */
   protected readonly failed = computed(
     () =>
       this.templateData() === false ||
@@ -139,7 +139,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
     if (this.directModal()) return this.close();
     const here = this.router.url;
     if ((this.isMobile || this.fromSearch()) && (await tryGoBack(this.router, this.navigation))) return;
-    // Nothing lies before it when a link led here.
+    // If a link has opened this page directly, go to the page above it.
     const [above = ''] = here.split(this.fromSearch() ? '/s/' : '/features/');
     await this.navigation.navigateBack(this.fromSearch() ? above : `${above}/features`);
   }

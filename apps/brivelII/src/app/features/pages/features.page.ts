@@ -25,11 +25,11 @@ import { FeaturesService } from '../data/features.service';
 import { helpCategories, type HelpCategory } from '../data/help-categories';
 import { onboardingDemos } from '../features.screens';
 
-/** Two taps in a row open one page. */
+/** The time in milliseconds for which a second tap is ignored. */
 const BURST = 500;
 const FIRST = 6;
 
-/** All that is explained about the app, by subject. */
+/** The help centre with all help pages by category. */
 @Component({
   selector: 'app-features',
   imports: [ionic, DocsCardComponent, MobileHeaderSearchComponent, NgTemplateOutlet, TranslatePipe],
@@ -45,15 +45,15 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   protected readonly isBrowser = !inject(PlatformService).isNative;
   private readonly webDataService = inject(WebDataService);
 
-  /** Who writes a guide sees it as it will be, by its address. */
+  /** The address of a guide. Authors use it to see a preview. */
   readonly page = input('');
 
   private readonly search = viewChild(MobileHeaderSearchComponent);
 
-  /** Chosen once, like the pages that a tap leads to. */
+  /** The layout is chosen once, because the pages that open from here depend on it. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  /** Nobody else gets to the pages under /app, so a member is one from the first moment. */
+  /** Whether this page is under /app, which only members can open. So the menu for members appears immediately. */
   private readonly isInApp = inject(ActivatedRoute).snapshot.pathFromRoot.some(
     ({ url }) => url[0]?.path === 'app',
   );
@@ -70,14 +70,14 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
       : this.categories().map((category) => ({ ...category, newsData: category.newsData.slice(0, FIRST) }));
   });
   protected readonly loading = new Task(() => this.load());
-  /** Nothing came. */
+  /** Whether no categories could be loaded. */
   protected readonly failed = computed(() => !this.loading.running() && !this.categories().length);
 
   private lastOpened = -Infinity;
 
   constructor() {
     void this.loading.run();
-    // They come anew in another language.
+    // Load the categories again after the language has changed.
     this.fs
       .getInfoPages()
       .pipe(
@@ -106,7 +106,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     this.chosen.set(category);
   }
 
-  /** A tab is named by its position; the first is where a page begins anyway. */
+  /** Opens a help page. `tab` is an index, and is only added to the address if it isn't 0. */
   protected async openFeature(key: string, tab = 0): Promise<void> {
     const now = performance.now();
     if (now - this.lastOpened < BURST) return;
@@ -127,7 +127,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     await this.navigation.navigateForward(['/', ...path]);
   }
 
-  /** Visitors have one of their own. */
+  /** Opens the side menu, which is different for visitors. */
   protected async openMenu(): Promise<void> {
     await this.menu.open('m1');
   }
@@ -141,7 +141,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   }
 
   private async load(): Promise<void> {
-    // The page beside the list comes first.
+    // Load the help page beside the list first.
     if (this.childOpen()) {
       await wait(1000);
     }

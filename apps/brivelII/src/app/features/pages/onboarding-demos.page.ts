@@ -18,7 +18,7 @@ const icons: Record<string, string> = {
   Preview: 'eye-outline',
 };
 
-/** The demos: a welcome, then a tab for each area with its guides. */
+/** The demos, with a welcome page and a tab for each main feature. */
 @Component({
   selector: 'app-onboarding-demos',
   imports: [ionic, ModalHeadComponent, OnboardingIndexContentComponent, TranslatePipe],
@@ -29,7 +29,7 @@ export class OnboardingDemosComponent extends ModalScreen<void> implements OnIni
   private readonly account = inject(UserAccountService);
   private readonly onboardingDemoService = inject(OnboardingDemoService);
 
-  /** Shows the guide that the address names. */
+  /** Whether to show the guide from the address. */
   readonly isPreview = input(false);
   readonly isMobileOverride = input(false);
 

@@ -108,7 +108,7 @@ export class DashboardComponent {
    */
   protected readonly hasEvents = this.slots.some(({ events }) => events);
   protected readonly events = this.load(this.slots.flatMap(({ events }) => events ?? []));
-  /** The administrators' button. It is part of the page, so that it never covers the buttons to reply. */
+  /** The quick links. They are a row of the page, so that they never cover the buttons to reply. */
   protected readonly button = this.load(
     this.slots.flatMap(({ button }) => button ?? []),
     this.firstView.shown,

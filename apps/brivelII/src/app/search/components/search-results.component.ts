@@ -28,13 +28,13 @@ import type { PageRecord } from '../data/search-pages';
 type Kind = Found['type'];
 type Of<Type extends Kind> = Extract<Found, { type: Type }>;
 
-/** Shown of a section until more is asked for. */
+/** The number of results in each section before people ask for more. */
 const first: Record<Kind, number> = { page: 4, contact: 5, chat: 4, message: 4, helpCenter: 4 };
 const MOST_TEAMS = 8;
-/** All of a long section come in parts, each before the screen is drawn again. */
+/** The number of results that are added at once. Long sections are drawn in parts, to keep the page responsive. */
 const PART = 40;
 
-/** What the search found, by what it is; before anything is typed, what the person may want again. */
+/** The search results by section. Before people type anything, it shows suggestions and recent searches. */
 @Component({
   selector: 'app-search-results',
   imports: [
@@ -61,20 +61,20 @@ export class SearchResultsComponent {
   private readonly search = inject(OmniSearchService);
   private readonly contactUtils = inject(ContactUtilsService);
 
-  /** What stands in the search bar. */
+  /** The text in the search bar. */
   readonly text = input('');
-  /** Pages that stand beside a tab open there. */
+  /** The current tab, in which some of the pages open. */
   readonly currentTab = input('dashboard');
-  /** Puts a text into the search bar. */
+  /** Sets the text in the search bar. */
   readonly setTerm = input<(text: string) => void>();
-  /** Something was opened. */
+  /** Called after a result was opened. */
   readonly close = input<() => void>();
 
   protected readonly suggestions = toSignal(this.search.suggestions, { requireSync: true });
   protected readonly results = toSignal(this.search.results, { requireSync: true });
   protected readonly isSupportUser = this.account.isSupportUser();
 
-  /** What is marked in the finds. */
+  /** The text that is highlighted in the results. */
   protected readonly term = computed(() => this.results().searchTerm.replaceAll('+', '').trim());
   private readonly sections = computed(() => {
     const { autoComplete } = this.results();
@@ -89,7 +89,10 @@ export class SearchResultsComponent {
     };
   });
   private readonly searchTerm = computed(() => this.results().searchTerm);
-  /** They begin anew with another term only, not when something in the club changes. */
+  /**
+   * The number of visible results in each section. It is only reset after a new search, and not when the club's data
+   * changes.
+   */
   private readonly limits = linkedSignal({ source: this.searchTerm, computation: () => first });
 
   protected readonly pages = computed(() => this.sections().page.slice(0, this.limits().page));
@@ -107,7 +110,9 @@ export class SearchResultsComponent {
       return { ref, data: { ...data, body2: this.search.officeOf(data) } };
     });
   });
-  /** What stands below people follows a moment later, so that they are there as quickly as somebody types. */
+  /**
+   * The sections below the members. They are updated a moment later, so that the members appear as fast as people type.
+   */
   private readonly below = signal(this.sections());
   protected readonly chats = computed(() => this.below().chat.slice(0, this.limits().chat));
   protected readonly messages = computed(() => this.below().message.slice(0, this.limits().message));
@@ -138,19 +143,19 @@ export class SearchResultsComponent {
     });
   }
 
-  /** Where the club's own list begins. Who has no team or group finds only that. */
+  /** The index at which the list of all teams begins. It is 0 if the person has no teams or groups. */
   private readonly allTeamsAt = computed(() =>
     this.suggestions().teams.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams'),
   );
   protected readonly hasOwnTeams = computed(() => this.allTeamsAt() !== 0);
-  /** The person's teams and groups, and those of their children; else the club's. */
+  /** The teams and groups of the person and their children. If there are none, the first ones of the club. */
   protected readonly nearTeams = computed(() => {
     const { teams } = this.suggestions();
     const near = this.allTeamsAt() > 0 ? teams.slice(0, this.allTeamsAt()) : teams;
     return near.filter((entry) => 'contactLabel' in entry).slice(0, MOST_TEAMS);
   });
 
-  /** The teams of another person than those above. */
+  /** Whether the teams of another family member begin at this index. */
   protected startsFamily(at: number): boolean {
     const of = (index: number) => this.nearTeams()[index]?.theContact?.userAccountId;
     return at > 0 && of(at) !== of(at - 1);
@@ -174,12 +179,12 @@ export class SearchResultsComponent {
     return this.search.heading(page);
   }
 
-  /** As markup, with what was searched for marked. */
+  /** Returns the text as HTML, with the search term highlighted. */
   protected marked(text: string): string {
     return highlightSearch(escapeMarkup(text), escapeMarkup(this.term()), { length: 60 });
   }
 
-  /** A chat's last message may hold markup. */
+  /** Removes HTML tags from a chat's last message. */
   protected plain(message = ''): string {
     return message.replace(/<[^>]*>/g, ' ');
   }

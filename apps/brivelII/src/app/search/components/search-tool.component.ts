@@ -10,7 +10,7 @@ import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map } from 'rxjs';
 
-/** The search in the strip on top of a wide window. */
+/** The search in the bar at the top of a wide screen. */
 @Component({
   selector: 'app-search-tool',
   imports: [ionic, NgComponentOutlet, TranslatePipe],
@@ -73,7 +73,7 @@ export class SearchToolComponent {
     { initialValue: tabOf(inject(Router).url, false) ?? 'dashboard' },
   );
 
-  /** Comes with the first search, as it brings much of the app along. */
+  /** The component with the results. It is loaded with the first search, because its code is large. */
   protected readonly results = signal<Type<unknown> | null>(null);
   protected readonly resultsInputs = computed(() => ({
     text: this.searched(),

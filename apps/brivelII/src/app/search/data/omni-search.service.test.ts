@@ -30,7 +30,7 @@ const chat = {
   messages: [] as Conversation['messages'],
 } as Conversation;
 
-/** Nobody answered yet. */
+/** A broadcast message without replies. */
 const sentToMany = {
   ...chat,
   conversationId: 8,
@@ -84,7 +84,7 @@ function start(rights: Partial<Rights> = {}) {
   return { search, contacts, chats, hasChats, saved: () => saved, found, last: () => last };
 }
 
-it('does the search again once the index is there, and names only the members of a chat whom the club knows', async () => {
+it('repeats the search when the index is ready, and names only members of a chat whom the club knows', async () => {
   const { search, found, last } = start();
   search.buildIndex('');
   search.autoComplete('ann le');
@@ -97,7 +97,7 @@ it('does the search again once the index is there, and names only the members of
   expect(found()).toContain('vc_1');
 });
 
-it('finds the club’s tools by what they are for, for who may use them', async () => {
+it('finds the club’s tools by their purpose, if the person may use them', async () => {
   for (const canSetUpClub of [true, false]) {
     TestBed.resetTestingModule();
     const { search, found } = start({ isManager: true, canSetUpClub });
@@ -108,7 +108,7 @@ it('finds the club’s tools by what they are for, for who may use them', async 
   }
 });
 
-it('takes up changes after two quiet seconds, is dropped when unused, and starts again for who types on', async () => {
+it('updates the index two seconds after a change, deletes it when it is unused, and creates it again for a new search', async () => {
   const { search, contacts, found, last } = start();
   search.buildIndex();
   await vi.advanceTimersByTimeAsync(0);
@@ -124,7 +124,7 @@ it('takes up changes after two quiet seconds, is dropped when unused, and starts
   await vi.waitFor(() => expect(found()).toEqual(['vc_4']), 10_000);
 });
 
-it('keeps what is newer when an older state took longer to be taken up', async () => {
+it('keeps the newer index if the older one takes longer to create', async () => {
   const { search, contacts, found } = start();
   let time = 0;
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => (time += 10));
@@ -138,7 +138,7 @@ it('keeps what is newer when an older state took longer to be taken up', async (
   expect(found()).toEqual(['vc_4']);
 });
 
-it('says that there is nothing only once the chats are here, or don’t come', async () => {
+it('says that nothing was found only when the chats are loaded or take too long', async () => {
   const { search, chats, hasChats, found, last } = start();
   hasChats.next(false);
   chats.next([]);
@@ -161,7 +161,7 @@ it('says that there is nothing only once the chats are here, or don’t come', a
   expect(last()?.notReady).toBe(false);
 });
 
-it('finds what people wrote, the newest first, and nothing that the chat says of itself or that was deleted', async () => {
+it('finds messages with the newest first, but no deleted or automatic ones', async () => {
   const { search, chats, found, last } = start();
   const said = (conversationMessageId: number, message: string, more = {}) => ({
     conversationMessageId,
@@ -185,12 +185,12 @@ it('finds what people wrote, the newest first, and nothing that the chat says of
     data: { message: 'The keys & the balls' },
     extraData: { conversationId: 7, title: 'Ann Lee, Joanna Leek' },
   });
-  // A word alone is in too many messages.
+  // All words must be in the message.
   search.autoComplete('keys umbrella');
   expect(found()).toEqual([]);
 });
 
-it('remembers members that were opened, for this club, and no chats', async () => {
+it('stores recently opened members for this club, but no chats', async () => {
   const { search, saved } = start();
   search.buildIndex();
   await vi.advanceTimersByTimeAsync(0);

@@ -50,23 +50,25 @@ import {
   toolPages,
 } from './search-pages';
 
-/** The index is made anew so long after the last change of what is in it. */
+/** The time in milliseconds between the last change of the data and the update of the index. */
 const QUIET = 2000;
-/** What isn't known by then is left out at first. */
+/** The time in milliseconds to wait for each kind of data. Whatever arrives later is added afterwards. */
 const PATIENCE = 300;
-/** So long a search that found nothing waits for what isn't there yet. */
+/** The longest time in milliseconds for which a search without results waits for missing data. */
 const WHOLE = 10_000;
-/** Without a search for so long, it is dropped: it costs memory in a large club. */
+/**
+ * The time in milliseconds after the last search until the index is deleted. In a large club, it needs a lot of memory.
+ */
 const UNUSED = 40_000;
-/** The screen is free again after so many milliseconds of work on it. */
+/** The number of milliseconds for which the index is built before the browser can update the page. */
 const SLICE = 8;
-/** With fewer finds, the search looks less strictly. */
+/** If there are fewer results, the search also accepts similar words. */
 const ENOUGH = 3;
 const LARGE = 2500;
-/** So many of the newest messages can be found. */
+/** The number of recent messages that can be found. */
 const RECENT = 2000;
 
-/** A find, by what it is. */
+/** A search result. Its type says what `data` contains. */
 export type Found =
   | { type: 'contact'; ref: string; data: Contact }
   | { type: 'page'; ref: string; data: PageRecord }
@@ -75,21 +77,21 @@ export type Found =
   | { type: 'message'; ref: string; data: ConversationMessage; extraData: Conversation };
 
 export interface SearchResults {
-  /** The best first; empty when nothing was found, or asked. */
+  /** The results with the best ones first. The list is empty if nothing was found or searched. */
   autoComplete: Found[];
-  /** The text that was searched; empty while there is too little of it. */
+  /** The text that was searched. It is empty if it was too short. */
   searchTerm: string;
   isManager: boolean;
-  /** The index isn't there yet. The same search is done once it is. */
+  /** Whether the index is still being created. The search is repeated when it is ready. */
   notReady?: boolean;
 }
 
-/** What is offered before anything is typed. */
+/** The suggestions before people type anything. */
 export interface Suggestions {
   recent: { keys: Found[]; terms: string[] };
   teams: TeamListEntry[];
   manager: PageRecord[];
-  /** Nothing of the club was looked at yet. */
+  /** Whether the club's data hasn't been loaded yet. */
   notReady?: boolean;
 }
 
@@ -105,7 +107,10 @@ interface Sources {
 const nothing: SearchResults = { autoComplete: [], searchTerm: '', isManager: false };
 const unknown: Suggestions = { recent: { keys: [], terms: [] }, teams: [], manager: [], notReady: true };
 
-/** Finds members, teams, chats, pages and help of the current club while a person types, also without a connection. */
+/**
+ * Searches the current club's members, teams, chats, pages and help pages while people type. It also works without a
+ * connection.
+ */
 @Injectable({ providedIn: 'root' })
 export class OmniSearchService {
   private readonly account = inject(UserAccountService);
@@ -125,13 +130,13 @@ export class OmniSearchService {
 
   private readonly sources: Observable<Sources>;
   private following?: Subscription;
-  /** What the index is being made of. */
+  /** The data from which a new index is being created. */
   private building?: Sources;
   private index?: SearchIndex;
-  /** Apart, since any word of a search, or one like it, stands in too many of them. */
+  /** The messages have an index of their own, because almost any word appears in some of them. */
   private messages = new SearchIndex();
   private byRef = new Map<string, Found>();
-  /** Members and chats are in it; on a device that has just been signed in they come last. */
+  /** Whether the index contains members and chats. After the first sign-in on a device, these are loaded last. */
   private isWhole = false;
   private isManager = false;
   private rights?: Rights;
@@ -165,14 +170,14 @@ export class OmniSearchService {
         startWith(false),
       ),
     });
-    // What was found in one club is no business of the next.
+    // Delete everything after a switch to another club, because its results must not appear there.
     this.account.clubService.currentClubChanges.subscribe(() => {
       this.drop();
       this.offered.next(unknown);
     });
   }
 
-  /** Called when a person turns to a search bar. With an empty text it forgets what was found before. */
+  /** Creates the index. Called when somebody opens the search. With an empty text, it also clears the old results. */
   buildIndex(term?: string): void {
     if (term === '') {
       this.found.next(nothing);
@@ -181,14 +186,14 @@ export class OmniSearchService {
     if (this.following) return;
     this.following = this.sources
       .pipe(
-        // Who waits for members or chats gets them at once.
+        // Wait for further changes, but not if members or chats are still missing.
         debounce(() => timer(this.isWhole ? QUIET : 0)),
         switchMap((sources) => from(this.build(sources))),
       )
       .subscribe();
   }
 
-  /** Searches for what was typed so far. */
+  /** Searches for the text that people have typed so far. */
   autoComplete(text: string): void {
     const { isManager } = this;
     this.clearUpin60();
@@ -210,7 +215,7 @@ export class OmniSearchService {
     this.found.next({ autoComplete, isManager, searchTerm: text.replace(/\s+/g, ' '), notReady });
   }
 
-  /** Remembers what the person opened, except chats. */
+  /** Stores an opened result among the recent searches, except for chats. */
   insertToRecentSearches(key: string): void {
     const { autoComplete } = this.found.value;
     const recent = this.recentSearches();
@@ -235,17 +240,19 @@ export class OmniSearchService {
       }
       add(this.messages.search(query));
     } catch (error) {
-      // What was found until then stands.
+      // Keep the results that were found before the error.
       if (!(error instanceof QueryError)) throw error;
     }
     return [...refs];
   }
 
-  /** Works in slices, so that typing goes on meanwhile. A search sees the old index until the new one is whole. */
+  /**
+   * Creates the index in short steps, so that people can still type. Until it is complete, searches use the old one.
+   */
   private async build(sources: Sources): Promise<void> {
     const { contacts, labels, help, rights } = sources;
     this.building = sources;
-    // Home has only its own.
+    // The home page loads only its own texts.
     await this.language.loadAllTexts();
     const conversations = await this.chats.withNewest(sources.conversations, RECENT);
     if (this.building !== sources) return;
@@ -265,7 +272,7 @@ export class OmniSearchService {
       byRef.set(document.repoId, found);
       if (performance.now() - since < SLICE) continue;
       await yieldToBrowser();
-      // Dropped, or something newer is being taken up.
+      // Stop if the index was deleted or a newer one is being created.
       if (this.building !== sources) return;
       since = performance.now();
     }
@@ -347,7 +354,7 @@ export class OmniSearchService {
     }
   }
 
-  /** Own teams stand before the club's others. */
+  /** Returns all pages that can be found. The person's own teams come first. */
   private pages(labels: ContactLabel[]): PageRecord[] {
     const own = this.teams.flatMap((entry) => ('contactLabel' in entry ? entry.contactLabel : []));
     const others = labels.filter(({ displayTeam }) => displayTeam);
@@ -355,7 +362,7 @@ export class OmniSearchService {
     const text = (key: string) => this.language.text(key);
     const info = text('search.info');
     const calendar = (name: string) => this.language.text('search.calendar', { name });
-    // Administrators are led to where they are switched on.
+    // Administrators can always find the documents, because they can activate them there.
     const { customise } = this.account.clubService.getCurrentClub().clientSettings ?? {};
     const hasDocuments = !!customise?.clubDocuments || !!this.rights?.clubAdmin;
     const tools = toolPages(!this.resolution.isMobileResolution, (name) => text(`clubTools.about.${name}`));
@@ -398,7 +405,7 @@ export class OmniSearchService {
     return [...entries, ...own];
   }
 
-  /** The names of a chat's other members, as far as the club knows them. */
+  /** Returns the names of the other members in a chat, if the club knows them. */
   private othersIn({ conversationUsers }: Conversation): string[] {
     const { userAccountId: me } = this.account.getCurrentUser();
     return conversationUsers.flatMap(({ userAccountId }) => {
@@ -448,7 +455,7 @@ export class OmniSearchService {
       ...before,
       recentSearches: { ...before?.recentSearches, [club]: recent },
     });
-    // Who looks at a member's account on their behalf leaves no traces in it.
+    // If somebody from the support team looks at the account of a member, change nothing there.
     if (user.adminQr && club !== Environment.demoClub) {
       this.account.updateContactIsMe({ ...user, brivelSettings: withRecent(user.brivelSettings) });
     } else {
@@ -473,7 +480,7 @@ export class OmniSearchService {
   }
 }
 
-/** What people wrote, the newest first. */
+/** Returns the messages that people have written, with the newest first. */
 function recentMessages(conversations: readonly Conversation[]): [ConversationMessage, Conversation][] {
   return conversations
     .flatMap((conversation) =>
@@ -486,7 +493,7 @@ function recentMessages(conversations: readonly Conversation[]): [ConversationMe
     .slice(0, RECENT);
 }
 
-/** What isn't known yet is waited for, but not for ever: the rest can be found without it. */
+/** Emits an empty list if the data takes too long, so that the search can start without it. */
 function soon<T>(source: Observable<T[] | undefined>): Observable<T[]> {
   const known = source.pipe(filter((rows) => rows !== undefined));
   return merge(
@@ -498,9 +505,12 @@ function soon<T>(source: Observable<T[] | undefined>): Observable<T[]> {
   );
 }
 
-/** Every word has to be there, the last one as far as it is typed; a single one may lie anywhere in a word. */
+/**
+ * Creates the query. Every word has to be found, and the last one may be incomplete. A single word can appear anywhere
+ * within another word.
+ */
 function queryOf(text: string): string {
-  // The search key asks for the words itself.
+  // After the Enter key, the text already contains a "+" before its words.
   if (text.includes('+')) return `${text}*`;
   const words = text.trim().split(/\s+/);
   return words.length > 1 ? `${words.map((word) => `+${word}`).join(' ')}*` : `*${words[0]}*`;

@@ -4,7 +4,7 @@ import { similarity, withKey, withoutOld, withTerm } from './recent-searches';
 
 const now = 1_000 * HOUR_MS;
 
-it('keeps nine finds, each once and the newest first', () => {
+it('keeps nine results, without repetitions and with the newest first', () => {
   const keys = Array.from({ length: 9 }, (_, at) => `page_${at}`);
   expect(withKey(keys, 'page_4')).toEqual([
     'page_4',
@@ -17,7 +17,7 @@ it('keeps nine finds, each once and the newest first', () => {
   expect(withKey(keys, 'vc_1')).toEqual(['vc_1', ...keys.slice(0, 8)]);
 });
 
-it('forgets the first text after 96 hours and the eighth after 12', () => {
+it('removes the first search after 96 hours, and the eighth after 12', () => {
   const terms = Array.from({ length: 8 }, (_, at) => ({
     term: `search ${at}`,
     time: now - (at === 0 ? 95 : at === 7 ? 13 : 1) * HOUR_MS,
@@ -30,7 +30,7 @@ it('forgets the first text after 96 hours and the eighth after 12', () => {
   expect(withoutOld([{ term: 'old', time: now - 97 * HOUR_MS }], now)).toEqual([]);
 });
 
-it('lets a text take the place of one that is nearly the same', () => {
+it('replaces a search that is almost the same', () => {
   const terms = [
     { term: 'floodlig', time: now - HOUR_MS },
     { term: 'committee', time: now - HOUR_MS },

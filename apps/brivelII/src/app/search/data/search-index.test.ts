@@ -15,14 +15,14 @@ for (const [repoId, title, body, body2 = ''] of people) {
 const refs = (found: { ref: string }[]) => found.map(({ ref }) => ref.replace('vc_', ''));
 
 it.each([
-  // Inside a word; where it begins one comes first.
+  // The word can be inside another one. Matches at the beginning come first.
   ['*ann*', ['1', '2']],
   ['*nn*', ['1', '2']],
-  // Every word, the last as the start of one; in any order.
+  // All words are needed, in any order. The last one may be incomplete.
   ['+ann +le*', ['1']],
   ['+lee +an*', ['1', '5']],
   ['ann +lee', ['1', '5']],
-  // One of the words is enough without a "+".
+  // Without a "+", one of the words is enough.
   ['ann veterans', ['1', '4', '5']],
   ['admin', ['5']],
   ['*adebayo*', ['3']],
@@ -45,7 +45,7 @@ it.each([
   expect(refs(index.searchNearly(text))).toEqual(['3']);
 });
 
-it('doesn’t guess at short words, and says what it can’t read', () => {
+it('doesn’t correct short words, and throws an error for invalid queries', () => {
   expect(index.searchNearly('xee')).toEqual([]);
   expect(() => index.search('colour:red')).toThrow(QueryError);
 });

@@ -1,6 +1,6 @@
 import { searchWordsOf } from '@app/shared/data/search-text';
 
-/** What can be found: a key, and three texts of falling weight. */
+/** Something that can be found. `title` is more important than `body`, and `body` more than `body2`. */
 export interface SearchDocument {
   repoId: string;
   title: string;
@@ -14,18 +14,18 @@ export interface Match {
 }
 
 const fields = ['title', 'body', 'body2'] as const;
-/** How much a field counts, when the whole word is in it and when only its start is. */
+/** The score of a match in each field, for a whole word and for the beginning of a word. */
 const wholeWord = [120, 50, 30];
 const startOfWord = [110, 40, 20];
 const INSIDE = 0.2;
 const NEARLY = 0.1;
-/** Shorter words are one edit away from too many others. */
+/** The minimum length of words that are corrected. Short words are similar to too many others. */
 const SHORTEST_GUESS = 4;
 
-/** The search can't read this text, such as "colour:red", since documents have no colour. */
+/** Thrown if the query is invalid, such as "colour:red", because there is no such field. */
 export class QueryError extends Error {}
 
-/** A word of a query, and how it may lie within a word of a document. */
+/** A word of a query. `openStart` and `openEnd` allow other letters before and after it. */
 interface Term {
   word: string;
   required: boolean;
@@ -35,12 +35,12 @@ interface Term {
 }
 
 /**
- * A full-text index over a few thousand short documents. Every word is kept once, so each keystroke looks through the
- * words and not the documents. Accents and capitals don't matter.
+ * A full-text index for some thousand short documents. It stores each word only once, so that a search is fast enough
+ * for each keystroke. Accents and capitals are ignored.
  */
 export class SearchIndex {
   private readonly refs: string[] = [];
-  /** Each word with the places that hold it: the document's number times three, and its field. */
+  /** The positions of each word. A position is the index of the document times three, plus the index of the field. */
   private readonly places = new Map<string, number[]>();
   private words?: [string, number[]][];
 
@@ -65,8 +65,8 @@ export class SearchIndex {
   }
 
   /**
-   * The best first. A "+" before a word asks for it; of the words without one, one has to be there. A "*" stands for
-   * any letters at that end of the word.
+   * Returns the matches with the best ones first. Words with a "+" must be found. Of all others, one is enough. A "*"
+   * before or after a word stands for any letters.
    */
   search(query: string): Match[] {
     const terms = query.split(/\s+/).flatMap(readTerm);
@@ -76,7 +76,10 @@ export class SearchIndex {
     );
   }
 
-  /** Holds all the words, whole, at the start of a longer one, or with a letter wrong, missing, added or swapped. */
+  /**
+   * Finds documents with similar words. A word may have one wrong, missing, additional or swapped letter, and may be
+   * incomplete.
+   */
   searchNearly(text: string): Match[] {
     return this.rank(
       searchWordsOf(text).map((word) => ({ required: true, scores: this.nearScores(word) })),
@@ -163,14 +166,14 @@ function readTerm(part: string): Term[] {
   return words.map((word, at) => ({
     word,
     field,
-    // "Adébáyò-Fairweather" is two words, and both have to be there.
+    // A text such as "Adébáyò-Fairweather" consists of two words, which must both be found.
     required: sign === '+' || words.length > 1,
     openStart: at === 0 && text.startsWith('*'),
     openEnd: at === words.length - 1 && text.endsWith('*'),
   }));
 }
 
-/** Whether the word, or its start, is the other but for one letter that is wrong, missing, too many, or swapped. */
+/** Whether the known word begins with the other one, if one letter may be wrong, missing, additional or swapped. */
 function beginsNearly(known: string, word: string): boolean {
   let at = 0;
   while (at < word.length && known[at] === word[at]) {

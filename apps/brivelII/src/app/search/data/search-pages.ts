@@ -3,19 +3,19 @@ import { clubTools, mayUse, type ToolName } from '@app/manage-club/data/club-too
 import { administrationRights, type Rights } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 
-/** A page or an action that the search offers. */
+/** A page or action that people can find. */
 export interface PageRecord extends PageLink {
-  /** Key of its heading, or else the heading itself. */
+  /** The translation key of the title. If it is empty, `otherHeading` is used. */
   headingTranslateString: string;
   otherHeading?: string;
-  /** More words under which it is found. */
+  /** Other words by which people may search for the page. */
   altNames: string;
   managerOnly?: boolean;
-  /** Only with these rights can it be opened. */
+  /** Checks whether the person has the rights to open the page. */
   for?: (rights: Rights) => boolean;
-  /** Name of an Ionicon. */
+  /** The name of an Ionicon. */
   icon: string;
-  /** A team's page wears the team's icon, and `icon` as a small second one. */
+  /** The team to which the page belongs. Its icon is shown, with `icon` as a small addition. */
   contactLabel?: ContactLabel;
 }
 
@@ -23,9 +23,9 @@ export interface HelpRecord extends PageLink {
   id: string | number;
   heading: string;
   des: string;
-  /** The description is only searched. */
+  /** Hides the description, although it is searched. */
   hideDes?: boolean;
-  /** Markup, or else the name of an Ionicon. */
+  /** SVG code, or the name of an Ionicon. */
   icon: string;
 }
 
@@ -37,7 +37,7 @@ const page = (
   more: Partial<PageRecord> = {},
 ): PageRecord => ({ headingTranslateString, appPath, icon, altNames, ...more });
 
-/** What the app offers to everybody and to managers. */
+/** The pages for all members and for managers. */
 export const appPages: readonly PageRecord[] = [
   page('tabs.home', '/app/dashboard', 'home-outline', 'dashboard start news inicio noticias'),
   page(
@@ -143,7 +143,7 @@ export const appPages: readonly PageRecord[] = [
   }),
 ];
 
-/** More words for the tools of a club's administration. Those that stand among the pages above are left out. */
+/** Search words for the administrators' tools. Tools that are already in the list above are missing here. */
 const toolWords: Partial<Record<ToolName, string>> = {
   editClubDetails: 'address sport privacy settings dirección deporte privacidad ajustes',
   editTeams: 'new team section group equipo sección grupo',
@@ -165,7 +165,9 @@ const toolWords: Partial<Record<ToolName, string>> = {
   kestro: 'qr code attendance visitors código asistencia visitantes',
 };
 
-/** Each with what its page says of it. A tool without an address is opened by the list of tools only. */
+/**
+ * Returns the administrators' tools, with their descriptions as search words. Tools without an address are left out.
+ */
 export function toolPages(isWide: boolean, about: (name: ToolName) => string): PageRecord[] {
   return clubTools.flatMap(({ name, icon, link, isWideOnly, shown }) => {
     const words = toolWords[name];
@@ -175,7 +177,7 @@ export function toolPages(isWide: boolean, about: (name: ToolName) => string): P
   });
 }
 
-/** What a manager does most, offered before anything is typed. */
+/** The most common actions of managers, which are suggested before people type anything. */
 export const managerShortcuts: readonly PageRecord[] = [
   page('Contacts', '/app/contacts', 'people-outline', 'Address Book'),
   page('adminMenu.addMembers', '', 'person-add-outline', '', {
@@ -187,7 +189,7 @@ export const managerShortcuts: readonly PageRecord[] = [
   page('adminMenu.addEvents', '', 'calendar-number-outline', '', { funcName: 'addEvent' }),
 ];
 
-/** The pages of a team or group: who is in it, and when they meet. */
+/** Returns the pages of a team or group: one with its members, and its calendar. */
 export function teamPages(
   contactLabel: ContactLabel,
   info: string,

@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { distinctUntilChanged, filter, map, switchMap } from 'rxjs';
 import { adminPages } from '../data/admin-frame';
 
-/** For the product's support: the server's page about the club that is being talked about. */
+/** Shows the support team a page of the server with data about the club in the current chat. */
 @Component({
   selector: 'app-adminapp',
   imports: [ionic, TranslatePipe],
@@ -89,7 +89,7 @@ export class AdminAppFrameComponent {
       )
       .subscribe((code) => {
         this.voucherCode.set(code);
-        // Once the field has it.
+        // Wait until the form contains the new code.
         setTimeout(() => this.form()?.nativeElement.submit(), 100);
       });
   }

@@ -41,10 +41,10 @@ const squares: { key: BrandColour; label: string }[] = [
   { key: 'highlight', label: 'branding.secondary' },
   { key: 'highlightContrast', label: 'branding.contrast' },
 ];
-/** What people still read in the rain. */
+/** The minimum contrast between text and background. Such a text can be read even outdoors. */
 const readable = 4.5;
 
-/** A club's colours: ready-made, from its kit, from its website, or one by one. */
+/** Lets administrators choose the club's colours: ready-made ones, those of its kit or website, or any others. */
 @Component({
   selector: 'app-colours',
   imports: [
@@ -69,7 +69,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  /** For a club that is being made, in a modal of its own. */
+  /** Whether the component is open in a modal of its own, to choose the colours of a new club. */
   readonly onBoarding = input(false);
   readonly currentClub = input<ClubRecord>();
 
@@ -98,13 +98,13 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     return !!textColor && contrastRatio(textColor, bgColor) < readable;
   });
 
-  /** Where the club's website is, while its colours are wanted. */
+  /** The address of the club's website, while its colours are shown. */
   private readonly website = computed(() => {
     const domain = this.section() === 'advanced' ? this.club()?.websiteDomain : '';
     if (!domain || domain === 'null') return '';
     return domain.includes('http') ? domain : `http://${domain}`;
   });
-  /** Undefined while it is read. */
+  /** The colours of the website, or undefined while they are loading. */
   protected readonly sitePalette = toSignal(
     toObservable(this.website).pipe(
       switchMap((address) =>
@@ -114,7 +114,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     { initialValue: [] },
   );
 
-  /** The chats' own, once it is loaded. */
+  /** The component for a chat message, which is loaded from the area for chats. */
   protected readonly chatMessage = signal<Type<unknown> | undefined>(undefined);
   private readonly chat = previewChat(this.account.getCurrentUser(), this.account.clubService.SUPPORT_USER);
   protected readonly preview = computed(() => ({
@@ -123,7 +123,10 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   }));
 
   private readonly isChosen = computed(() => squares.some(({ key }) => this.branding()[key]));
-  /** A new club that has none gets those of its website, unless it has chosen others by then. */
+  /**
+   * Whether a new club still waits for the colours of its website. It gets them automatically, unless somebody has
+   * chosen others by then.
+   */
   protected readonly awaitsSite = computed(() => !this.isChosen() && !this.sitePalette());
   protected readonly isSiteGrey = computed(
     () => this.onBoarding() && !!this.website() && !this.isChosen() && !!this.sitePalette(),
@@ -223,7 +226,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     if (!club) return;
     const changed = { ...club, branding: { ...club.branding, ...colours } };
     this.club.set(changed);
-    // A club that is being made has no editor around this, whose preview would follow.
+    // For a new club, there is no preview to update.
     if (!this.onBoarding()) {
       this.appBranding.updateTempBranding(changed);
     }

@@ -2,7 +2,7 @@ import { Component, inject, signal } from '@angular/core';
 import { ScriptLoaderService } from '@app/platform/data/script-loader.service';
 import { Environment } from '@common/environment';
 
-/** Shows one short film of an outside service, to see whether its script still works here. */
+/** Embeds a short video from another website, to test whether its script still works. */
 @Component({
   selector: 'app-embed-test',
   template: `

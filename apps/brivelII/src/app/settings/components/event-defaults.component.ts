@@ -31,7 +31,7 @@ const kinds = [
   })),
 ] as { kind: EventKind; prompt: string; answers: { answer: 'Yes' | 'No' | 'Maybe'; label: string }[] }[];
 
-/** Which answers managers hear of, in the events that they will make. */
+/** Lets managers choose which replies they are notified about in new events. */
 @Component({
   selector: 'app-event-defaults',
   imports: [ionic, TranslatePipe],
@@ -46,7 +46,7 @@ export class EventDefaultsComponent {
 
   readonly responseOptions = input.required<ResponseDefaults>();
   readonly changed = output<ResponseDefaults>();
-  /** The person also wants them in events still to come, so they count from now on. */
+  /** Emits when the settings were also applied to existing events. They have to be saved immediately then. */
   readonly applied = output();
 
   protected readonly kinds = kinds;
@@ -56,7 +56,7 @@ export class EventDefaultsComponent {
     this.userActions.record('hasSilencedEventNotif');
     const events = this.filteredEvents()[kind] ?? [];
     for (const event of events) {
-      // Its own deadline and places stay as they are.
+      // Keep the event's own deadline and number of places.
       const responseOptions = this.responseOptions()[kind];
       const isOneOfMany = event !== events.at(-1);
       if (!(await this.events.changeOptions(event, { responseOptions }, { isOneOfMany }))) return;

@@ -20,7 +20,7 @@ import { enlargeImage } from '../settings.screens';
 
 type Switch = 'showLogo' | 'dontShowLogoOnTabs' | 'clubNameNotVisible' | 'bannerImageVisible';
 
-/** `negated`: the switch is on while the field isn't true. */
+/** The switches for the logo and the cover image. With `negated`, the switch is on if the field isn't true. */
 const switches: Record<'logo' | 'cover', { field: Switch; label: string; negated?: true }[]> = {
   logo: [
     { field: 'showLogo', label: 'branding.showLogo' },
@@ -31,7 +31,7 @@ const switches: Record<'logo' | 'cover', { field: Switch; label: string; negated
 };
 const shapes = { logo: { width: 400, height: 400 }, cover: { width: 720, height: 240 } };
 
-/** The club's logo or cover: where it comes from, and how it is shown. */
+/** Lets administrators choose the club's logo or cover image and how it is shown. */
 @Component({
   selector: 'app-images',
   imports: [ionic, ClubCrestComponent, TranslatePipe],
@@ -49,7 +49,7 @@ export class LogoOptionsComponent {
   protected readonly branding = computed(() => this.club()?.branding ?? {});
   protected readonly switches = computed(() => switches[this.type()]);
   protected readonly menuFrom = signal<Event | undefined>(undefined);
-  /** Undefined until somebody has looked for such a picture, or when nobody could. */
+  /** Images from a web search. Undefined if nobody has searched yet, or if the search has failed. */
   protected readonly found = linkedSignal<'logo' | 'cover', FoundImage[] | undefined>({
     source: this.type,
     computation: () => undefined,
@@ -59,7 +59,7 @@ export class LogoOptionsComponent {
     this.type() === 'logo' ? this.branding().logo : this.club()?.bannerImage,
   );
   protected readonly showEdit = computed(() => !!this.current() && !isStockImage(this.current()));
-  /** A club without one of its own shows its initials everywhere. */
+  /** The club's own logo. Without one, the app shows the club's initials. */
   protected readonly logo = computed(() =>
     isStockImage(this.branding().logo) ? '' : address(this.branding().logo),
   );
@@ -67,7 +67,7 @@ export class LogoOptionsComponent {
     const cover = visibleCoverImage(this.club() ?? {});
     return cover && `url(${JSON.stringify(address(cover))})`;
   });
-  /** Only a shape can be filled behind the logo. */
+  /** Whether the logo has a frame, which can have a background colour. */
   protected readonly hasFrame = computed(() =>
     ['circle', 'square'].includes(this.branding().logoShape ?? ''),
   );
@@ -83,7 +83,7 @@ export class LogoOptionsComponent {
     if (!club) return;
 
     const found = await this.appBranding.searchImages(type === 'logo' ? 'logo' : 'banner', club);
-    // Meanwhile the person may have turned to the other one.
+    // The person may have switched between logo and cover image in the meantime.
     if (type !== this.type()) return;
     if (found) {
       this.found.set(found);
@@ -93,7 +93,7 @@ export class LogoOptionsComponent {
   });
 
   protected isOn({ field, negated }: { field: Switch; negated?: true }): boolean {
-    // What a club never chose is as it is shown.
+    // If a club has never changed a switch, it shows the app's default.
     return negated ? this.branding()[field] !== true : this.branding()[field] !== false;
   }
 

@@ -5,7 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { type FrameOrder, OldBrivelService } from '../data/old-brivel.service';
 import { oldEntrance, submitLogin } from '../data/old-login-form';
 
-/** Holds the older web app, which slides down over this one. */
+/** Shows the older web app in a frame that slides over this app. */
 @Component({
   selector: 'app-old-brivel',
   imports: [TranslatePipe],

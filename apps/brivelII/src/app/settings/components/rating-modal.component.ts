@@ -16,7 +16,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 const stores = { android: 'the Play Store', ios: 'the App Store', web: 'Trustpilot' };
 
-/** One to five stars. Five lead to a public review, fewer to a word with the product's support. */
+/**
+ * Asks for a rating from one to five stars. People who give five are invited to write a public review. All others can
+ * send a comment to the support team.
+ */
 @Component({
   selector: 'app-rating-modal',
   imports: [ionic, ModalHeadComponent, ReactiveFormsModule, TranslatePipe],
@@ -56,7 +59,7 @@ export class RatingModalComponent extends ModalScreen<void> {
     const { conversationId, conversationHash } = this.conversation();
     const words = text ?? `${this.rating()} Star Review <br><br>${typedText(this.commentText.value)}`;
     const message = { ...this.chats.newMessage(words), conversationId, conversationHash };
-    // It waits for a connection, and the chat shows what becomes of it.
+    // Don't wait for the answer. The chat shows whether the message was sent.
     void this.chats.sendMessageMkII(message, this.conversation(), true, false);
     await this.close();
   }
@@ -86,7 +89,7 @@ export class RatingModalComponent extends ModalScreen<void> {
     }
   }
 
-  /** No public review, but perhaps a word to us. */
+  /** Skips the public review and offers to send a comment instead. */
   protected skip(): void {
     this.leaveOtherReview.set(false);
     this.titleString.set('noProblem');
@@ -97,7 +100,7 @@ export class RatingModalComponent extends ModalScreen<void> {
   }
 
   protected async leaveReview(): Promise<void> {
-    // Browsers open a window only right after the tap.
+    // Browsers allow a new window only immediately after a tap.
     this.browser.sysOpenUrl(this.storeLink);
     await this.sendFeedback(`${this.rating()} star review on ${stores[this.store]}`);
   }

@@ -18,7 +18,7 @@ const switches = [
   { type: 'EVENT_MESSAGES', field: 'stopEventMessages', text: 'eventMessages' },
 ] as const;
 
-/** What the manager of a team hears of it. */
+/** Lets managers choose which notifications they get about their teams. */
 @Component({
   selector: 'app-team-notifications',
   imports: [ionic, ContactLabelIconComponent, TranslatePipe],
@@ -37,7 +37,7 @@ export class TeamNotificationsComponent {
   readonly teamsYouManage = input.required<ManagedTeam[]>();
 
   protected readonly switches = switches;
-  /** What the person has just chosen, until the server has answered. */
+  /** The switches that the person has just changed, until the server has answered. */
   private readonly chosen = signal<Record<string, boolean | undefined>>({});
 
   protected isOn(place: AddressLabel, { type, field }: (typeof switches)[number]): boolean {

@@ -1,9 +1,9 @@
 import { distinctUntilChanged, filter, map, type Observable, startWith, switchMap, tap, timer } from 'rxjs';
 
-/** Milliseconds between two pages that the server has to put together. */
+/** The minimum time in milliseconds between two requests, because these pages are slow to create on the server. */
 const between = 5000;
 
-/** Which club's page to load for the support, each when it is time: the latest choice always gets its turn. */
+/** Emits the code of the club whose page should be loaded. If the club changes quickly, only the last one is loaded. */
 export function adminPages(codes: Observable<string>, first: string): Observable<string> {
   let last = 0;
   return codes.pipe(
@@ -12,7 +12,7 @@ export function adminPages(codes: Observable<string>, first: string): Observable
     distinctUntilChanged(),
     switchMap((code) => timer(Math.max(300, last + between - Date.now())).pipe(map(() => code))),
     tap((code) => {
-      // "none" only empties the page.
+      // "none" clears the page and needs no request.
       if (code !== 'none') {
         last = Date.now();
       }

@@ -9,10 +9,13 @@ import { BehaviorSubject, catchError, filter, firstValueFrom, map, type Observab
 
 export type ImageKind = 'banner' | 'logo';
 
-/** A picture that is chosen but not saved stands in the club's record as it is. */
+/**
+ * Whether an image hasn't been saved yet. Until then, the club's record contains the image itself instead of its
+ * address.
+ */
 export const isUnsaved = (image: string | undefined): image is string => !!image?.includes('base64');
 
-/** Holds the copy of the club's record on which its looks are tried out. */
+/** Keeps a copy of the club's record, in which administrators can try out a new branding. */
 @Injectable({ providedIn: 'root' })
 export class AppBrandingService {
   private readonly account = inject(UserAccountService);
@@ -20,15 +23,15 @@ export class AppBrandingService {
   private readonly toasts = inject(ToastService);
 
   private readonly temporary = new BehaviorSubject<ClubRecord | undefined>(undefined);
-  /** A new logo as it was before it got a white border. */
+  /** The new logo before a white border was added. */
   readonly plainLogo = signal('');
 
-  /** With `fresh` it begins anew, as the club looks now. */
+  /** Emits the copy of the club. With `fresh`, it starts again with the current branding. */
   getTempBranding(fresh = false): Observable<ClubRecord> {
     if (fresh) {
       this.plainLogo.set('');
       const club = structuredClone(this.account.clubService.getCurrentClub());
-      // The device's copy of the old logo would be shown instead of a new one.
+      // Remove the path of the old logo on the device, because it would be shown instead of a new one.
       delete club.localGroupIcon;
       this.temporary.next(club);
     }
@@ -39,7 +42,10 @@ export class AppBrandingService {
     this.temporary.next(club);
   }
 
-  /** Answers the record with the picture's address in it, or nothing, which the person was told. */
+  /**
+   * Uploads an image and returns the club with its address. If this fails, it shows an error message and returns
+   * undefined.
+   */
   async saveImages(image: string, kind: ImageKind, record: ClubRecord): Promise<ClubRecord | undefined> {
     const [, imageDataString = ''] = image.split('base64,');
     const { club } = record;
@@ -55,21 +61,21 @@ export class AppBrandingService {
       : { ...record, groupIcon: saved.image, branding: { ...record.branding, logo: saved.image } };
   }
 
-  /** Empty when the website can't be read. */
+  /** Returns the colours of a website, or an empty list if it can't be loaded. */
   getPaletteFromWebsite(address: string): Observable<string[]> {
     return this.ask<{ colours: string[] }>('SitePalette', { address }).pipe(
       map((site) => site?.colours ?? []),
     );
   }
 
-  /** False when nobody could look. */
+  /** Searches the web for images. Returns false if the request fails. */
   async searchImages(kind: ImageKind, { club, title }: ClubRecord): Promise<FoundImage[] | false> {
     const fields = { club, kind, query: `${title} ${kind}` };
     const found = await firstValueFrom(this.ask<{ images: FoundImage[] }>('SearchImages', fields));
     return !!found && found.images.map(({ title, image }) => ({ title, image: toMediaUrl(image) }));
   }
 
-  /** Nothing when the server refuses or can't be reached. */
+  /** Sends a request. Returns undefined if the server refuses it or can't be reached. */
   private ask<Answer>(name: string, fields: Record<string, string>): Observable<Answer | undefined> {
     const { userAccountId, userHash } = this.account.getCurrentUser();
     const address = `brivel/Voucher/${name}.do`;

@@ -9,7 +9,7 @@ import type { BrivelSettings } from '@common/wire/contacts';
 const pushed = { visible: true, push: true };
 const silent = { visible: false, push: false };
 
-/** Settings that go with the account, whatever the device. */
+/** Saves settings that belong to the person's account, so that they apply on all devices. */
 @Injectable({ providedIn: 'root' })
 export class BrivelSettingsService {
   private readonly addressBook = inject(AddressBookService);
@@ -26,12 +26,12 @@ export class BrivelSettingsService {
     },
   };
 
-  /** Saves what was changed, and nothing else. False when it couldn't be saved, which the person was told. */
+  /** Saves only the settings that have changed. If this fails, it shows an error message and returns false. */
   saveUpdate(changes: Pick<BrivelSettings, 'responseOptions' | 'quickUpload'>): Promise<boolean> {
     return this.addressBook.changeSettings((before) => ({ ...before, ...changes }));
   }
 
-  /** For another member, which only administrators may. */
+  /** Saves the settings of another member. Only administrators may do this. */
   async saveUpdateTargetUser(brivelSettings: BrivelSettings, targetUserAccountId: number): Promise<boolean> {
     const own = this.account.getCurrentUser();
     const isMe = targetUserAccountId === own.userAccountId;

@@ -3,12 +3,12 @@ import { ModalService } from '@app/shared/modal.service';
 import type { Branding } from '@common/wire/club';
 import { type BrandColour, colourScan } from '../settings.screens';
 
-/** Takes colours from the real world, such as a shirt. */
+/** Lets people choose colours with the camera, for example from a shirt. */
 @Injectable({ providedIn: 'root' })
 export class ColourScanService {
   private readonly modals = inject(ModalService);
 
-  /** Answers the colours, or nothing when the person turned back. */
+  /** Returns the selected colours, or undefined if the person cancels. */
   go(
     branding: Branding,
     whichColour: BrandColour,

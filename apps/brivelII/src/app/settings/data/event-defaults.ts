@@ -4,7 +4,7 @@ import type { EventFixture } from '@common/wire/events';
 
 export type EventKind = keyof ResponseDefaults;
 
-/** The events still to come to which new defaults could apply as well. */
+/** Returns the upcoming events to which new default settings can also be applied. */
 export function eventsToUpdate(
   kind: EventKind,
   events: readonly EventFixture[],

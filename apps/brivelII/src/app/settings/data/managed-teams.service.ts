@@ -9,14 +9,14 @@ import { combineLatest, map, type Observable, startWith, switchMap } from 'rxjs'
 
 export interface ManagedTeam {
   contactLabel: ContactLabel;
-  /** What the person is there, unless they manage it from above. */
+  /** The person's own place in the team. It is missing if they only manage the section above. */
   addressLabel?: AddressLabel;
-  /** Those of match days aside. */
+  /** The team's chats, without those for matches. */
   chats: Conversation[];
   silentChats: number;
 }
 
-/** The teams and groups that the signed-in person manages, with their chats. */
+/** Lists the teams and groups that the signed-in person manages, with their chats. */
 @Injectable({ providedIn: 'root' })
 export class ManagedTeamsService {
   private readonly chats = inject(ChatService);

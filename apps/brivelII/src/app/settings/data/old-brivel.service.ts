@@ -23,7 +23,7 @@ import {
 } from 'rxjs';
 import { roadMap } from '../settings.screens';
 
-/** Signs a person in to the older web app. */
+/** The data to sign in to the older web app. */
 export interface OldLogin {
   uaId: number;
   userHash: string;
@@ -32,7 +32,7 @@ export interface OldLogin {
   branding: { voucher: ClubRecord };
 }
 
-/** What is to happen to the frame of the older web app. */
+/** A command for the frame with the older web app. */
 export interface FrameOrder {
   visible?: boolean;
   remove?: true;
@@ -46,12 +46,12 @@ interface OldMessage {
   data?: unknown[];
 }
 
-/** How the older web app signs its messages. */
+/** The sender's name in messages from the older web app. */
 const older = 'brivel1';
 
 /**
- * Between this app and the one before it. In a frame of the older one it does what that asks; on its own it can open the
- * older one in a frame.
+ * Connects this app with the older web app. If this app runs in a frame of the older one, it follows that one's
+ * commands. Otherwise it can open the older one in a frame.
  */
 @Injectable({ providedIn: 'root' })
 export class OldBrivelService {
@@ -66,11 +66,11 @@ export class OldBrivelService {
   private readonly toasts = inject(ToastService);
 
   private readonly orders = new BehaviorSubject<FrameOrder>({});
-  /** The contacts that the older web app handed over. */
+  /** Contacts that the older web app has sent. */
   readonly contactsFromParentsBehaviour = new BehaviorSubject<unknown[]>([]);
   readonly phoneContactsFromParentsBehaviour = new BehaviorSubject<unknown[] | undefined>(undefined);
 
-  /** Where the older web app runs, while it does. */
+  /** The frame with the older web app, while it is open. */
   frame?: HTMLIFrameElement;
   private brivelReady = false;
   private connecting = false;
@@ -84,13 +84,13 @@ export class OldBrivelService {
       return;
     }
     this.hearFrame();
-    // The support goes from club to club, and the older web app only knows the one it was opened with.
+    // Support staff often switch between clubs, but the older web app only knows the club with which it was opened.
     if (this.account.isSupportUser()) {
       this.eachClub().subscribe(() => this.startAnew());
     }
   }
 
-  /** This app does all its work itself, framed or not. */
+  /** Always false, because this app does all its work itself, even in a frame. */
   inIframe(): boolean {
     return false;
   }
@@ -99,7 +99,10 @@ export class OldBrivelService {
     return this.orders;
   }
 
-  /** Opens the older web app. Without a record it signs the person in, and again in each club that they go to. */
+  /**
+   * Opens the older web app. Without a record, it signs the person in, and does so again after each switch to another
+   * club.
+   */
   login(record?: OldLogin): void {
     if (this.resolution.isMobileResolution || !Environment.oldWebApp) return;
     if (this.connecting || this.brivelReady) return void this.toasts.presentToast('oldBrivel.connecting');
@@ -111,7 +114,7 @@ export class OldBrivelService {
     setTimeout(() => (this.connecting = false), 5000);
   }
 
-  /** Tells that a feature hasn't moved here yet. */
+  /** Explains that a feature isn't available in this app yet. */
   async notAvailable(feature = ''): Promise<void> {
     this.analytics.trackPageView(`/incomplete/${feature.replace(/\s/g, '_')}`);
     if (feature && this.resolution.isMobileResolution) return this.tellIncomplete(feature);
@@ -129,7 +132,7 @@ export class OldBrivelService {
     );
   }
 
-  /** A page of the older web app that has none here. */
+  /** Opens a page that only exists in the older web app. */
   navigateTarget(path: string): void {
     this.lastNav = path;
     if (this.brivelReady) {
@@ -228,7 +231,7 @@ export class OldBrivelService {
     if (action !== 'navigate' || !path) return;
 
     this.lastNav = path;
-    // The app may still be starting.
+    // Try several times, because this app may still be starting.
     void this.navigation.navigateRoot(path);
     setTimeout(() => void this.navigation.navigateRoot(path), 1100);
     setTimeout(() => {
@@ -239,7 +242,7 @@ export class OldBrivelService {
   }
 }
 
-/** As the older web app reads it, blanks included. */
+/** Creates the message that this app is ready. The older web app needs exactly this format, including the spaces. */
 export function readyMessage(userAccountId: number, dravoVoucherId: number): string {
   return [
     "{'source':'brivel2','message':'brivelReady','action':'none',",

@@ -64,7 +64,7 @@ function start({ framed = false, isMobileResolution = false } = {}) {
   return { service, orders, clubs, parent, presentToast, navigateRoot, navigateForward, say };
 }
 
-it('opens the older web app once, and again in another club', () => {
+it('opens the older web app once, and again after a switch to another club', () => {
   const { service, orders, clubs, presentToast } = start();
   service.login();
   service.login();
@@ -77,13 +77,13 @@ it('opens the older web app once, and again in another club', () => {
   expect(orders.at(-2)).toEqual({ remove: true });
 });
 
-it('leaves phones alone', () => {
+it('does nothing on phones', () => {
   const { service, orders, presentToast } = start({ isMobileResolution: true });
   service.login();
   expect([orders.some(({ jsonInput }) => jsonInput), presentToast.mock.calls]).toEqual([false, []]);
 });
 
-it('does what the page around it asks, and nobody else', () => {
+it('follows commands from the page around it, but from nobody else', () => {
   const { parent, navigateRoot, navigateForward, say } = start({ framed: true });
   expect(parent.postMessage.mock.calls).toEqual([[readyMessage(7, 1), old]]);
   const go = (dest: string) => `{'source':'brivel1',action:'navigate',dest:'${dest}'}`;
@@ -100,7 +100,7 @@ it('does what the page around it asks, and nobody else', () => {
   expect(navigateForward).toHaveBeenCalledWith('/app/events');
 });
 
-it('loads a page of the administration at most every five seconds, and the latest always', () => {
+it('loads a page for the support team at most every five seconds, but always the last one', () => {
   vi.useFakeTimers();
   const codes = new Subject<string>();
   const loaded: string[] = [];
@@ -117,13 +117,13 @@ it('loads a page of the administration at most every five seconds, and the lates
   expect(loaded).toHaveLength(2);
 });
 
-it('posts a sign-in over a safe connection only', () => {
+it('sends login data only over a secure connection', () => {
   expect(oldEntrance(old)).toBe(`${old}/drills/i/t2/index.jsp`);
   expect(oldEntrance('http://127.0.0.1:4303')).not.toBe('');
   expect(oldEntrance('http://old.example')).toBe('');
 });
 
-it('hands a sign-in over in a window of its own, and keeps nothing of it', () => {
+it('signs in to the older web app in a new window, and leaves no login data on the page', () => {
   vi.useFakeTimers();
   vi.spyOn(Environment, 'oldWebApp', 'get').mockReturnValue(old);
   const posted: string[] = [];
@@ -138,7 +138,7 @@ it('hands a sign-in over in a window of its own, and keeps nothing of it', () =>
   expect(document.querySelector('[name=jsonInput]')).toBeNull();
 });
 
-it('begins the roadmap at what comes next', () => {
+it('starts the roadmap at the next feature', () => {
   const items = [true, true, false].map((complete) => ({ complete }) as RoadMapItem);
   expect(firstOpen(items)).toBe(2);
   expect(firstOpen(items.slice(0, 2))).toBe(0);

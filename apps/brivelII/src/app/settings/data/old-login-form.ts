@@ -1,13 +1,16 @@
 import { Environment } from '@common/environment';
 import type { OldLogin } from './old-brivel.service';
 
-/** Where the older web app takes a sign-in. Only over a safe connection, unless it runs on this machine. */
+/**
+ * Returns the address to sign in to the older web app. It is empty if the connection isn't secure, except on the
+ * developer's own computer.
+ */
 export function oldEntrance(origin: string): string {
   const isSafe = /^https:|^http:\/\/(localhost|127\.0\.0\.1)(:|$)/.test(origin);
   return isSafe ? `${origin}/drills/i/t2/index.jsp` : '';
 }
 
-/** Signs a person in to the older web app, in a window of its own. */
+/** Opens the older web app in a new window and signs the person in. */
 export function openOlderApp(login: OldLogin): void {
   const [form, field] = [document.createElement('form'), document.createElement('input')];
   Object.assign(form, { method: 'post', target: '_blank', rel: 'noopener', hidden: true });
@@ -19,9 +22,9 @@ export function openOlderApp(login: OldLogin): void {
   setTimeout(() => form.remove(), 1000);
 }
 
-/** Posts a sign-in, and leaves nothing of it on the page. */
+/** Submits a form with the login data, and removes them from the page afterwards. */
 export function submitLogin(form: () => HTMLFormElement, login: OldLogin): void {
-  // The frame that takes the answer is being made.
+  // Wait until the frame exists in which the answer will be shown.
   setTimeout(() => {
     const { elements, action } = form();
     const field = elements.namedItem('jsonInput') as HTMLInputElement;

@@ -9,7 +9,7 @@ import { type ModalStyle, bottomSheet, ModalService } from '@app/shared/modal.se
 import type { Conversation } from '@common/wire/chats';
 import { rating } from '../settings.screens';
 
-/** Lets people say how they like the app. */
+/** Asks people how they like the app. */
 @Injectable({ providedIn: 'root' })
 export class RatingService {
   private readonly chats = inject(ChatService);
@@ -19,7 +19,7 @@ export class RatingService {
   private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
-  /** What they say goes to the conversation. */
+  /** Opens the rating. Comments are sent to this chat. */
   async open(conversation: Conversation): Promise<void> {
     const look: ModalStyle = {
       ...bottomSheet,
@@ -29,7 +29,7 @@ export class RatingService {
     await this.modals.open(rating, { conversation }, look);
   }
 
-  /** The product's support reads it. */
+  /** Opens the rating with a new chat with the support team. */
   async openWithSupport(): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
     const wish = { localId: Date.now(), userAccountIds: [userAccountId], title: '', image: '', labels: null };

@@ -5,12 +5,12 @@ export interface RoadMapItem {
   milestone: boolean;
 }
 
-/** The page that lists them is laid out for people who edit it. */
+/** Removes the line breaks and indentation of the page with the roadmap. */
 export function withoutBlanks(text: string): string {
   return text.trim().replaceAll('\n', '').replace(/\s\s/g, '');
 }
 
-/** Where reading begins: at what comes next, or near the end when all is done. */
+/** Returns the index of the first feature that isn't complete, or one near the end if all are. */
 export function firstOpen(items: RoadMapItem[]): number {
   const next = items.findIndex(({ complete }) => !complete);
   return next < 0 ? items.length - 2 : next;

@@ -1,7 +1,7 @@
 const wide = 0.03;
 const steps = 24;
 
-/** Draws a logo with a white edge around its shape, so that it stands out on any colour. */
+/** Adds a white border around the shape of a logo, so that it is visible on any colour. */
 export async function withWhiteBorder(logo: string): Promise<string> {
   const picture = new Image();
   picture.src = logo;

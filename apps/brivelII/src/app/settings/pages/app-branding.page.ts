@@ -31,7 +31,7 @@ import { AppBrandingService, isUnsaved } from '../data/app-branding.service';
 
 type Section = 'colours' | 'logo' | 'cover';
 
-/** How the club looks to its members. Nothing changes for them until the administrator saves. */
+/** Lets administrators change the club's branding. Members see the changes only after they are saved. */
 @Component({
   selector: 'app-app-branding',
   imports: [
@@ -69,7 +69,8 @@ export class AppBrandingComponent extends FormScreen<void> {
 
   protected readonly saving = new Task(async () => {
     let saved: Promise<boolean> | undefined;
-    // Without a connection nothing is to be on its way: the person is told to try again.
+    // Stop waiting after some seconds. Without a connection, the changes must not be saved later, because the person is
+    // told to try again.
     await this.loader.withLoader(() => withTimeout((saved = this.save()), 5000));
     if (await saved) {
       await this.close();
@@ -115,7 +116,10 @@ export class AppBrandingComponent extends FormScreen<void> {
     }
   }
 
-  /** New pictures first, so that the branding names where they lie. What fails leaves the edits as they are. */
+  /**
+   * Uploads new images first, because the branding contains their addresses. If something fails, all changes stay on
+   * the page.
+   */
   private async save(): Promise<boolean> {
     for (const kind of ['banner', 'logo'] as const) {
       const club = this.tempCurrentClub();
@@ -129,7 +133,7 @@ export class AppBrandingComponent extends FormScreen<void> {
       this.appBranding.updateTempBranding(saved);
     }
     const club = this.tempCurrentClub();
-    // Another administrator may have changed the logo while this one chose colours.
+    // Load the club again, because another administrator may have changed the branding in the meantime.
     const latest = club && (await this.account.getLatestDravoVoucher(club.club, { anew: true }));
     if (!latest) return false;
 
@@ -141,7 +145,10 @@ export class AppBrandingComponent extends FormScreen<void> {
   }
 }
 
-/** What people see: a ready-made pair also names the colour of texts, which most clubs leave to the app. */
+/**
+ * Describes the visible result, to find out whether something has changed. If the text colour is missing, the app's
+ * default is used, which some ready-made colours name explicitly.
+ */
 const lookOf = ({ branding, bannerImage }: Partial<ClubRecord> = {}) => {
   const bgColor = branding?.bgColor ?? '';
   const usual = lightOrDark(bgColor) === 'light' ? '#000000' : '#ffffff';

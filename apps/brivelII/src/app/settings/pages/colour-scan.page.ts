@@ -27,7 +27,7 @@ const targets: { key: BrandColour; label: string }[] = [
   { key: 'highlightContrast', label: 'branding.contrast' },
 ];
 
-/** Reads the colour under a mark in the camera's picture, many times a second. */
+/** Reads the colour below a mark in the camera's picture, many times per second. */
 @Component({
   selector: 'app-colour-scan-overlay',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -54,7 +54,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
   protected readonly torchOn = signal(false);
   protected readonly notAllowed = signal(false);
   protected readonly noCamera = signal(false);
-  /** Where the picture is read, from the top of its place. */
+  /** The position of the mark, from the top of the video. */
   protected readonly markAt = signal('50%');
   protected readonly hasReading = computed(() => this.hexCode() !== ' ');
 
@@ -69,7 +69,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     requestAnimationFrame(() => this.read(video));
   }
 
-  /** Whichever way it closes: also by a phone's back button. */
+  /** Also stops the camera if people close the page with the phone's back button. */
   ngOnDestroy(): void {
     this.stop();
   }
@@ -114,7 +114,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
   }
 }
 
-/** The picture covers its place, so parts of it may lie outside. */
+/** Calculates the position of the mark. The video fills its area, so parts of it may be cut off. */
 function markOf({ videoWidth, videoHeight, clientWidth, clientHeight }: HTMLVideoElement): string {
   const scale = Math.max(clientWidth / videoWidth, clientHeight / videoHeight);
   const { y } = pixelAt(videoWidth, videoHeight);

@@ -14,9 +14,9 @@ import { EmbedTestComponent } from '../components/embed-test.component';
 interface Tool {
   label: string;
   button: string;
-  /** Changes the club's website, which is for its administrators. */
+  /** Whether the tool changes the club's website. Only administrators can use it. */
   forAdmin?: boolean;
-  /** It can't be undone, and doesn't ask by itself. */
+  /** Whether to ask for confirmation first, because the action can't be undone. */
   asks?: boolean;
   run?: () => Promise<unknown>;
 }
@@ -24,7 +24,7 @@ interface Tool {
 type DeveloperTool =
   'cleanJson' | 'lotteryData' | 'resetFeatureReel' | 'resetSiteMenu' | 'resetSiteSettings' | 'rewardsUserId';
 
-/** What developers need when they look into a club. The areas whose data it is do the work. */
+/** Tools for developers who investigate a problem in a club. The areas with the data do the actual work. */
 @Component({
   selector: 'app-dev',
   imports: [ionic, EmbedTestComponent, StandardHeaderComponent, TranslatePipe],

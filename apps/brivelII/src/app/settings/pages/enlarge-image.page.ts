@@ -4,7 +4,10 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A picture before it is cut: a cover fills the screen, a logo is shown whole. */
+/**
+ * Shows an image from a web search before people choose it. A cover image fills the screen, while a logo is shown as a
+ * whole.
+ */
 @Component({
   selector: 'app-enlarge-image',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -40,7 +40,7 @@ interface Settings {
 
 const governingBody = 'eh';
 
-/** The signed-in person's own settings; who manages a team has more of them. */
+/** The signed-in person's settings. Managers have additional ones. */
 @Component({
   selector: 'app-general-settings',
   imports: [
@@ -76,16 +76,16 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     { section: 'Notifications', label: 'settings.teamNotifications' },
     { section: 'Events', label: 'settings.eventsHeading' },
   ];
-  /** Where a link leads. */
+  /** The section to open, from a link. */
   readonly section = input<string>();
-  /** The page from which the person came, if the way back leads there. */
+  /** The previous page, to which the back button should lead. */
   readonly from = input<string>();
   private readonly chosen = linkedSignal<Section>(
     () => this.sections.find(({ section }) => section === this.section())?.section ?? 'General',
   );
   protected readonly currentSection = computed(() => (this.isManager() ? this.chosen() : 'General'));
 
-  /** What the person has changed and the server doesn't know yet. */
+  /** Settings that the person has changed but the server doesn't know yet. */
   private readonly edited = signal<Partial<Settings>>({});
   protected readonly settings = computed((): Settings => {
     const { brivelSettings, notificationSettings } = this.user();
@@ -101,25 +101,25 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   protected readonly lastOptimisedChats = computed(() => this.user().brivelSettings?.lastOptimisedChats ?? 0);
   protected readonly consentNames = ['dataConsent', 'marketingConsent'] as const;
   protected readonly consentData = signal<Consent | undefined>(undefined);
-  /** One after the other, as each goes with what the last one left. */
+  /** The last request to save a consent. Each one waits for the previous one, because it depends on its result. */
   private lastConsent: Promise<unknown> = Promise.resolve();
 
   private editedOnce = false;
 
   constructor() {
-    // Phones end an app in the background without a word.
+    // Save the changes when the app goes to the background, because phones may close it there without a warning.
     inject(AppStateService)
       .paused.pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe(() => void this.savePending());
   }
 
   async ionViewWillEnter(): Promise<void> {
-    // Who opens the app here is still being signed in.
+    // If the app was opened on this page, the person may still be being signed in.
     await firstValueFrom(this.account.currentUser.pipe(filter((known) => known.userAccountId > 0)));
-    // Another device may have changed some.
+    // Load the settings again, because the person may have changed them on another device.
     void this.member(true);
     void this.loadConsentData();
-    // Without a connection the chats that are known have to do.
+    // Without a connection, the stored chats have to be enough.
     this.chats.wsSyncConversations().catch(() => undefined);
   }
 
@@ -135,7 +135,10 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.chosen.set(section as Section);
   }
 
-  /** Nobody takes themselves off a club's lists: fees, or children, may hang on it. */
+  /**
+   * Lets people ask the support team to leave the club. They can't do it themselves, because they may have open
+   * payments or children in the club.
+   */
   protected async leave(): Promise<void> {
     const { title: club } = this.account.clubService.getCurrentClub();
     const way = await this.alerts.ask('settings.leave', 'settings.leaveHow', {
@@ -180,7 +183,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     try {
       await this.loader.withLoader(() => withTimeout(saving, 2000), undefined, { spinner: 'bubbles' });
     } catch (error) {
-      // Without a connection it waits, as the other switches do.
+      // Without a connection, the change is sent later, like those of the other switches.
       if (!(error instanceof TimeOutError)) throw error;
     }
     if (await saving) return;
@@ -189,7 +192,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.account.updateContactIsMe({ ...this.user(), notificationSettings: before });
   }
 
-  /** Saved when the person leaves the page. */
+  /** Remembers changes, which are saved when the person leaves the page. */
   protected pendingChanges(changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>>): void {
     this.edit(changes);
   }
@@ -197,7 +200,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   protected async savePending(): Promise<void> {
     const { quickUpload, responseOptions, ...others } = this.edited();
     if (quickUpload === undefined && !responseOptions) return;
-    // From now on they are among the person's settings.
+    // `saveUpdate` immediately adds the changes to the person's settings, so they are no longer needed here.
     this.edited.set(others);
     await this.saved.saveUpdate({
       ...(quickUpload !== undefined && { quickUpload }),
@@ -236,7 +239,8 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.consentData.set({ ...before, ...change });
     const { userAccountId } = this.user();
     const saving = this.lastConsent.then(async () => {
-      // The other one may have been withdrawn on another device, so without an answer nothing is saved.
+      // Load both consents first, because the other one may have been withdrawn on another device. If this fails, save
+      // nothing.
       const latest = await this.account.findConsent(governingBody, userAccountId);
       return latest && this.account.recordConsent(governingBody, { ...latest, ...change }, userAccountId);
     });
@@ -247,15 +251,15 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     }
   }
 
-  /** Undefined takes a change back. */
+  /** Changes settings on this page. A value of undefined restores the saved one. */
   private edit(changes: { [Name in keyof Settings]?: Settings[Name] | undefined }): void {
     const edited = Object.entries({ ...this.edited(), ...changes });
     this.edited.set(Object.fromEntries(edited.filter(([, value]) => value !== undefined)));
   }
 
-  /** The person with their place in the club, which the club's members bring and may still be on its way. */
+  /** Returns the signed-in person with their data as a member, which may still have to be loaded. */
   private async member(fresh = false): Promise<CurrentUser> {
-    // In the first moments the app isn't in a club yet.
+    // When the app has just started, it may not be in a club yet.
     if (!this.user().address) {
       await firstDefinedValue(this.account.member);
     }
@@ -267,10 +271,10 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     return this.account.getCurrentUser();
   }
 
-  /** For whoever plays under that body. Who agreed once, and plays there no more, can still take it back. */
+  /** Loads the consents for the hockey association. Members who no longer play can still withdraw them. */
   private async loadConsentData(): Promise<void> {
     const member = await firstDefinedValue(this.account.member);
-    // The club passes nothing on of who still waits to be let in.
+    // The club doesn't share any data of people who wait to be accepted.
     if (isWaiting(member)) return;
 
     const consent = await this.account.findConsent(governingBody, this.user().userAccountId);

@@ -17,7 +17,7 @@ import { firstOpen, type RoadMapItem, withoutBlanks } from '../data/road-map';
 
 const rowHeight = 72;
 
-/** Which features have moved here from the older web app, and the way back to it. */
+/** Shows which features of the older web app are already available here, with a link to the older one. */
 @Component({
   selector: 'app-incomplete-road-map',
   imports: [ionic, LoadingStateComponent, ModalHeadComponent, TranslatePipe],
@@ -28,7 +28,7 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
   private readonly http = inject(HttpService);
   private readonly older = inject(OldBrivelService);
 
-  /** The feature that somebody looked for in vain. */
+  /** The feature that the person was looking for. */
   readonly fromAction = input<string>();
 
   private readonly content = viewChild.required(IonContent);

@@ -11,7 +11,7 @@ import { addIcons } from 'ionicons';
 
 const pages = { home: '/', support: '/bweb/support/index.jsp', blog: '/bweb/blog/index.jsp' };
 
-/** For visitors in a browser: what Brivel is, and the way in. */
+/** The menu for visitors in a browser, with information about Brivel and a button to sign in. */
 @Component({
   selector: 'app-not-logged-in-side-menu',
   imports: [ionic, TranslatePipe],

@@ -8,7 +8,7 @@ import { from, switchMap } from 'rxjs';
 
 const TWO_WEEKS = 14 * DAY_MS;
 
-/** How far an administrator came in the tour of what the app does for a club, until they are through with it. */
+/** Shows an administrator's progress in the tour of the app. It disappears when the tour is finished or dismissed. */
 @Component({
   selector: 'app-onboarding-card',
   imports: [TranslatePipe],
@@ -65,7 +65,7 @@ export class OnboardingCardComponent {
     this.account.clubService.currentClub.pipe(switchMap(() => from(this.tour.getSlides('sideMenu')))),
     { initialValue: [] },
   );
-  /** How many slides were seen. */
+  /** The number of slides that the person has seen. */
   protected readonly activeStep = computed(
     () => this.slides().findIndex(({ label }) => label === this.lastSeen()) + 1,
   );

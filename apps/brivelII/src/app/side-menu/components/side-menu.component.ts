@@ -43,7 +43,7 @@ import { OnboardingCardComponent } from './onboarding-card.component';
 
 const portraits = () => import('@app/contacts/data/portrait.service');
 
-/** The member's own menu. Areas add to it through their slots. */
+/** The signed-in person's menu. Areas can add entries with their slots. */
 @Component({
   selector: 'app-side-menu',
   imports: [ionic, ContactLabelIconComponent, OnboardingCardComponent, TranslatePipe, UserImageComponent],
@@ -69,7 +69,7 @@ export class SideMenuComponent {
 
   readonly logoutClicked = output();
 
-  /** The maker of posts, as an app of its own, leads to nothing else of the club. */
+  /** False in the separate app for creating posts, which has no links to the club's pages. */
   protected readonly isClubApp = inject(AppNameService).isBrivel();
 
   protected readonly appVersion = Environment.appVersion.ios;
@@ -83,20 +83,20 @@ export class SideMenuComponent {
 
   protected readonly strivoOptionsOpen = signal(false);
   protected readonly refreshing = signal(false);
-  /** For a moment after the portrait was changed. */
+  /** True for a moment after the photo was changed. */
   protected readonly newImage = signal(false);
   protected readonly otherLanguage = computed(() => (this.language.current() === 'en' ? 'es' : 'en'));
 
   private readonly products = inject(ClubProductsService);
   private readonly sellsMemberships = resource({
-    // Who signs up has none yet.
+    // People who are signing up have no membership yet.
     params: shallowEqualComputed(() =>
       this.user().address && this.club().addressBookId > 0 ? this.club().dravoVoucherId : undefined,
     ),
     loader: ({ params: dravoVoucherId }) =>
       this.products.hasMembership({ dravoVoucherId }).catch(() => false),
   });
-  /** The device keeps cards for a ground without reception, where nobody can say what the club sells. */
+  /** The membership cards on the device. They also work without a connection, when the club's products are unknown. */
   private readonly storedCards = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.store.getCollectionData(StoreCollection.MEMBERSHIP_CARDS).catch(() => []),
@@ -106,7 +106,10 @@ export class SideMenuComponent {
       this.storedCards.hasValue() &&
       this.storedCards.value().some(({ membership }) => membership.hasMembership),
   );
-  /** Who has a number or a membership, and everybody where people can become members for money. */
+  /**
+   * Whether to show the membership card. Members need a number or a membership for it, or a club that sells
+   * memberships.
+   */
   protected readonly hasCard = computed(
     () =>
       !!this.cardNumber() ||
@@ -115,7 +118,7 @@ export class SideMenuComponent {
   );
   protected readonly cardNumber = computed(() => clubMembershipOf(this.user().address).number ?? '');
 
-  /** The member's teams that play in the fitness league. */
+  /** The member's teams in the fitness league. */
   protected readonly strivoTeams = computed(() => {
     const own = new Set(
       this.user()
@@ -141,7 +144,7 @@ export class SideMenuComponent {
   });
   protected readonly website = computed(() => clubWebsite(this.club()));
 
-  /** A phone has no tab for them. */
+  /** The links to edit the website. Phones have no tab for them. */
   protected readonly websiteEditors = computed(() =>
     wideTabs(this.rights(), this.club()).filter(({ name }) => name.includes('website')),
   );
@@ -161,13 +164,13 @@ export class SideMenuComponent {
     void this.version.look();
   }
 
-  /** The root calls it when the menu is about to open. */
+  /** Called when the menu is about to open. */
   onWillOpen(): void {
-    // The club may have begun to sell them since.
+    // The club may have started to sell memberships in the meantime.
     this.sellsMemberships.reload();
     void this.version.look();
     void this.push.permissionChecker();
-    // Browsers let people choose a picture only right after the tap.
+    // Load this code now, because browsers only open the file picker immediately after a tap.
     portraits().catch(() => undefined);
   }
 
@@ -232,7 +235,7 @@ export class SideMenuComponent {
     await this.language.choose(this.otherLanguage());
   }
 
-  /** Everything comes fresh from the server. The pages are gone meanwhile, so that none shows what was. */
+  /** Loads everything from the server again. All pages are closed first, so that none of them shows old data. */
   protected async refresh(): Promise<void> {
     if (this.refreshing()) return;
     this.refreshing.set(true);
@@ -240,9 +243,9 @@ export class SideMenuComponent {
       await this.menu.close();
       if ((await this.offlineCheck.checkNow()).offline) return;
       this.userActions.record('BrivelRefreshed');
-      // While its file can fail to come, the page stays.
+      // Load this component first. If this fails, the page stays open.
       const { ResumeSplashComponent } = await import('@app/session/components/resume-splash.component');
-      // A page may hold who has something unsaved there.
+      // A page with unsaved changes can prevent this.
       if ((await this.navigation.navigateRoot('/resume')) === false) return;
       const splash = await this.modalController.create({
         component: ResumeSplashComponent,
@@ -267,7 +270,7 @@ export class SideMenuComponent {
     this.logoutClicked.emit();
   }
 
-  /** Lies over the pages like a card, and can be swiped away. */
+  /** Opens a modal like a card on top of the pages, which people can swipe away. */
   private card() {
     return { presentingElement: this.account.tabsRouterOutlet?.nativeEl, canDismiss: true };
   }

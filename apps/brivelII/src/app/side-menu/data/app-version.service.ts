@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import { BehaviorSubject } from 'rxjs';
 
-/** Whether the server has a newer build of the app than the one that runs. */
+/** Checks whether the server has a newer version of the app. */
 @Injectable({ providedIn: 'root' })
 export class AppVersionService {
   private readonly newer = new BehaviorSubject(false);
@@ -9,7 +9,7 @@ export class AppVersionService {
 
   readonly hasUpdate = this.newer.asObservable();
 
-  /** The first answer is the running build. */
+  /** Loads the latest version. The first answer is taken as the version that is running. */
   async look(): Promise<void> {
     const answer = await fetch(`assets/versionTimestamp?bust=${Date.now()}`).catch(() => undefined);
     const built = answer?.ok ? (await answer.text()).trim() : '';
