@@ -63,9 +63,9 @@ export interface FreeAmountInputs {
   products?: Product[];
   /** The product that is selected at first, with its price. */
   selectedProduct?: Product;
-  /** Who is fined. */
+  /** The member who is fined. */
   eventUser?: Contact;
-  /** Among whom that is chosen. */
+  /** The members to choose from. */
   memberList?: Contact[];
   event?: EventFixture;
   /** The ids of the people who were only guests at the event. Guests of a match are fined at the club's price. */

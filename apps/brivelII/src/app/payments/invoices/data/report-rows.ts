@@ -54,7 +54,7 @@ const passes: Record<PaymentFilter, (invoice: Invoice) => boolean> = {
 
 export interface ReportFilter {
   payment: PaymentFilter;
-  /** Of a provider; it matters only among what came by that one. */
+  /** The account with the payment provider. It only applies together with the filter for that provider. */
   accountId?: number;
   /** Either certain products or types of products, but never both. */
   products: readonly Product[];

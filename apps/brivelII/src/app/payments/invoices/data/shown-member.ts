@@ -2,7 +2,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 
 /**
  * Returns the id of the member whose name is shown on an invoice: the payer, or the only person that it is for. Returns
- * 0 if that is obvious.
+ * undefined if that is obvious.
  */
 export function shownMember(
   { userAccountId: payer, stripeInvoiceItems: [line, another] }: Invoice,

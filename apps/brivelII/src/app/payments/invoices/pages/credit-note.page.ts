@@ -22,10 +22,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayStatementsComponent } from '../components/payment-history.component';
 import type { Credit, Save } from '../invoices.screens';
 
-/** Who reads the books later wants to know why. */
+/** The shortest note that explains a credit, because treasurers may need the reason later. */
 const SHORTEST_NOTE = 4;
 
-/** Takes something off what a member owes: what they paid for something else, or what the club gives them. */
+/** Reduces what a member owes, with the money from another payment or with a credit from the club. */
 @Component({
   selector: 'app-credit-note',
   imports: [
@@ -55,7 +55,7 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
   private readonly everybody = inject(EverybodyService);
   private readonly modals = inject(ModalService);
 
-  /** Without one the credit waits for the member's next monthly payment. */
+  /** The invoice that gets the credit. Without it, the credit reduces the member's next monthly payment. */
   readonly invoice = input<Invoice>();
   readonly user = input<Contact>();
   readonly currentUser = input.required<CurrentUser>();
@@ -71,11 +71,11 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
   protected readonly section = linkedSignal<'' | 'fromPrevious' | 'creditNote'>(() =>
     this.invoice() ? '' : 'creditNote',
   );
-  /** Who gets a new credit. */
+  /** The member who gets a new credit. */
   protected readonly selectedUser = linkedSignal(() => this.user());
   protected readonly selectedStripeInvoiceId = signal(-1);
   protected readonly amount = signal(0);
-  /** The member has paid a part, and isn't let off it. */
+  /** Whether the member has paid this amount in cash. Otherwise, it is a gift from the club. */
   protected readonly isCash = signal(false);
   protected readonly notes = signal('');
 
@@ -91,7 +91,7 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
 
   protected back(): void {
     this.section.set('');
-    // The list begins anew, with nothing ticked.
+    // The list starts again without a selection.
     this.selectedStripeInvoiceId.set(-1);
   }
 
@@ -121,6 +121,6 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
     }
   });
 
-  /** What is on its way isn't lost. */
+  /** Changes that are being sent don't get lost. */
   protected readonly hasChanges = () => !this.saving.running() && !!(this.amount() || this.notes().trim());
 }

@@ -21,12 +21,12 @@ import { ClubInvoicesService } from '../data/club-invoices.service';
 import { UnpaidWishesService } from '../data/unpaid-wishes.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
 
-/** Who is fined has to know why. */
+/** The shortest reason for a fine, because the member should know why they have to pay. */
 const SHORTEST_REASON = 10;
 
 type Step = 'member' | 'product' | 'form';
 
-/** A fine for a member, or a donation to the club: of any amount, in up to three steps. */
+/** Fines a member, or makes a donation to the club, in up to three steps. */
 @Component({
   selector: 'app-donation-fine',
   imports: [
@@ -77,7 +77,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   protected readonly name = linkedSignal(() => this.tempInvoice()?.name ?? this.product()?.title ?? '');
   protected readonly isGuest = computed(() => this.guests().has(this.member()?.userAccountId ?? 0));
   protected readonly amount = linkedSignal(() => this.tempInvoice()?.amount ?? this.product()?.cost ?? 0);
-  /** Some gifts go on every month. */
+  /** Includes the instalments, because some donations are monthly. */
   protected readonly terms = computed(() => {
     const product = this.product();
     return product && termsOf(product, { ...product, cost: this.amount() });
@@ -91,7 +91,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
       (!!this.forDonations() || (!!this.member() && this.message().trim().length >= SHORTEST_REASON)),
   );
 
-  /** What was asked for stands in the empty field only. */
+  /** Whether to ask for a longer reason. An empty field doesn't need this, because it shows a hint. */
   protected readonly isReasonShort = computed(() => {
     const { length } = this.message().trim();
     return !this.forDonations() && length > 0 && length < SHORTEST_REASON;
@@ -132,7 +132,10 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
     await this.close({ stripeInvoices });
   });
 
-  /** It may be another price that the club only suggests. What was typed stays. */
+  /**
+   * Checks the product again after the order has failed, because its price may have changed. The user's own entries
+   * stay.
+   */
   private async lookAgain(product: Product): Promise<void> {
     const now = await this.cps.soldNow(product);
     if (!now) return;
@@ -149,7 +152,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
 
   protected selectMember(member: Contact): void {
     this.member.set(member);
-    // What was typed for somebody else before isn't a guest's price.
+    // The amount may have been entered for another member, so it is reset.
     this.amount.set(this.product()?.cost ?? 0);
     this.step.set('product');
   }

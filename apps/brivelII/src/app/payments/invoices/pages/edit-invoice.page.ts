@@ -19,7 +19,7 @@ import type { ChangedAmounts, Save } from '../invoices.screens';
 const SHOWN = 2000;
 type Field = 'cardCost' | 'cashCost';
 
-/** Changes what one invoice asks. */
+/** Changes the amounts of an invoice. */
 @Component({
   selector: 'app-edit-invoice',
   imports: [
@@ -74,7 +74,7 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
   readonly header = input.required<string>();
   readonly owes = input.required<Signal<string>>();
   readonly invoice = input.required<Invoice>();
-  /** With what colleagues have changed since. */
+  /** The invoice with changes that somebody else has made while the form was open. */
   readonly latest = input.required<Signal<Invoice>>();
   readonly save = input.required<Save<ChangedAmounts>>();
 
@@ -89,7 +89,7 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
     computation: (now, last) => (last ? mergeChanges(last.source, last.value, now) : now),
   });
   protected readonly notes = linkedSignal(() => this.invoice().notes ?? '');
-  /** On its way, with no answer yet. */
+  /** Whether the form was sent and there is no answer yet. */
   protected readonly isSent = signal(false);
   protected readonly wrong = signal<Field | undefined>(undefined);
   private readonly amounts = computed(() => {
@@ -98,7 +98,7 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
     return { cardCost: complete(cardCost, currency), cashCost: complete(cashCost, currency) };
   });
 
-  /** Where both prices are the same they stay so, until the person types another one for cash. */
+  /** Whether the cash price follows the card price. It does so until the user changes the cash price. */
   private readonly isOnePrice = linkedSignal(() => {
     const { cardCost, cashCost } = this.before();
     return cardCost === cashCost;
@@ -129,13 +129,16 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
     setTimeout(() => this.wrong.set(undefined), SHOWN);
   });
 
-  /** What is on its way isn't lost. */
+  /** Changes that are being sent don't get lost. */
   protected readonly hasChanges = () => {
     const isSame = this.fields.every((field) => this.typed()[field] === this.before()[field]);
     return !this.isSent() && !(isSame && this.notes() === (this.invoice().notes ?? ''));
   };
 
-  /** Who lets somebody off thinks of the first price, and the second one would stay due. */
+  /**
+   * Asks what to do if only the card price is 0. Treasurers who want to cancel a payment often forget the cash price,
+   * which would stay due.
+   */
   private async confirmedCash(cardCost: string, cashCost: string): Promise<string | undefined> {
     if (!isCashOnly({ amount: Number(cardCost), amountCash: Number(cashCost) })) return cashCost;
     const amount = this.money.format(Number(cashCost), this.invoice().currency);
@@ -147,7 +150,10 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
   }
 }
 
-/** As the person's language writes it. Nothing for what is no amount, and 0.00 for an empty field. */
+/**
+ * Formats an amount with two decimals, such as "12.50". Returns "0.00" for an empty field, and undefined if the text
+ * isn't a valid amount.
+ */
 function complete(text: string, currency: string): string | undefined {
   const amount = typedNumber(text.trim() || '0', currency);
   const isPaidSo = isValidPrice(amount) && Number(inDecimals(amount, currency)) === amount;

@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { EditInvoiceModalComponent } from './edit-invoice.page';
 
-it('takes up what a colleague has changed where nothing else was typed', async () => {
+it('updates the fields that the user hasn’t edited if somebody else changes the invoice', async () => {
   await signIn('Bo Li');
   const invoice = { amount: 32, amountCash: 30, notes: 'For Sami', currency: 'gbp' } as Invoice;
   const latest = signal(invoice);

@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClosePaneComponent } from '../components/close-pane.component';
 import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
 
-/** Explains match fees and tickets, and reminds who still owes. */
+/** The tools beside the list of match fees and tickets. They can send reminders to members who still owe a fee. */
 @Component({
   selector: 'app-match-fee-tickets-right-page',
   imports: [ionic, ClosePaneComponent, OutstandingFeesComponent, TranslatePipe],

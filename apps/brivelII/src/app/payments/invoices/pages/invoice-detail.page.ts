@@ -14,7 +14,7 @@ import { invoiceDocument } from '../data/invoice-document';
 import { invoiceSummary } from '../data/invoice-summary';
 import { printElement } from '../data/print-element';
 
-/** An invoice to read, print and keep. */
+/** Shows an invoice to read and print. */
 @Component({
   selector: 'app-invoice-detail',
   imports: [ionic, ModalHeadComponent, DateTimePipe, MoneyPipe, ClubCrestComponent, TranslatePipe],
@@ -28,7 +28,7 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
   readonly currentClub = input.required<ClubRecord>();
 
   private readonly paper = viewChild.required<ElementRef<HTMLElement>>('paper');
-  /** The document, or what is paid altogether. */
+  /** Whether to show the document itself, or else a summary of all payments. */
   protected readonly isNew = signal(true);
   protected readonly summary = computed(() => invoiceSummary(this.invoice()));
   protected readonly content = computed(() => invoiceDocument(this.invoice()));
@@ -42,7 +42,7 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
   });
 
   protected async printIt(): Promise<void> {
-    // What is hidden prints as an empty page.
+    // The document has to be visible, or else the printed page would be empty.
     this.isNew.set(true);
     await new Promise(requestAnimationFrame);
     return printElement(this.paper().nativeElement, this.invoice().reference);

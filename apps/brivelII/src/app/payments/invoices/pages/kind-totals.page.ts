@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import type { KindTotals } from '../data/report-rows';
 
-/** What each kind of product brought in, season by season. */
+/** Shows the income by type of product and season. */
 @Component({
   selector: 'app-kind-totals',
   imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe],

@@ -11,7 +11,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { TakenAs } from '../data/invoice-options.service';
 
-/** Which instalments the club has received. */
+/** Selects the instalments that the club has received. */
 @Component({
   selector: 'app-mark-instalments-paid',
   imports: [ionic, LateAnswerComponent, ModalHeadComponent, DateTimePipe, MoneyPipe, TranslatePipe],
@@ -60,7 +60,7 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
 
   protected readonly chosen = signal<ReadonlySet<number>>(new Set());
 
-  /** As they are now, of those that were sent. */
+  /** The updated versions of the instalments that were sent. */
   private readonly latest = signal<readonly Invoice[]>([]);
   protected readonly shown = computed(() =>
     this.invoices().map(
@@ -70,7 +70,7 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
 
   protected readonly numberOf = instalmentNumber;
 
-  /** What was paid before may have come in another way. */
+  /** The amount of an instalment. Paid ones may have been paid in another way than the selected one. */
   protected asked(invoice: Invoice): number {
     const isOpen = invoice.paidTimestamp === -1;
     return chargedAmount(isOpen && this.kind() === 'cash' ? { ...invoice, paymentType: 'CASH' } : invoice);
@@ -81,7 +81,7 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
     this.chosen.set(new Set(isChosen ? [...others, stripeInvoiceId] : others));
   }
 
-  /** What couldn't be noted stays ticked, to be sent again. */
+  /** Marks the selected instalments as paid. Any that the server refuses stay selected, to try again. */
   protected readonly confirm = new Task(async () => {
     const chosen = this.shown().filter(({ stripeInvoiceId }) => this.chosen().has(stripeInvoiceId));
     const latest = await this.save()(chosen);

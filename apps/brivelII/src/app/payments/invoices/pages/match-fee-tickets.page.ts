@@ -30,13 +30,13 @@ import { PaymentCenterService } from '../data/payment-center.service';
 import { eventPaymentsReview, feeTools } from '../invoices.screens';
 
 const BLOCK = 40;
-/** More teams stand in a menu. */
+/** With more teams than this, the filter is a menu. */
 const FEW = 6;
 
 const reports = ['matchFee', 'training', 'social'] as const;
 type Report = (typeof reports)[number];
 
-/** What matches, trainings and socials have brought in, event by event. */
+/** Lists the payments for matches, training sessions and social events. */
 @Component({
   selector: 'app-match-fee-tickets',
   imports: [ionic, DateRangeComponent, EventCardComponent, MoneyPipe, NotLoadedComponent, TranslatePipe],
@@ -61,7 +61,7 @@ export class MatchFeeTicketsPage {
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels, { initialValue: [] });
   protected readonly sections = toSignal(this.centre.getCurrentClubSection());
 
-  /** Who looks after a single one has no choice. */
+  /** The sections that the user can choose from. With a single one, there is no choice. */
   protected readonly managed = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.centre.getClubSectionsIKeep(),
@@ -74,7 +74,9 @@ export class MatchFeeTicketsPage {
   protected readonly dateChanges = signal(false);
   private readonly lastSearch = signal<Loadable<EventFeeSummary[]>>(undefined);
   protected readonly hasFailed = computed(() => this.lastSearch() === false);
-  /** Without the sections that are left out. What belongs to none, such as a committee's, stays. */
+  /**
+   * The results without the excluded sections. Events that belong to no section, such as a committee's, are included.
+   */
   private readonly found = computed(() => {
     const excluded = (this.centre.excludedSections() ?? []).map(({ contactLabelId }) => contactLabelId);
     const leftOut = withDescendantLabels(excluded, labelsById(this.labels() ?? []));
@@ -90,11 +92,11 @@ export class MatchFeeTicketsPage {
     const teams = (this.found() ?? []).map(({ contactLabel }) => contactLabel);
     return [...new Map(teams.map((team) => [team.contactLabelId, team])).values()];
   });
-  /** 0 for all, also when the chosen one has nothing in the new range. */
+  /** The id of the selected team, or 0 for all. It is also 0 if the team has no events in the results. */
   protected readonly team = computed(() =>
     this.teams().some(({ contactLabelId }) => contactLabelId === this.chosenTeam()) ? this.chosenTeam() : 0,
   );
-  /** Where nothing is to be chosen, its name still says whose events these are. */
+  /** The id of the only team in the results, to show its name instead of a filter. */
   protected readonly only = computed(() => {
     const [team, ...others] = this.teams();
     return team && !others.length ? team.contactLabelId : 0;
@@ -103,7 +105,7 @@ export class MatchFeeTicketsPage {
     const team = this.team();
     return this.found()?.filter(({ event }) => !team || event.contactLabelIds.includes(team));
   });
-  /** Events with several teams have a row for each. */
+  /** The ids of events with several teams. They have a row for each team. */
   protected readonly shared = computed(() => {
     const ids = (this.rows() ?? []).map(({ event }) => event.eventFixtureId);
     return new Set(ids.filter((id, at) => ids.indexOf(id) !== at));
@@ -114,9 +116,9 @@ export class MatchFeeTicketsPage {
   });
   protected readonly summary = computed(() => feeTotals(this.rows() ?? []));
 
-  /** Counts what was asked for. */
+  /** Counts the searches, to ignore the results of older ones. */
   private asked = 0;
-  /** What the list shows, while another search is being chosen. */
+  /** The filter whose results are shown, while the user is changing the fields for the next search. */
   private searched = this.filter();
   protected readonly runLookup = new Task(async () => {
     this.lastSearch.set(undefined);
@@ -132,7 +134,7 @@ export class MatchFeeTicketsPage {
       const endDate = this.dates.fromMillis(last).endOf('day').toMillis();
       this.range.update((range) => ({ ...range, endDate }));
     }
-    // Who comes here looks for what is missing.
+    // Events with unpaid fees come first.
     const owed = (row: EventFeeSummary) => Number(row.totalUnAuthed > 0);
     this.lastSearch.set(found && found.sort((a, b) => owed(b) - owed(a)));
   });
@@ -147,7 +149,7 @@ export class MatchFeeTicketsPage {
         untracked(() => void this.search());
       }
     });
-    // What is taken beside the list changes its sums.
+    // Payments that are recorded beside the list change its totals.
     this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
       if (action === 'chaseUnpaid') {
@@ -164,11 +166,11 @@ export class MatchFeeTicketsPage {
   protected setSearchType(type: Report): void {
     if (type === this.ticketType()) return;
     this.ticketType.set(type);
-    // What is listed is about something else.
+    // The results are for the other type of event.
     void this.search();
   }
 
-  /** Also while another search is under way, which then counts for nothing. */
+  /** Starts a search. If another one is still running, its results are ignored. */
   protected async search(): Promise<void> {
     this.asked++;
     this.dateChanges.set(false);
@@ -179,7 +181,7 @@ export class MatchFeeTicketsPage {
     await this.runLookup.run();
   }
 
-  /** New sums for the same events, each in its place. */
+  /** Updates the totals, but keeps the order of the events. */
   private async refresh(): Promise<void> {
     const { asked } = this;
     const before = this.lastSearch();
@@ -250,7 +252,7 @@ export class MatchFeeTicketsPage {
       type: this.ticketType(),
       ...this.range(),
       clubSeasonId: -1,
-      // Tickets are sold before the day, so the first look goes as far as there are any.
+      // Tickets are sold before an event, so the first search includes all future events.
       ...(!this.isRangeChosen && { endDate: -1 }),
       ...(contactLabelIds?.length && { contactLabelIds }),
     };
@@ -263,7 +265,7 @@ export class MatchFeeTicketsPage {
       : this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
   }
 
-  /** Writes to everybody who still owes. */
+  /** Opens a message to all members who still owe a fee. */
   private async chaseUnpaid(): Promise<void> {
     if (this.hasFailed()) return this.toasts.presentToast('paymentCentre.notLoaded');
     const userAccountsIds = whoOwes(this.rows() ?? []);

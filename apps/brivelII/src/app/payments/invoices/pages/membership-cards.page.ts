@@ -39,7 +39,7 @@ const idsOf = (people: { userAccountId: number }[]) => people.map((one) => one.u
 
 type Person = Pick<Contact, 'userAccountId'>;
 
-/** What each person has paid for, in the order of the cards. */
+/** The membership of each person, in the same order as the people. */
 interface CheckedMemberships {
   season?: ClubSeason;
   memberships: (MembershipCheck | undefined)[];
@@ -48,14 +48,17 @@ interface CheckedMemberships {
 const isComplete = ({ memberships }: CheckedMemberships) =>
   !memberships.some((membership) => membership?.isUnknown);
 const UNKNOWN: MembershipCheck = { hasMembership: false, notRequired: true, isUnknown: true };
-/** A ground may have no reception, and a queue waits at its gate. */
+/**
+ * The longest wait for the server, because grounds often have a bad connection and stewards are waiting to see the
+ * card.
+ */
 const TIMEOUT_MS = 5000;
 const STORED_TIMEOUT_MS = 1000;
 
-/** In degrees. */
+/** The largest angle of the card in degrees. */
 const MOST_TILT = 9;
 
-/** The cards by which a member, and the children whom they look after, show that they belong to the club. */
+/** Shows the membership cards of a member and their children. */
 @Component({
   selector: 'app-membership-cards',
   imports: [
@@ -81,7 +84,7 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
 
-  /** Children come later on a new device. */
+  /** On a new device, the children load later. */
   private readonly known = toSignal(inject(StoredContactsService).contacts);
   protected readonly people = computed(
     () => {
@@ -89,12 +92,12 @@ export class MembershipCardsComponent extends ModalScreen<void> {
       const user = this.currentUser();
       const ids = relativeIds(user.dependants, this.currentClub().addressBookId);
       const children = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
-      // Whom the club has declined will get none.
+      // Children whom the club has declined get no card.
       return [user, ...children.filter((child) => !isDeclined(child))];
     },
     { equal: (some, others) => idsOf(some) === idsOf(others) },
   );
-  /** What each of them has paid for, and the season. */
+  /** The people's memberships, and the season. */
   protected readonly checked = resource({
     params: shallowEqualComputed(() => this.people()),
     loader: async ({ params: people, abortSignal }): Promise<CheckedMemberships> => {
@@ -113,7 +116,7 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     },
   });
   protected readonly isLoading = this.checked.isLoading;
-  /** A card without a membership would say that there is none. */
+  /** Whether a membership is unknown. A card without it would wrongly say that there is none. */
   protected readonly isUnknown = computed(
     () =>
       !this.isLoading() &&
@@ -159,7 +162,10 @@ export class MembershipCardsComponent extends ModalScreen<void> {
       .catch(() => undefined);
   }
 
-  /** What the device last heard of these people. Undefined if it knows of nobody. Those who hadn't paid may have since. */
+  /**
+   * Returns the memberships that are stored on the device, or undefined if there are none. Unpaid ones are ignored,
+   * because they may have been paid since.
+   */
   private async readStoredMemberships(people: readonly Person[]): Promise<CheckedMemberships | undefined> {
     const rows = await this.store.getCollectionData(StoreCollection.MEMBERSHIP_CARDS).catch(() => []);
     const stored = people.map((person) =>
@@ -190,7 +196,7 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     slides.scrollTo({ left: index * slides.clientWidth, behavior: 'smooth' });
   }
 
-  /** The card leans towards the finger or the pointer. */
+  /** Tilts the card towards the finger or the mouse. */
   protected tilt({ currentTarget, clientX, clientY }: PointerEvent): void {
     const card = currentTarget as HTMLElement;
     const { left, top, width, height } = card.getBoundingClientRect();

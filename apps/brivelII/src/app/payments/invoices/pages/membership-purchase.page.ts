@@ -55,12 +55,12 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 import { SetMembershipService } from '../data/set-membership.service';
 import { type MembershipInputs, type MembershipOutcome, membershipPurchase } from '../invoices.screens';
 
-/** So many of those who are ticked are named. */
+/** If more members than this are selected, some names are left out. */
 const FEW = 5;
 
 /**
- * What a member can buy for themselves or a child, or what those who run the club give to members: the products, the
- * prices of one of them, and the teams that are joined with it. Each step is a page of its own.
+ * Sells products to members and their children, or lets treasurers assign them. The steps are separate pages: first the
+ * products, then the prices, and then the teams that the buyer joins.
  */
 @Component({
   selector: 'app-membership-product-list',
@@ -97,18 +97,18 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly setting = inject(SetMembershipService);
   private readonly stack = inject(IonNav, { optional: true });
 
-  // From the address they are texts.
+  // Numbers from the URL arrive as texts.
   readonly targetUserAccountId = input<number | string>();
   readonly stripeProductId = input<number | string>();
-  /** The price whose teams are being chosen. */
+  /** The id of the price whose teams are being chosen. */
   readonly detail = input<number | string>();
   readonly adminView = input<boolean>();
-  /** What the member was asked for already. */
+  /** The member's existing invoices. */
   readonly invoices = input<Invoice[]>();
   readonly onlyShowProductTypeId = input<ProductType>();
   readonly callBack = input<(outcome: MembershipOutcome) => void>();
   readonly clubSeason = input<ClubSeason>();
-  /** For all who are ticked in the table beside it. */
+  /** Assigns the product to all members who are selected in the table. */
   readonly multiSelect = input<boolean>();
   readonly previewFromProducts = input<boolean>();
   readonly productGroup = input<ProductGroup>();
@@ -119,14 +119,17 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   protected readonly selectedUsers = toSignal(this.cps.getSelectedUsers(), { initialValue: [] });
 
-  /** Addresses fill it, too, but only with text. */
+  /** A text from the URL doesn't count, so that nobody can switch this on with a link. */
   protected readonly isAdminView = computed(() => this.adminView() === true);
   protected readonly few = FEW;
   private readonly productId = computed(() => Number(this.stripeProductId() ?? 0));
   private readonly optionId = computed(() => Number(this.detail() ?? 0));
   protected readonly isShowOptions = computed(() => this.productId() > 0);
 
-  /** Oneself, a child, or for those who keep the books anybody. An address can't name others. */
+  /**
+   * The member who gets the product: the user, their child or, for treasurers, anybody. Other ids in the URL are
+   * ignored.
+   */
   private readonly memberId = computed(() => {
     const id = Number(this.targetUserAccountId() ?? 0);
     const { userAccountId, dependants } = this.currentUser();
@@ -135,7 +138,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       ? id
       : undefined;
   });
-  /** The address names nobody for whom who asks can buy something. */
+  /** Whether the URL contains nobody for whom the user can buy something. */
   protected readonly isForStranger = computed(
     () =>
       this.rights.areRightsLoaded() && !this.isAdminView() && !this.previewFromProducts() && !this.memberId(),
@@ -145,7 +148,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const id = this.memberId();
     return id ? this.addressBook.getContactSync(id) : undefined;
   });
-  /** On a new device a child comes later than oneself. */
+  /** On a new device, the user's children load later. */
   private readonly found = resource({
     params: shallowEqualComputed(() => (this.setMembershipFor() ? undefined : this.memberId())),
     loader: async ({ params: id }) => (await this.addressBook.getMissingContact(id)).length > 0,
@@ -175,19 +178,19 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   });
   protected readonly known = computed(() => this.shelf.value() || undefined);
 
-  /** Besides memberships, what the club offers with them; nobody is offered a pass that they have. */
+  /** Other products that the club offers together with memberships, without passes that the member already has. */
   private readonly extras = resource({
     params: shallowEqualComputed(() => (this.isAdminView() ? undefined : this.setMembershipFor())),
     loader: ({ params }) => this.payments.getProductsToDisplay(params, 'membershipOptions'),
   });
   private readonly need = this.cps.personNeedingProduct.value;
-  /** From which of them the payments page lets this member choose. */
+  /** The memberships that this member needs, if they have come from the page of payments. */
   private readonly choices = computed(() => {
     const need = this.need;
     if (!need || this.isAdminView() || need.id !== this.setMembershipFor()?.userAccountId) return undefined;
     return need.productsRequired;
   });
-  /** It has no address of its own. */
+  /** The group that was opened on this page. It has no URL of its own. */
   private readonly openGroup = signal<ProductGroup | undefined>(undefined);
   protected readonly group = computed(() => this.productGroup() ?? this.openGroup() ?? this.onlyGroup());
   private readonly onlyGroup = computed(() => {
@@ -219,7 +222,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const memberships = ofKind.filter((product) => isOffered(product, own, ageOf(member.dob)));
     return [...memberships, ...((this.extras.hasValue() && this.extras.value()) || [])];
   });
-  /** Those of the season that they have, or are to pay for. */
+  /** The member's memberships for this season, including unpaid ones. */
   private readonly memberships = resource({
     params: shallowEqualComputed(() => {
       const [member, season] = [this.setMembershipFor(), this.known()?.season];
@@ -230,7 +233,10 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     loader: ({ params: { id, season } }) => this.buying.membershipsOf(id, season),
   });
   private readonly held = computed(() => (this.memberships.hasValue() && this.memberships.value()) || []);
-  /** What is still missing to show anything: who has a membership isn't offered it meanwhile. */
+  /**
+   * The data that still has to load before the page can show anything. Otherwise, it might offer a membership that the
+   * member already has.
+   */
   protected readonly missing = computed(() => {
     if (!this.known() || !this.contactLabels()) return this.shelf;
     if (this.memberId() && !this.isMemberKnown()) return this.found;
@@ -251,11 +257,13 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const isAsked = ({ stripeProductId, concessionaryProducts }: Product) =>
       stripeProductId === this.productId() ||
       concessionaryProducts.some((row) => row.stripeProductId === this.productId());
-    // What is still being edited comes with its group.
+    // In a preview, the product may not be saved yet. It then comes with its group.
     const given = this.productGroup()?.linkedProducts.flatMap(({ product }) => product ?? []) ?? [];
     return given.find(isAsked) ?? this.known()?.products.find(isAsked);
   });
-  /** A membership that a member was asked for may be opened by itself, and they may want another one. */
+  /**
+   * Whether to offer other products as well, because the page may show only the membership that the member has to pay.
+   */
   protected readonly hasOtherProducts = computed(
     () =>
       !this.isAdminView() &&
@@ -263,13 +271,13 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       !this.contactLabelOptions() &&
       this.offered().length > 1,
   );
-  /** What whoever keeps the club's money can create when there is nothing to give yet. */
+  /** The type of product that a treasurer can create if there is nothing to assign yet. */
   protected readonly newProduct = computed<'membership' | 'pass' | undefined>(() => {
     if (!this.isAdminView() || this.previewFromProducts() || !this.rights.rights().canManagePayments)
       return undefined;
     return this.onlyShowProductTypeId() === ProductType.Pass ? 'pass' : 'membership';
   });
-  /** Of what was chosen, or of the group. */
+  /** The picture of the selected product or of the group. */
   protected readonly picture = computed(() => {
     const media = this.group()?.clubMedia;
     return productPicture(this.isShowOptions() ? this.product()?.clubMedias : media ? [media] : []);
@@ -284,7 +292,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const teams = new Set(
       this.contactLabels()?.flatMap((label) => (isLive(label) ? label.contactLabelId : [])),
     );
-    // Nobody can join, or has to choose, a team that is gone.
+    // Teams that no longer exist can't be joined.
     const given = optionsOf(product, true).filter(
       (option) => this.isAdminView() || !option.treasurerProduct || this.heldAs(option),
     );
@@ -292,14 +300,14 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       ...option,
       boughtContactLabelIds: option.boughtContactLabelIds.filter((id) => teams.has(id)),
     }));
-    // An address, or a page that stays open, may outlast the sale. What somebody has or owes of it stays theirs.
+    // The period of sale may have ended while the page was open. Members still see what they have or owe.
     const isOver = !isOnSale({ ...product, availableFromTimestamp: -1 });
     const isShown = this.isAdminView() || !!this.previewFromProducts() || !isOver;
     const offered = isShown ? options : options.filter((option) => this.heldAs(option));
     const chosen = offered.filter(({ stripeProductId }) => stripeProductId === this.optionId());
     return chosen.length ? chosen : offered;
   });
-  /** The teams of the one price that was chosen, when there are several. */
+  /** The teams to choose from, if the selected price has several. */
   protected readonly contactLabelOptions = computed(() => {
     const [option, another] = this.memOptionsProducts();
     if (!this.optionId() || !option || another || option.boughtContactLabelIds.length < 2) return undefined;
@@ -312,15 +320,15 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     return !!choice?.selectedTeamIds.length && !choice.disableButtonInfo && !this.previewFromProducts();
   });
 
-  /** The member's record is replaced now and then; they are asked once. */
+  /** Whether the member has loaded. Their record changes often, but the registration is only checked once. */
   private readonly isMemberKnown = computed(() => !!this.setMembershipFor());
 
-  /** The price that is being bought or given. */
+  /** The id of the price that is being bought or assigned. */
   protected readonly inProgress = signal(0);
 
   constructor() {
     super();
-    // It was meant for this page, and for no later one.
+    // This value was only meant for this page.
     this.cps.personNeedingProduct.next(undefined);
     effect(() => {
       if (this.isMemberKnown() && !this.isAdminView()) {
@@ -350,7 +358,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     this.memberships.reload();
     if (result === undefined) return this.lookAgain();
     if (this.inOverlay) return this.close({});
-    // What isn't paid yet waits there.
+    // Unpaid invoices are listed on that page.
     await this.navigation.navigateBack(`${this.prefix()}/payments`);
   });
 
@@ -359,7 +367,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     await this.navigation.navigateForward(`${this.prefix()}/payments/membership/${userAccountId}`);
   }
 
-  /** Who has just joined pays outside the tabs. */
+  /** Somebody who has just joined pays outside the tabs. */
   private prefix(): string {
     return this.router.url.startsWith('/app/') ? '/app' : '';
   }
@@ -381,12 +389,12 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     return this.held().find(({ stripeProductId }) => stripeProductId === id);
   }
 
-  /** What they have of a product, at whichever price. */
+  /** The membership that the member already has for this product, at any of its prices. */
   protected heldOf(product: Product) {
     return [product, ...product.concessionaryProducts].map((row) => this.heldAs(row)).find(Boolean);
   }
 
-  /** Who has just joined goes on from their payments. */
+  /** Somebody who has just joined continues from the page of payments. */
   protected async payLater(): Promise<void> {
     await this.navigation.navigateBack('/payments');
   }
@@ -412,7 +420,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     }
   }
 
-  /** Gives it to the member, or to all who are ticked. */
+  /** Assigns the product to the member, or to all selected members. */
   protected async setMembership(option: MembershipOption): Promise<void> {
     const season = this.known()?.season;
     const member = this.setMembershipFor();
@@ -428,7 +436,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       if (this.multiSelect()) {
         const shown = this.cps.shownInvoices();
         const made = await this.setting.setForAll(option, people, clubSeasonId, wish.notify, shown);
-        // Who gave it to nobody can try again.
+        // If it failed for everybody, the user can try again.
         return await (made.size ? this.finish({ byMember: made }) : this.lookAgain());
       }
       const invoices = await this.setting.setFor(option, people[0]!, {
@@ -452,7 +460,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     await this.go({ stripeProductId });
   }
 
-  /** Leads from a group that was opened here back to the others. */
+  /** Closes a group that was opened on this page. */
   protected readonly closeGroup = computed(() =>
     this.openGroup() ? () => this.openGroup.set(undefined) : undefined,
   );
@@ -470,7 +478,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     await this.go({ stripeProductId: this.productId(), detail });
   }
 
-  /** The next step: on the stack on which this page stands, else at an address of its own. */
+  /** Opens the next step. In a modal, that is another page in it, and otherwise a URL of its own. */
   private async go(next: Partial<MembershipInputs>): Promise<void> {
     const targetUserAccountId = Number(this.targetUserAccountId() ?? 0);
     if (this.stack) {
@@ -502,14 +510,14 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     }
   }
 
-  /** One membership a season is enough for most. */
+  /** Asks for confirmation if the member already has a membership, because most members need only one. */
   private async wantsAnother(
     option: MembershipOption,
     { firstName }: Contact,
     replaced?: HeldMembership,
   ): Promise<boolean> {
     if (option.stripeProductTypeId !== ProductType.Membership) return true;
-    // Who pays it later, or leaves it to AutoPay, has settled that already.
+    // If the payment is deferred or monthly, a new membership would silently replace this one.
     if (replaced?.replaceable && (!replaced.due || this.isMadeForThem(replaced))) {
       const format = (amount: number) => this.money.format(amount, this.currentClub().currency);
       return this.alerts.confirm(
@@ -537,21 +545,24 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     );
   }
 
-  /** Once another membership has taken its place, only a treasurer could bring this price back. */
+  /**
+   * Whether a treasurer has given the member a special price. If another membership replaces it, only a treasurer can
+   * restore it.
+   */
   private isMadeForThem({ replaceable, stripeProductId: id }: HeldMembership): boolean {
     const prices = this.known()?.products.flatMap((product) => optionsOf(product, true)) ?? [];
     const isAssigned = prices.some((one) => one.treasurerProduct && one.stripeProductId === id);
     return isAssigned || (replaceable?.amendedAmountTimestamp ?? -1) > 0;
   }
 
-  /** Some clubs want to know their members before these pay. */
+  /** Opens the registration form first if the club requires it before a payment. */
   private async checkRegistration(): Promise<void> {
     const [club, member] = [this.currentClub(), this.setMembershipFor()];
     if (!club.registrationSettings?.['registrationCompulsory'] || !member) return;
 
     const desk = await this.registration.desk();
     if (!(await desk?.checkRegistrationRequired(member.userAccountId, club))) return;
-    // Who left meanwhile isn't taken from another page.
+    // The user may have left the page meanwhile.
     if (this.destroyRef.destroyed) return;
 
     await this.navigation.pop();

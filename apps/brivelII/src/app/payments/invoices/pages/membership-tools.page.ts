@@ -13,7 +13,7 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClosePaneComponent } from '../components/close-pane.component';
 import { membershipTools } from '../data/membership-tools';
 
-/** What can be done with the table of memberships. */
+/** The tools beside the table of memberships. */
 @Component({
   selector: 'app-membership-right-page',
   imports: [ionic, ClosePaneComponent, TranslatePipe],

@@ -55,7 +55,7 @@ const PATIENCE = 5000;
 const newestBill = (news: readonly Notification[]): number =>
   Math.max(0, ...news.map((one) => (one.stripeInvoice ? one.interactionNotificationId : 0)));
 
-/** What a member owes and has paid. Who has just joined a club pays here before they go on. */
+/** The payments of a member. Somebody who has just joined a club pays here before they continue. */
 @Component({
   selector: 'app-my-payments',
   imports: [
@@ -113,7 +113,7 @@ export class MyPaymentsPage {
   protected readonly justRegistered = signal(this.register.getJustReg());
   protected readonly justPayments = computed(() => this.justRegistered()?.from === 'loginAndPay');
   private readonly asked = signal(0);
-  /** Whose payments they are: one's own, a child's, or for who looks after the club's money anybody's. */
+  /** The other person whose payments are shown: the user's child or, for treasurers, any member. */
   protected readonly targetUserAccountId = computed(() => {
     const asked = this.asked();
     const { userAccountId, dependants } = this.currentUser();
@@ -123,7 +123,7 @@ export class MyPaymentsPage {
   });
 
   protected readonly currentSection = signal<Section>('paymentsDue');
-  // What the club and its lists say. Another club begins anew.
+  // These values come from the lists on this page. They are reset when the user opens another club.
   protected readonly hasMembershipsDue = linkedSignal<string, number | undefined>({
     source: this.club,
     computation: () => undefined,
@@ -132,7 +132,10 @@ export class MyPaymentsPage {
     source: this.club,
     computation: () => undefined,
   });
-  /** What stands below waits for what is owed, which would push it from under the finger; but not for long. */
+  /**
+   * The lower parts of the page wait for the payments due, because these would move them while the user taps. After a
+   * while, they are shown anyway.
+   */
   private readonly isLate = toSignal(timer(PATIENCE).pipe(map(() => true)), { initialValue: false });
   protected readonly knowsDue = computed(() => this.isLate() || this.hasPaymentsDue() !== undefined);
   protected readonly knowsAll = computed(
@@ -163,10 +166,10 @@ export class MyPaymentsPage {
 
   private readonly result = toSignal(this.payments.getPaymentSuccess());
   private readonly isShown = signal(false);
-  /** A link may name another club than the last one, of which nothing is shown then. */
+  /** Whether the right club is open. A link can lead to another club, so nothing is shown before that. */
   protected readonly isInClub = signal(!this.wantedClub());
 
-  /** What the club sells besides. */
+  /** The club's products. */
   protected readonly cards = lazySignal(productCards);
   protected readonly cardInputs = {
     promotionType: 'paymentPage',
@@ -174,7 +177,7 @@ export class MyPaymentsPage {
   };
 
   constructor() {
-    // Asked for just now, or meanwhile: the list shows it without being opened again.
+    // Loads the lists again, because the club may have created new invoices.
     const refresh = () => {
       if (!this.isShown()) return;
       void this.due()?.getPayments();
@@ -191,7 +194,7 @@ export class MyPaymentsPage {
       )
       .subscribe(refresh);
     onReturnToWindow(refresh);
-    // They may be asked for monthly payments over this page, and then go on here.
+    // The user may agree to monthly payments in a modal over this page.
     this.clubs.currentClub
       .pipe(
         distinctUntilKeyChanged('club'),
@@ -234,7 +237,7 @@ export class MyPaymentsPage {
   async ionViewDidEnter(): Promise<void> {
     await this.changeClub();
     this.isInClub.set(true);
-    // The club may have asked for something while the person was elsewhere.
+    // The club may have created invoices while the user was on another page.
     void this.due()?.getPayments();
   }
 
@@ -242,12 +245,12 @@ export class MyPaymentsPage {
     this.isShown.set(false);
   }
 
-  /** After a payment. Who has just joined goes on once nothing is left to buy. */
+  /** Updates the page after a payment. If somebody has just joined and nothing is left to pay, they continue. */
   protected async reloadPayments(): Promise<void> {
-    // It is answered, so coming back here doesn't bring it again.
+    // Resets the result, so that it isn't handled again when the user returns to this page.
     this.payments.setPaymentSuccess();
     await Promise.all([this.due()?.getPayments(true), this.options()?.refresh()]);
-    // Who paid all of it is far down a list that has gone.
+    // The list is empty now, so the page scrolls back to its beginning.
     if (this.hasPaymentsDue() === 0) {
       void this.content()?.scrollToTop();
     }
@@ -296,7 +299,7 @@ export class MyPaymentsPage {
     return this.autoPayPayment.stop();
   }
 
-  /** Ends the registration, with `isChoice` before everything is paid. */
+  /** Ends the registration. `isChoice` means that the user decided to pay later. */
   protected async payLater(isChoice = false): Promise<void> {
     if (!isChoice) {
       const manner = { backdropDismiss: false };
@@ -335,7 +338,7 @@ export class MyPaymentsPage {
 
     this.hasAutoPay.set(hasAutoPay);
     this.displayDonation.set(donations.length > 0);
-    // Another club may not have what was open.
+    // The other club may not have the section that was open.
     const isThere = this.shownSections().includes(this.currentSection());
     if (this.isInClub() && !isThere) {
       this.currentSection.set('paymentsDue');
@@ -350,9 +353,9 @@ export class MyPaymentsPage {
     return { ...queryParams, ...params }['clubCode'];
   }
 
-  /** A link may lead to what is owed in another club. */
+  /** Opens the club that a link leads to. */
   private async changeClub(): Promise<void> {
-    // The app may still be finding out which clubs there are.
+    // The list of the user's clubs may still be loading.
     await withTimeout(this.linkedClub.enter(this.wantedClub(), this), 10_000);
   }
 }

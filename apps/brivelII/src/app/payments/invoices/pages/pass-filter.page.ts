@@ -7,7 +7,7 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { productPicture } from '../../products/data/product-picture';
 
-/** Which of the club's passes somebody looks after. */
+/** Chooses the passes that a list shows. */
 @Component({
   selector: 'app-pass-filter-modal',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -80,7 +80,7 @@ export class PassFilterModalComponent extends ModalScreen<{ selected: number[] }
   protected readonly picture = productPicture;
 
   protected toggleAll(isOn: boolean): void {
-    // The box follows the others, too.
+    // The checkbox also sends this event when the last pass was selected.
     if (isOn === this.hasAll()) return;
     this.selected.set(new Set(isOn ? this.passProducts().map(({ stripeProductId }) => stripeProductId) : []));
   }

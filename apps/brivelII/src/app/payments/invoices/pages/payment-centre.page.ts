@@ -15,7 +15,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { centrePages } from '../data/centre-pages';
 
-/** Where treasurers keep the club's books: a table, and beside it what was chosen there. It needs a wide window. */
+/** The payment centre for treasurers: a table with a pane for details beside it. It needs a wide screen. */
 @Component({
   selector: 'app-payment-centre',
   imports: [ionic, CoversPageDirective, StandardHeaderComponent, TranslatePipe],
@@ -115,7 +115,7 @@ import { centrePages } from '../data/centre-pages';
       flex: none;
       margin-inline-start: auto;
     }
-    /* Else the tools stand beside the table. */
+    /* On wider screens, the tools are beside the table. */
     @media (width >= 1000px) {
       .narrow {
         display: none;
@@ -128,7 +128,7 @@ import { centrePages } from '../data/centre-pages';
     ion-badge {
       margin-inline-start: var(--space-1);
     }
-    /* For who goes by keys: the table before the tools is long. */
+    /* Lets keyboard users skip the long table. */
     .skip {
       position: absolute;
       z-index: 5;
@@ -188,7 +188,7 @@ export class PaymentCentrePage {
     inject(DestroyRef).onDestroy(() => this.pane.attach(undefined));
   }
 
-  /** A page beside the table may have been closed by its own button: then the table is what the person wants to see. */
+  /** When the last page in the pane is closed, the pane closes as well and shows the table. */
   protected async paneChanged(): Promise<void> {
     if (await this.pane.isAtRoot()) {
       this.pane.isOpen.set(false);
@@ -215,7 +215,7 @@ export class PaymentCentrePage {
     if (detail.value === this.page()) return;
     const base = this.router.url.split('/paymentCenter')[0] ?? '';
     await this.navigation.navigateRoot(`${base}/paymentCenter/${String(detail.value)}`, { animated: false });
-    // Somebody may want to go on writing beside the table.
+    // The page may have stayed open because of unsaved changes beside the table.
     target.value = this.page();
   }
 }

@@ -29,7 +29,7 @@ import { OpenPlanService } from '../data/open-plan.service';
 import { TeamFeesService } from '../data/team-fees.service';
 import { feeKinds, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
-/** What one member owes or has paid, or one order of theirs. Closes with true once something was changed. */
+/** Shows the payments of a member, or an order. Closes with true if something has changed. */
 @Component({
   selector: 'app-payment-details',
   imports: [
@@ -68,9 +68,9 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
 
   readonly contact = input.required<Contact>();
   readonly invoices = input.required<Invoice[]>();
-  /** "individuals", "fine", "donation" or "fixed" for an order. */
+  /** The type of payments, such as "individuals" or "fine". For an order, it is "fixed". */
   readonly kind = input.required<string>();
-  /** The team of the list from which it was opened. */
+  /** The id of the team in the list from which this was opened. */
   readonly contactLabelId = input(WHOLE_CLUB);
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
@@ -80,11 +80,11 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   protected readonly shown = linkedSignal(() => this.invoices());
   protected readonly total = computed(() => {
     const asked = this.shown().filter((one) => !isCredit(one));
-    // What went back counts only where there is nothing else.
+    // Refunds only count if there is nothing else.
     const kept = asked.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
     return sumAmounts((kept.length ? kept : asked).flatMap((one) => [chargedAmount(one), one.partPaid ?? 0]));
   });
-  /** What of it the monthly payment takes. */
+  /** The part that is collected with the monthly payment. */
   protected readonly autoPay = computed(() => this.fees.amounts(this.shown(), 'all').autoPay);
   protected readonly order = computed(() => (this.kind() === 'fixed' ? this.shown()[0] : undefined));
   protected readonly isPaid = computed(() => this.shown().every(({ paidTimestamp }) => paidTimestamp > -1));
@@ -94,7 +94,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   protected readonly titleOf = invoiceName;
   protected readonly nameOf = fullName;
   protected readonly hasLeft = isDeletedMember;
-  /** Of who has left. */
+  /** Whether a former member still has instalments that can be cancelled. */
   protected readonly hasPlan = computed(
     () => isDeletedMember(this.contact()) && this.plans.toCome(this.shown()).length > 0,
   );
@@ -105,7 +105,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     if (!order) return;
 
     let current = order;
-    // After a try that ended halfway it is paid already.
+    // If an earlier attempt failed in the middle, the order is already paid.
     if (this.markAsPaid() && order.paidTimestamp === -1) {
       const paid = await this.take({ ...order, contact: this.contact() });
       if (!paid) return;
@@ -128,7 +128,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
 
   protected readonly cashCollectorId = cashCollectorId;
 
-  /** The club's books tell notes from transfers. */
+  /** Asks how the order was paid, because the club's accounts distinguish between cash and bank transfers. */
   private async take(order: Invoice): Promise<InvoiceActionResult | undefined> {
     const way = await this.sheets.ask('teamPayments.cashTaken', {
       cash: 'invoiceMenu.cash',
@@ -142,14 +142,14 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     return id > 0 ? this.addressBook.getContactSync(id) : undefined;
   }
 
-  /** Their page, with what else they owe and have paid. */
+  /** Opens the member with all of their payments. */
   protected async showAll(): Promise<void> {
     await this.close(this.isChanged);
     const kind = feeKinds.find((one) => one === this.kind()) ?? 'individuals';
     await this.teamPayments.openMember(kind, this.contactLabelId(), this.contact());
   }
 
-  /** Reminds of a fine, or thanks for a gift. */
+  /** Opens a chat with a suggested message: a reminder for a fine, or a thank-you for a donation. */
   protected async sendMessage(): Promise<void> {
     const { userAccountId, firstName } = this.contact();
     const text = this.language.text(`teamPayments.${this.kind()}Message`, { name: firstName });

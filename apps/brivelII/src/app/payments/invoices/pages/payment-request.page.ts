@@ -29,14 +29,14 @@ import { QuickLinksService } from '../data/quick-links.service';
 import { TeamPaymentsService } from '../data/team-payments.service';
 import { allocateFine, membershipPurchase, sellProducts } from '../invoices.screens';
 
-/** What is charged at an event, by those who manage it. */
+/** The types of fees that are charged for an event. */
 const purposes: Partial<Record<QuickEntry['kind'], EventPurpose>> = {
   matchFee: 'matchFee',
   social: 'ticket',
   training: 'ticket',
 };
 
-/** What managers charge for, in a few taps: fees, tickets, fines, memberships, goods and donations. */
+/** Shortcuts for managers to charge members and to review payments. */
 @Component({
   selector: 'app-payment-request',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -114,9 +114,9 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly stack = inject(IonNav, { optional: true });
   private readonly teamPayments = inject(TeamPaymentsService);
 
-  /** Goes on at once with what there is to sell. */
+  /** Directly opens the products of this type. */
   readonly productTarget = input<ProductType>();
-  /** The same for any entry. */
+  /** Directly opens the page for this type of fee. */
   readonly charged = input<FeeKind>();
 
   protected readonly entries = quickEntries;
@@ -124,16 +124,16 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly rights = inject(RightsService).rights;
-  /** Who keeps the books charges as managers do, but at events only managers and administrators charge. */
+  /** The user's rights for charging members. Treasurers can do the same as managers, except at events. */
   private charging(isAtEvent: boolean): QuickRights {
     const { clubAdmin, isManager, canManagePayments, canManageSectionPayments } = this.rights();
     const keepsBooks = canManagePayments || canManageSectionPayments;
     return { isAdministrator: clubAdmin || keepsBooks, isManager: isManager || (!isAtEvent && keepsBooks) };
   }
-  /** Whoever sets up the club can switch them on. */
+  /** Whether to offer match reports. Users who can set up the club can turn them on. */
   protected readonly reports = computed(() => reportsOn(this.club()) || this.rights().canSetUpClub);
 
-  /** Asked for once; nobody is refused something before it is known. */
+  /** Loads the products early, so that the first tap gets a quick answer. */
   private readonly products = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.cps.getCurrentClubSeasonProducts(),
@@ -161,7 +161,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
 
   protected async choose(entry: QuickEntry, wish: 'review' | 'charge'): Promise<void> {
     const products = await this.cps.getCurrentClubSeasonProducts();
-    // Nobody is refused for a connection that failed.
+    // If the request has failed, it isn't known whether there are products.
     if (!products) return;
 
     const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
@@ -172,7 +172,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     const refused = refusalOf(entry, wish, kinds, this.charging(isAtEvent));
     if (refused) {
       const name = this.language.text(`quickLinks.${entry.kind}.wish.${wish}`);
-      // What is there now can be charged for.
+      // The user may have created the missing product, so they can continue.
       const isSold = kinds.has(entry.productType);
       if ((await this.links.noAccess(refused, name, isSold)) && wish === 'charge') {
         await this.charge(entry);

@@ -12,7 +12,7 @@ const icons: Record<PaymentTool, string> = {
   fine: 'warning-outline',
 };
 
-/** What an administrator can do about a member's payments. Closes with the choice. */
+/** A menu with what administrators can do with a member's payments. Closes with the selected entry. */
 @Component({
   selector: 'app-payment-tools',
   imports: [ionic, TranslatePipe],

@@ -6,7 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** When a monthly payment is taken, for all that is in it. */
+/** Changes the date of a monthly payment with all its invoices. */
 @Component({
   selector: 'app-postpone-payment-date',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -40,10 +40,10 @@ export class PostponePaymentDateComponent extends ModalScreen<number> {
   protected readonly language = inject(LanguageService);
 
   readonly paymentDue = input.required<number>();
-  /** It can be put off, and taken no earlier than it would have been. */
+  /** The earliest possible date. A payment can't be collected before its original date. */
   readonly earliest = input(0);
 
-  /** What should have been taken already can be taken today at the earliest. */
+  /** If the date has passed, the payment can be collected today at the earliest. */
   protected readonly time = linkedSignal(() =>
     Math.max(this.paymentDue(), this.dates.getLocal().endOf('day').toMillis()),
   );
@@ -52,7 +52,7 @@ export class PostponePaymentDateComponent extends ModalScreen<number> {
   );
   protected readonly day = computed(() => this.dates.fromMillis(this.time()).toFormat('yyyy-MM-dd'));
 
-  /** A payment is due until the end of its day. */
+  /** The payment is due at the end of the selected day. */
   protected choose(value: unknown): void {
     if (typeof value !== 'string') return;
     this.time.set(this.dates.fromISO(value.slice(0, 10)).endOf('day').toMillis());

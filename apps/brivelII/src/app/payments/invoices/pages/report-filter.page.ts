@@ -6,7 +6,7 @@ import type { Product, ProductTypeRecord } from '@common/wire/payments/products'
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ReportChoice } from '../invoices.screens';
 
-/** What a report is narrowed to: some products, or some kinds of them. Each tap shows at once in the report. */
+/** Filters a report by products or by types of products. Each change is applied at once. */
 @Component({
   selector: 'app-report-filter',
   imports: [ionic, TranslatePipe],
@@ -55,7 +55,7 @@ export class ReportFilterPage extends ModalScreen<void> {
     this.set({ types: [], products: [] });
   }
 
-  /** Whoever chooses products lets go of the kinds, and the other way round. */
+  /** Selects an entry. Products and types can't be combined, so the selection in the other list is reset. */
   protected toggle(id: number): void {
     const before = this.chosenIds();
     const ids = before.includes(id) ? before.filter((one) => one !== id) : [...before, id];

@@ -8,7 +8,7 @@ import { DAY_MS } from '@common/time';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClosePaneComponent } from '../components/close-pane.component';
 
-/** Explains the reports, and adds up what the club can expect each day. */
+/** The tools beside the reports. They can add up the expected payouts of each day. */
 @Component({
   selector: 'app-reports-right-page',
   imports: [ionic, ClosePaneComponent, TranslatePipe],

@@ -18,7 +18,7 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { productCards, productEditor } from '../../products/products.screens';
 import { QuickLinksService } from '../data/quick-links.service';
 
-/** Goods that are sold to members, or donations for which they are asked. */
+/** Sells merchandise to members, or asks them for donations. */
 @Component({
   selector: 'app-sell-merchandise',
   imports: [ionic, ModalHeadComponent, LoadingStateComponent, NgComponentOutlet, TranslatePipe],
@@ -55,7 +55,7 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
   private readonly modals = inject(ModalService);
 
   readonly productTypeId = input.required<ProductType>();
-  /** It came first. */
+  /** Hides the back button, because this is the first page. */
   readonly noBack = input<boolean>();
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });

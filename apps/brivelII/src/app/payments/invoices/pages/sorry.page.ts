@@ -8,7 +8,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { reasonOf, type Refused } from '../data/refusals';
 
-/** Why something with the club's money isn't possible, and who or what can help. */
+/** Explains why something isn't possible, and what the user can do instead. */
 @Component({
   selector: 'app-sorry-page',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -59,7 +59,7 @@ export class SorryPageComponent extends ModalScreen<'product'> {
 
   protected readonly reason = computed(() => reasonOf(this.refused(), this.rights().isManager));
 
-  /** They may try it all in a club of their own. */
+  /** Lets the user create a club of their own to try everything. */
   protected async create(): Promise<void> {
     await this.go('/welcome/create');
   }
@@ -68,7 +68,7 @@ export class SorryPageComponent extends ModalScreen<'product'> {
     await this.go('/app/contacts/contactAdmins');
   }
 
-  /** What led here would cover the page. */
+  /** Opens a page, after closing all modals that would cover it. */
   protected async go(address: string): Promise<void> {
     await this.close();
     if (await this.modals.dismissAll()) {

@@ -12,10 +12,10 @@ import type { EventPurpose } from '../data/quick-entries';
 import { plain } from '../data/row-search';
 import { eventSelector } from '../invoices.screens';
 
-/** Below so many, a search is only in the way. */
+/** With fewer teams than this, the page shows no search. */
 const FEW = 8;
 
-/** For which of their teams a manager wants to do something. */
+/** Lets a manager choose one of their teams. */
 @Component({
   selector: 'app-team-chooser',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],

@@ -22,7 +22,7 @@ const STEP = 60;
 type EventFees = 'matchFee' | 'training' | 'social';
 const eventTypes = { training: 'Training', social: 'Social' } as const;
 
-/** What each match, training or social of a team has brought in, and what is still owed. */
+/** Lists a team's matches, training sessions or social events with their payments. */
 @Component({
   selector: 'app-team-payments-event-list',
   imports: [
@@ -147,14 +147,14 @@ export class TeamPaymentsEventListPage {
   protected readonly placesSold = placesSold;
   protected readonly hasSeveral = computed(() => this.team() === WHOLE_CLUB);
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
-  /** Whose review stands beside the list. */
+  /** The id of the event that is open beside the list. */
   readonly openEventId = input(0);
 
   protected readonly shown = shownSeason();
   protected readonly rows = resource({
     params: shallowEqualComputed(() => {
       const season = (this.shown.season() || undefined)?.clubSeasonId;
-      // Who has left belongs to no team any more, but to the club's sums.
+      // For the whole club, the list includes the payments of former members, who are in no team any more.
       const isWholeClub = this.hasSeveral() && this.teamPayments.isTreasurer();
       const teams = this.hasSeveral()
         ? this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId)
@@ -168,7 +168,7 @@ export class TeamPaymentsEventListPage {
       return rows && byEvent(rows);
     },
   });
-  /** Thousands of cards at once would hold a phone up. */
+  /** The number of events to show. More are added while the user scrolls, because thousands would slow down a phone. */
   protected readonly count = linkedSignal({
     source: computed(() =>
       [this.feeType(), this.team(), (this.shown.season() || undefined)?.clubSeasonId].join(),
@@ -178,7 +178,7 @@ export class TeamPaymentsEventListPage {
   protected readonly shownRows = computed(() => (this.rows.value() || []).slice(0, this.count()));
 
   constructor() {
-    // Also on an event's page, which stands beside the list or over it.
+    // A payment may also change on the page of an event, beside this list or over it.
     this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => this.rows.reload());
   }
 

@@ -47,10 +47,10 @@ import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 import { membershipPurchase, passFilter, paymentDetails } from '../invoices.screens';
 
 const STEP = 60;
-/** More than that nobody looks through for a name. */
+/** With more members than this, the page shows a search. */
 const LONG = 15;
 
-/** Who of a team has a membership or a pass, who owes for one, and who has none. */
+/** Lists who in a team has a membership or a pass, who still has to pay for one, and who has none. */
 @Component({
   selector: 'app-team-payments-holders',
   imports: [
@@ -103,7 +103,7 @@ export class TeamHoldersPage {
 
   readonly feeType = input.required<'memberships' | 'passes'>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
-  /** Whose page stands beside the list. */
+  /** The id of the member who is open beside the list. */
   readonly openMemberId = input(0);
 
   protected readonly isPasses = computed(() => this.feeType() === 'passes');
@@ -115,18 +115,20 @@ export class TeamHoldersPage {
     return { season, team: this.team(), isPasses: this.isPasses() };
   });
   protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
-  /** Who has none is missing in a team; of a whole club they would be too many. */
+  /** Whether to include members without a membership or pass. For the whole club, there would be too many. */
   private readonly listsAll = computed(() => !this.fees.isWholeClub(this.team()));
   protected readonly isTeam = computed(() => this.team() !== WHOLE_CLUB);
   protected readonly currency = computed(() => this.club().currency);
-  /** Of the club or of a section. How somebody paid, and why they pay less, is for them. */
+  /**
+   * Whether the user is a treasurer of the club or of a section. Only they can see concessions and types of payment.
+   */
   protected readonly isTreasurer = computed(() => {
     const { canManagePayments, canManageSectionPayments } = this.rights();
     return canManagePayments || canManageSectionPayments;
   });
   protected readonly mayEdit = computed(() => this.rights().canEditProducts);
 
-  /** What the club sells of it in the season. */
+  /** The memberships or passes that the club sells in this season. */
   protected readonly products = resource({
     params: shallowEqualComputed(() => this.asked()),
     loader: async ({ params: { season } }) => {
@@ -146,7 +148,9 @@ export class TeamHoldersPage {
     loader: ({ params: { season, team, isPasses } }) =>
       this.fees.holders(team, isPasses ? 'pass' : 'membership', season, this.isForced),
   });
-  /** Until when the team's members have to have a membership: -1 without a deadline, 0 for a team that requires none. */
+  /**
+   * The date by which the team's members need a membership: -1 if there is no date, and 0 if the team requires none.
+   */
   protected readonly requiredBy = resource({
     params: shallowEqualComputed(() => (this.isPasses() ? undefined : this.asked())),
     loader: async ({ params: { season, team } }) => {
@@ -157,7 +161,7 @@ export class TeamHoldersPage {
     },
   });
 
-  /** Of passes there are several. */
+  /** The ids of the selected passes. */
   private readonly wanted = computed(() => this.teamPayments.passProductFilterIds() ?? []);
   protected readonly chosenPasses = computed(() =>
     (this.products.value() || []).filter(({ stripeProductId }) => this.wanted().includes(stripeProductId)),
@@ -169,7 +173,7 @@ export class TeamHoldersPage {
     const holders = (this.loading.value() || []).filter(({ contact }) =>
       plain(fullName(contact)).includes(typed),
     );
-    // Who is looked for by name is shown, too, when they have none.
+    // A search also finds members without a membership or pass.
     const listsAll = this.listsAll() || !!typed;
     if (!this.isPasses()) return membershipGroups(holders, listsAll);
 
@@ -179,7 +183,9 @@ export class TeamHoldersPage {
     const narrowed = holders.map((one) => ({ ...one, invoices: one.invoices.filter(fits) }));
     return passGroups(narrowed, listsAll);
   });
-  /** Thousands of members at once would hold a phone up. */
+  /**
+   * The number of members to show. More are added while the user scrolls, because thousands would slow down a phone.
+   */
   protected readonly limit = linkedSignal({ source: this.asked, computation: () => STEP });
   protected readonly holderCount = computed(() =>
     this.groups().reduce((count, { rows }) => count + rows.length, 0),
@@ -193,11 +199,11 @@ export class TeamHoldersPage {
       return [part];
     });
   });
-  /** What is missing before there can be anything here. */
+  /** The key of the message that says why the list is empty. */
   protected readonly missing = computed(() => {
     if (this.shown.season() === null) return 'noSeasons';
     const products = this.products.value();
-    // Those who have none say nothing where nobody can get one.
+    // If the club sells no such product, a list of members without one is useless.
     const holders = this.loading.value();
     const hasNone = !!holders && holders.every(({ invoices }) => !invoices.length);
     return products && !products.length && hasNone ? 'noProducts' : '';
@@ -205,11 +211,11 @@ export class TeamHoldersPage {
   protected readonly nameOf = fullName;
 
   constructor() {
-    // Also on a member's page, which stands beside it or over it.
+    // A payment may also change on the page of a member, beside this list or over it.
     inject(ClubInvoicesService)
       .invoicesSettled.pipe(takeUntilDestroyed())
       .subscribe(() => this.reload());
-    // Who comes for the first time says which passes they look after.
+    // On their first visit, users choose the passes that they want to see.
     effect(() => {
       const isOpen = this.isPasses() && this.teamPayments.passProductFilterIds() === undefined;
       const { length: count } = this.products.value() || [];
@@ -220,7 +226,7 @@ export class TeamHoldersPage {
     });
   }
 
-  /** Whether they pay less than others, and how they paid, or that they didn't. */
+  /** The concession, and how the membership was paid. */
   protected details(invoices: Invoice[]): string {
     const [first] = invoices;
     if (!first) return '';
@@ -239,7 +245,7 @@ export class TeamHoldersPage {
       .join(' · ');
   }
 
-  /** What was asked after somebody changed it, and why. */
+  /** The amount that somebody has changed by hand, with the reason. */
   protected adjusted({ amount, amountCash = amount, currency, notes }: Invoice, count = 1): string {
     const [card, cash] = [amount, amountCash].map((one) => this.money.format(one, currency));
     const sums = cash === card ? card : this.language.text('teamPayments.cardOrCash', { card, cash });
@@ -268,7 +274,7 @@ export class TeamHoldersPage {
   }
 
   protected async open(row: HolderRow): Promise<void> {
-    // Coaches take money for memberships, but not for passes.
+    // Coaches can collect payments for memberships, but not for passes.
     if (this.isPasses() && !this.isTreasurer()) {
       return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
     }
@@ -301,7 +307,7 @@ export class TeamHoldersPage {
     );
   }
 
-  /** What a required membership means, and who can change it. */
+  /** Explains the due date, and how to change it. */
   protected async dueDateInfo(): Promise<void> {
     const isEditor = this.mayEdit();
     const who = isEditor ? 'Admins' : 'NonAdmins';

@@ -59,7 +59,7 @@ interface Row {
   amount: number;
   autoPay: number;
   credit?: number;
-  /** Of an order. */
+  /** The order that the row shows, if it is a list of orders. */
   order?: Invoice;
 }
 
@@ -71,7 +71,10 @@ const byName = (one: Contact, other: Contact) =>
 const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
   stripeInvoiceItems.flatMap(({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId ?? []);
 
-/** What the members of a team owe and have paid, their fines, gifts or orders; and how to remind them. */
+/**
+ * Lists what the members of a team owe and have paid, or their fines, donations or orders. From here, managers can also
+ * send reminders.
+ */
 @Component({
   selector: 'app-team-payments-individuals',
   imports: [
@@ -138,7 +141,7 @@ export class TeamPaymentsIndividualsPage {
 
   readonly feeType = input.required<Kind>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
-  /** Whose page stands beside the list. */
+  /** The id of the member who is open beside the list. */
   readonly openMemberId = input(0);
 
   protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
@@ -156,10 +159,10 @@ export class TeamPaymentsIndividualsPage {
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly currency = computed(() => this.club().currency);
   protected readonly hasAutoPay = computed(() => !!this.autoPay.accountOf(this.club()));
-  /** Only who keeps the club's books sees from where money is taken. */
+  /** Whether to show who has a card or direct debit for the monthly payment. Only treasurers can see that. */
   protected readonly showsMethods = computed(() => this.hasAutoPay() && this.isTreasurer());
 
-  /** Some clubs keep what members pay for their membership from the managers of teams. */
+  /** The filters for unpaid fees. Some clubs hide payments for memberships from team managers. */
   protected readonly filters = computed<FeeFilter[]>(() => {
     const isHidden = !this.isTreasurer() && !!this.club().clientSettings?.membershipPaymentsHidden;
     return isHidden ? ['matchFee', 'ticket'] : ['all', 'matchFee', 'ticket', 'membership'];
@@ -176,20 +179,20 @@ export class TeamPaymentsIndividualsPage {
     if (this.feeType() === 'individuals') return [];
     return this.feeType() === 'fixed' ? ['Outstanding', 'Settled', 'Fulfilled'] : ['Outstanding', 'Settled'];
   });
-  /** What isn't listed may still be owed. */
+  /** Whether a filter is active, so that an empty list doesn't mean that nobody owes anything. */
   protected readonly isNarrowed = computed(() =>
     this.sections().length ? this.productFilter().length > 0 : this.currentFilter() !== 'all',
   );
-  /** How many rows each holds, so that nobody has to look through them. */
+  /** The number of rows in each section. */
   protected readonly counts = computed(() =>
     Object.fromEntries(this.sections().map((section) => [section, this.rowsOf(section).length])),
   );
-  /** Who has theirs already may still owe for it, and is looked for among those who owe. */
+  /** The number of orders that were handed out but not paid. Users may look for them among the unpaid ones. */
   protected readonly unpaidElsewhere = computed(() =>
     this.feeType() === 'fixed' && this.currentSection() === 'Outstanding' ? this.owedFor().length : 0,
   );
   protected readonly lastSort = signal<'name' | 'amountDue'>('name');
-  /** What was ordered; several may be chosen, and none stands for all. */
+  /** The products in the filter for orders. Several can be selected, and none stands for all. */
   protected readonly productFilterOptions = computed(() => {
     if (this.feeType() !== 'fixed') return [];
     const orders = this.members().flatMap(({ invoices, paidInvoices }) => [...invoices, ...paidInvoices]);
@@ -202,7 +205,7 @@ export class TeamPaymentsIndividualsPage {
     source: this.feeType,
     computation: () => [],
   });
-  /** Another team may have ordered none of these. */
+  /** The selected products that occur in this team's orders. */
   protected readonly productFilter = computed(() =>
     this.wantedProducts().filter((id) => this.productFilterOptions().some((product) => product.id === id)),
   );
@@ -211,7 +214,7 @@ export class TeamPaymentsIndividualsPage {
     const owed = ({ amount, autoPay }: Row) => amount + autoPay;
     return this.lastSort() === 'name' ? rows : [...rows].sort((one, other) => owed(other) - owed(one));
   });
-  /** What is listed, whoever pays meanwhile. */
+  /** Identifies the current list. It only changes with the filters, and not with new payments. */
   private readonly list = computed(() =>
     [
       this.feeType(),
@@ -221,7 +224,7 @@ export class TeamPaymentsIndividualsPage {
       ...this.productFilter(),
     ].join(),
   );
-  /** Thousands at once would hold a phone up. */
+  /** The number of rows to show. More are added while the user scrolls, because thousands would slow down a phone. */
   protected readonly count = linkedSignal({
     source: computed(() => `${this.list()} ${this.lastSort()}`),
     computation: () => STEP,
@@ -232,7 +235,7 @@ export class TeamPaymentsIndividualsPage {
     source: this.list,
     computation: () => undefined,
   });
-  /** Nobody is reminded of what the monthly payment takes. */
+  /** The rows that can be selected. Members whose fees are all paid monthly need no reminder. */
   protected readonly choosable = computed(() =>
     this.rows().filter(({ order, amount }) => order || amount > 0),
   );
@@ -244,7 +247,7 @@ export class TeamPaymentsIndividualsPage {
         : this.currentSection() === 'Outstanding'),
   );
   private readonly chosenRows = computed(() => this.choosable().filter(({ key }) => this.ticked()?.has(key)));
-  /** Who is ticked, to be reminded or given their order; undefined while rows open. */
+  /** The keys of the selected rows, or undefined while the user isn't selecting. */
   protected readonly chosen = computed<ReadonlySet<number> | undefined>(
     () =>
       (this.ticked() && this.canChoose() && new Set(this.chosenRows().map(({ key }) => key))) || undefined,
@@ -260,7 +263,7 @@ export class TeamPaymentsIndividualsPage {
   };
 
   constructor() {
-    // Also on a member's page, which stands beside it or over it.
+    // A payment may also change on the page of a member, beside this list or over it.
     inject(ClubInvoicesService)
       .invoicesSettled.pipe(takeUntilDestroyed())
       .subscribe(() => this.reload());
@@ -276,7 +279,7 @@ export class TeamPaymentsIndividualsPage {
     return rows.sort(({ contact: one }, { contact: other }) => byName(one, other));
   }
 
-  /** Whether the monthly payment can be taken of a member; undefined for who has nothing to do with it. */
+  /** Whether a member has a card or direct debit for the monthly payment. Undefined if they don't pay monthly. */
   protected methodOf({ userAccountId, address }: Contact): 'hasMethod' | 'noMethod' | undefined {
     const { autoPay } = address.clubData ?? {};
     const isPayer = !!autoPay || address.autoPayerId === userAccountId;
@@ -288,7 +291,7 @@ export class TeamPaymentsIndividualsPage {
     await this.loader.withLoader(work, 2000, { message: 'paymentCentre.checkingMethod' });
   }
 
-  /** Fines somebody, or sells or offers something. */
+  /** Fines a member, or sells something. */
   protected async assign(): Promise<void> {
     const kind = this.feeType();
     if (kind === 'individuals') return;
@@ -306,7 +309,7 @@ export class TeamPaymentsIndividualsPage {
     await this.modals.open(paymentDetails, inputs, sidePanel);
   }
 
-  /** Fines, gifts and orders have lists of their own. */
+  /** Applies a filter. Fines, donations and orders have separate lists, which open instead. */
   protected async filterBy(choice: FeeFilter | (typeof this.reviews)[number]): Promise<void> {
     const review = this.reviews.find((one) => one === choice);
     if (!review) {
@@ -350,7 +353,7 @@ export class TeamPaymentsIndividualsPage {
       this.ticked.set(new Set(others.map(({ key }) => key)));
       if (!others.length) return;
     }
-    // Only they see to which address a mail goes.
+    // Only administrators can see email addresses, so others send a notification.
     if (!this.rights().clubAdmin) return this.pushNotifications();
 
     const way = await this.sheets.ask(
@@ -374,7 +377,7 @@ export class TeamPaymentsIndividualsPage {
     return team?.name ?? this.language.text(`teamPayments.${this.isTreasurer() ? 'wholeClub' : 'myTeams'}`);
   }
 
-  /** One row for each line of the list, as it is shown. */
+  /** Downloads the list as it is shown. */
   protected async prepForDownload(): Promise<void> {
     const text = (key: string) => this.language.text(`teamPayments.csv.${key}`);
     const isSettled = this.currentSection() === 'Settled';
@@ -389,7 +392,7 @@ export class TeamPaymentsIndividualsPage {
     const rows = this.rows().map(({ contact, amount, autoPay, order }) => [
       fullName(contact),
       ...(order ? [orderedOf(order)] : []),
-      // What was handed out may not be paid yet.
+      // An order may have been handed out before it was paid.
       (isMade && order?.paidTimestamp === -1 ? 0 : amount).toFixed(2),
       ...(order ? [(order.fulfilledById ?? 0) > 0 ? text('yes') : ''] : []),
       ...(hasAutoPay ? [autoPay.toFixed(2)] : []),
@@ -429,7 +432,7 @@ export class TeamPaymentsIndividualsPage {
       .filter(({ amount, autoPay }) => amount > 0 || autoPay > 0);
   }
 
-  /** Writes to all who ordered something and are at the same point with it. */
+  /** Writes to everybody whose order has the same status. */
   protected async message(): Promise<void> {
     const unpaid = this.owedFor();
     const all = this.sections().map((section) => ({
@@ -454,7 +457,7 @@ export class TeamPaymentsIndividualsPage {
     });
   }
 
-  /** What was handed out and not paid. */
+  /** The orders that were handed out but not paid. */
   private owedFor(): Row[] {
     return this.orders('Fulfilled').filter(({ order }) => order?.paidTimestamp === -1);
   }
@@ -463,7 +466,7 @@ export class TeamPaymentsIndividualsPage {
     const wanted = this.productFilter();
     return this.members().flatMap(({ contact, invoices, paidInvoices }) => {
       const all = [...invoices, ...paidInvoices];
-      // What is paid in parts is handed over once.
+      // An order in instalments is only handed out once.
       const first = new Set(firstInstalments(all));
       return all
         .filter((order) => !wanted.length || productIds(order).some((id) => wanted.includes(id)))
@@ -508,7 +511,7 @@ export class TeamPaymentsIndividualsPage {
     if (!isSure) return;
 
     const orders = this.chosenRows().flatMap(({ order }) => order ?? []);
-    // They stay ticked, to try again: nobody would find them among all others.
+    // Orders that failed stay selected, so that the user can try again.
     const failed = new Set<number>();
     await this.progress.each('teamPayments.updating', orders, async ({ stripeInvoiceId }) => {
       const isDone = await this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId);
@@ -520,7 +523,7 @@ export class TeamPaymentsIndividualsPage {
   }
 }
 
-/** For a raffle, or a supplier, it counts how many they are. */
+/** The name of the ordered product, with the quantity if there are several. */
 function orderedOf(order: Invoice): string {
   const { length: count } = order.stripeInvoiceItems;
   return count > 1 ? `${count} × ${invoiceName(order)}` : invoiceName(order);

@@ -26,7 +26,9 @@ const icons: Record<FeeKind, string> = {
   passes: 'ticket-outline',
 };
 
-/** What the members of one's teams owe and have paid, by what it is for; on a wide window what was chosen, too. */
+/**
+ * The start page for team payments, with the list of fee types. On a wide screen, the selected page opens beside it.
+ */
 @Component({
   selector: 'app-team-payments',
   imports: [
@@ -129,13 +131,13 @@ export class TeamPaymentsPage {
     ),
     { initialValue: this.router.url },
   );
-  /** What stands beside the list. */
+  /** The page that is open beside the list. */
   protected readonly child = computed(() => {
     const [, kind, team, id] =
       this.url().match(/teamPayments\/md\/(\w+)\/(-?\d+)(?:\/(?:review\/)?(\d+))?/) ?? [];
     return kind ? { kind, team: Number(team), id: Number(id ?? 0) } : undefined;
   });
-  /** Beside an event or a member stand the others of their list. */
+  /** If an event or a member is open, these show the list that it belongs to. */
   protected readonly reviewed = computed(() => this.listOf(['matchFee', 'training', 'social']));
   protected readonly holders = computed(() => this.listOf(['memberships', 'passes']));
   protected readonly payers = computed(() => this.listOf(['individuals', 'fine', 'donation', 'fixed']));
