@@ -2,27 +2,27 @@ import type { Person } from '@app/shared/data/person';
 import type { ModalLoader } from '@app/shared/modal.service';
 import type { OpenClub, RegistrationOption } from '@common/wire/registration';
 
-// What other areas may open here.
+// The pages of this area that other areas can open.
 
-/** The product's terms. Answers "agree" once the person does; with `noContinue` they are only read. */
+/** Shows Brivel's terms. Closes with "agree" when the person accepts them. With `noContinue` they can only be read. */
 export const termsConditions: ModalLoader<{ noContinue: boolean }, 'agree'> = () =>
   import('./pages/terms-conditions.page').then((m) => m.TermsConditionsComponent);
 
-/** Whether the person who registers looks after somebody who plays. Nothing when they turn back. */
+/** Asks whether the person who registers is the guardian of a player. Closes without a result if they cancel. */
 export const guardianQuestion: ModalLoader<object, { isGuardian: boolean }> = () =>
   import('./pages/guardian-question.page').then((m) => m.GuardianQuestionModalPage);
 
-/** Why the club asks for what a step of the registration asks, and who will see it. */
+/** Explains why the club asks for the data on a step of the registration, and who will see it. */
 export const privacyInfo: ModalLoader<
   { slide: number; isGuardian: boolean; isDependant: boolean; postcodeRequired: boolean },
   void
 > = () => import('./pages/privacy-info.page').then((m) => m.PrivacyInfoModalComponent);
 
-/** Portraits for people who have registered. Answers with them as they are then. */
+/** Adds pictures of people who have just registered. Closes with the updated people. */
 export const profileImageSlides: ModalLoader<{ contactArray: Person[]; showSkip: boolean }, Person[]> = () =>
   import('./pages/profile-image-slides.page').then((m) => m.ProfileImageSlidesComponent);
 
-/** What the club says about people's data, for a member to accept. */
+/** Shows the club's privacy notices, which the member has to accept. */
 export const privacyNotice: ModalLoader<
   { privacyQs?: RegistrationOption[]; voucher?: OpenClub },
   void

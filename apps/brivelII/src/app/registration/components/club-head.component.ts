@@ -4,7 +4,7 @@ import type { FoundClub } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
 import { WearsClubDirective } from './wears-club.directive';
 
-/** The club that a newcomer is about to join. Its page wears the club's colours, also for a member of another one. */
+/** The name and crest of the club that somebody is about to join. It also applies the club's colours to the page. */
 @Component({
   selector: 'app-club-head',
   imports: [ClubCrestComponent, TranslatePipe, WearsClubDirective],

@@ -11,7 +11,7 @@ interface Piece {
   colour: string;
 }
 
-/** Paper in the club's colours, from both sides, for who doesn't mind motion. */
+/** Throws confetti in the club's colours from both sides, unless the person prefers reduced motion. */
 @Component({
   selector: 'app-confetti',
   template: `<canvas #canvas aria-hidden="true"></canvas>`,
@@ -66,7 +66,7 @@ export class ConfettiComponent {
     this.frame = requestAnimationFrame(draw);
   }
 
-  /** Two pieces at once, upwards and inwards. */
+  /** Throws a piece of confetti in each colour, upwards and towards the middle. */
   private throwFrom(side: number, { width, height }: HTMLCanvasElement, colours: string[]): void {
     for (const colour of colours) {
       const angle = ((60 + (Math.random() - 0.5) * 55) * Math.PI) / 180;

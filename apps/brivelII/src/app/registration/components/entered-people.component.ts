@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import type { RegistrationPerson } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Who of a family is entered so far, each to be changed or taken out. */
+/** Lists the people who are already entered, with buttons to edit or remove them. */
 @Component({
   selector: 'app-entered-people',
   imports: [ionic, TranslatePipe],
@@ -47,7 +47,7 @@ export class EnteredPeopleComponent {
   private readonly language = inject(LanguageService);
 
   readonly people = input.required<readonly RegistrationPerson[]>();
-  /** The place of who is to be changed. */
+  /** The index of the person to edit. */
   readonly edit = output<number>();
   readonly remove = output<number>();
 

@@ -25,10 +25,10 @@ import type { PersonControls, PersonForm } from '../data/person-form';
 import { WhyButtonComponent } from './why-button.component';
 
 const QUIET = 400;
-/** Narrower windows belong to phones, where a list that opens by itself gets in the way. */
+/** On screens narrower than this, lists don't open by themselves, because they would be in the way on a phone. */
 const pickerWidth = 568;
 
-/** Asks for what its form holds. */
+/** The fields for a person's details. It shows a field for each control of the form. */
 @Component({
   selector: 'app-person-fields',
   imports: [
@@ -49,15 +49,17 @@ export class PersonFieldsComponent {
 
   readonly form = input.required<PersonForm>();
   readonly club = input.required<OpenClub>();
-  /** The groups that a newcomer may choose. */
+  /** The groups that a new member can choose. */
   readonly labels = input<RegistrationLabel[]>([]);
-  /** Whose address is offered for this person, too. */
+  /** The form of another person, whose address can be copied. */
   readonly near = input<PersonForm>();
-  /** Their name, unless it is the guardian. */
+  /** The name of that other person. Undefined if it is the guardian. */
   readonly nearWhom = input<string>();
-  /** Somebody who is entered already: the fields say so, and nothing is looked up for them. */
+  /**
+   * The first name of a person who is being edited. The labels then contain this name, and no addresses are looked up.
+   */
   readonly whose = input<string>();
-  /** Each field can tell why it is there. */
+  /** Shows a button beside each field that explains why the club asks for it. */
   readonly explains = input(false, { transform: booleanAttribute });
 
   protected readonly wasAsked = signal(false);
@@ -71,13 +73,13 @@ export class PersonFieldsComponent {
     return [own, ...['us', 'au', 'gb'].filter((code) => code !== own)];
   });
 
-  /** Only British postcodes lead to an address. */
+  /** Addresses can only be looked up by British postcodes. */
   protected readonly findsAddresses = computed(
     () => this.lookup.isOn && (this.club().countryCode || 'gb').toLowerCase() === 'gb',
   );
-  /** Typed by hand, instead of being looked up. */
+  /** True if the person types the address instead of looking it up. */
   protected readonly manual = linkedSignal(computed(() => !this.findsAddresses()));
-  /** Looked up again when the person asks for it. */
+  /** The postcode to look up. Setting the same one again repeats the search. */
   private readonly postcode = signal('', { equal: () => false });
   protected readonly addresses = toSignal(
     toObservable(this.postcode).pipe(
@@ -97,7 +99,7 @@ export class PersonFieldsComponent {
     { initialValue: [] },
   );
 
-  /** Says at each field what is missing, and leads to the first. */
+  /** Marks all missing fields, and scrolls to the first. */
   async showMissing(): Promise<void> {
     this.form().markAllAsTouched();
     this.wasAsked.set(true);
@@ -108,7 +110,7 @@ export class PersonFieldsComponent {
     }
   }
 
-  /** For what is needed. */
+  /** A star for required fields. */
   protected mark(name: keyof PersonControls): string {
     const control = this.form().controls[name];
     return control?.hasValidator(Validators.required) ? ' *' : '';
@@ -140,14 +142,14 @@ export class PersonFieldsComponent {
     return lines.join(' ').replace(/\s+/g, ' ').trim();
   }
 
-  /** What they share with the other person, who has to have said where they live. */
+  /** Whether this person has the same address as the other one, who has to have entered it first. */
   protected readonly samePostCodeAsGuardian = signal(false);
   protected readonly hasAddress = computed(() => {
     const { postCode, address1 } = this.near()?.getRawValue() ?? {};
     return !this.whose() && !!(postCode || address1);
   });
 
-  /** Typed before it was the same. */
+  /** The address that was typed before the other one was copied. */
   private own: ReturnType<PersonForm['getRawValue']> = {};
 
   protected sameAsGuardianChanged(isSame: boolean): void {
@@ -167,7 +169,7 @@ export class PersonFieldsComponent {
   }
 
   private opened?: unknown;
-  /** The found addresses, when the keyboard reaches them for the first time. */
+  /** Opens the list of found addresses when its field gets the focus for the first time. */
   protected openOnce(event: Event, picker: IonSelect): void {
     if (window.innerWidth < pickerWidth || this.opened === this.addresses()) return;
     this.opened = this.addresses();
@@ -177,7 +179,7 @@ export class PersonFieldsComponent {
   protected openIfNotValid(event: Event, picker: IonSelect, name: 'gender' | 'registrationLabelIds'): void {
     const control = this.form().controls[name];
     if (window.innerWidth < pickerWidth || !control?.untouched || !control.pristine) return;
-    // Closing the list brings the focus back, which must not open it again.
+    // When the list closes, its field gets the focus again. This keeps it from opening once more.
     control.markAsTouched();
     void picker.open(event as UIEvent);
   }

@@ -8,7 +8,7 @@ import type { PersonForm } from '../data/person-form';
 import { PersonFieldsComponent } from './person-fields.component';
 import { StepFrameComponent } from './step-frame.component';
 
-/** A step that asks for one person. What else it asks for stands inside, below the fields. */
+/** A step with the fields for one person. Further fields can be added as its content. */
 @Component({
   selector: 'app-person-step',
   imports: [ionic, PersonFieldsComponent, StepFrameComponent, TranslatePipe],

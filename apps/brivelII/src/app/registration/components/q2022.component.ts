@@ -12,7 +12,7 @@ import type { BegunAnswers } from '../data/unsent-answers';
 import { type QuestionnaireSection, QuestionnaireSlidesComponent } from './questionnaire-slides.component';
 import { WearsClubDirective } from './wears-club.directive';
 
-/** Leads through a club's questions, section by section. */
+/** Shows a club's questions, one section at a time. */
 @Component({
   selector: 'app-q2022',
   imports: [ionic, ClubCrestComponent, QuestionnaireSlidesComponent, TranslatePipe, WearsClubDirective],
@@ -28,11 +28,11 @@ export class Q2022Component {
   readonly authorizingUserAccountId = input(0);
   readonly preview = input(false);
   readonly noClose = input(false);
-  /** The first name of a child whose answers a parent gives. */
+  /** The first name of a child, if a parent answers for them. */
   readonly onBehalfOf = input('');
   readonly fullName = input('');
   readonly begun = input<BegunAnswers>();
-  /** All sections are saved. */
+  /** Emits when the answers to all sections are saved. */
   readonly completed = output();
   readonly closed = output();
 
@@ -60,7 +60,7 @@ export class Q2022Component {
     return sectionName(this.registerOptions()[index]?.title ?? '', this.language);
   }
 
-  /** False on the first section. */
+  /** Returns to the previous section. Returns false if this is the first one. */
   back(): boolean {
     if (!this.slides()?.currentIndex()) return false;
     this.slides()?.goBack();
@@ -68,14 +68,14 @@ export class Q2022Component {
     return true;
   }
 
-  /** Without saving, as only previews do. */
+  /** Changes the section without saving. Only previews do this. */
   protected turn(by: number): void {
     const slides = this.slides();
     slides?.setCurrentSlide(slides.currentIndex() + by);
     void this.content()?.scrollToTop();
   }
 
-  /** A press on "Next" before it can be pressed lands beside it. */
+  /** A click on a disabled button only reaches the toolbar. It then shows which answers are missing. */
   protected showMissing(): void {
     if (this.slides()?.isButtonDisbaled()) {
       this.slides()?.showMissing();

@@ -6,13 +6,13 @@ import type { ClubRecord } from '@common/wire/session';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
 import type { BegunAnswers } from '../data/unsent-answers';
 
-/** Questions under one heading. */
+/** The questions under the same heading. */
 export interface QuestionnaireSection {
   title: string;
   questions: RegistrationOption[];
 }
 
-/** The questions of one section at a time. What was answered stays while the person goes back and forth. */
+/** Shows the questions of one section. Answers are kept when the person moves between sections. */
 @Component({
   selector: 'app-questionnaire-slides',
   imports: [RegQuestionComponent],
@@ -47,14 +47,14 @@ export class QuestionnaireSlidesComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
   private readonly ros = inject(ClubRegistrationOptionsService);
 
-  // Whoever leads through them asks before they are there.
+  // This input isn't required, because the parent component reads this one's signals before setting it.
   readonly registerOptions = input<QuestionnaireSection[]>([]);
   readonly currentClub = input.required<ClubRecord>();
   readonly targetUserAccountId = input(0);
   readonly authorizingUserAccountId = input(0);
   readonly fullName = input('');
   readonly preview = input(false);
-  /** What was written before the page was loaded again. */
+  /** The answers that were typed before the page was reloaded. */
   readonly begun = input<BegunAnswers>();
 
   readonly currentIndex = linkedSignal({
@@ -66,7 +66,7 @@ export class QuestionnaireSlidesComponent {
       ),
   });
   readonly totalSlides = computed(() => this.registerOptions().length);
-  /** Which answers the server doesn't have yet: also those of a section that the person went back from. */
+  /** The ids of questions whose answers aren't saved yet. They can also be in other sections. */
   private readonly changed = linkedSignal({
     source: this.registerOptions,
     computation: (sections): ReadonlySet<number> => {
@@ -99,10 +99,10 @@ export class QuestionnaireSlidesComponent {
       (question) => this.answers().get(question.registrationOptionId) ?? question,
     ),
   );
-  /** The section may not be left while an answer is missing that the club needs. */
+  /** True if a required answer in this section is missing. */
   readonly isButtonDisbaled = computed(() => this.questions().some((question) => this.isMissing(question)));
 
-  /** For who comes back after a reload. */
+  /** The unsaved answers and the current section, to restore them after a reload. */
   unsent(): BegunAnswers | undefined {
     const section = this.registerOptions()[this.currentIndex()]?.title ?? '';
     const changed = [...this.answers()].filter(([id]) => this.changed().has(id));
@@ -112,7 +112,7 @@ export class QuestionnaireSlidesComponent {
 
   protected isMissing(question: RegistrationOption): boolean {
     const { clubOption, type, kept } = question;
-    // A child can't change a no of its parents.
+    // A parent has refused this, and a child can't change the answer.
     const isFixed = !!kept && !hasOutdatedAnswer(question);
     return !!clubOption?.required && type !== 'STATEMENT' && !isAnswered(question) && !isFixed;
   }
@@ -123,7 +123,7 @@ export class QuestionnaireSlidesComponent {
     this.answers.update((answers) => new Map(answers).set(id, question));
   }
 
-  /** Says at each question what is missing, and leads to the first. */
+  /** Marks all questions with missing answers, and scrolls to the first. */
   showMissing(): void {
     this.wasAsked.set(true);
     const first = this.questions().findIndex((question) => this.isMissing(question));
@@ -147,25 +147,29 @@ export class QuestionnaireSlidesComponent {
     this.currentIndex.set(Math.max(0, Math.min(index, this.totalSlides() - 1)));
   }
 
-  /** One answer after another, also those that were left empty: the person has seen the question. */
+  /**
+   * Saves the answers of this section. Empty ones are saved too, so that the club knows that the person has seen the
+   * question.
+   */
   async save(): Promise<boolean> {
     if (this.preview()) return true;
 
     const [sent, questions] = [this.answers(), this.questions()];
     for (const question of questions) {
-      // Who leaves open what the club asks in another way now has seen that, too.
+      // The club has changed the type of this question, so the old answer no longer fits. Without a new one, it is
+      // saved as empty.
       const isAnew = hasOutdatedAnswer(question);
       const value = (!isAnew && question.value) || { userAccountId: this.targetUserAccountId() };
       const isUnchanged = !isAnew && !this.changed().has(question.registrationOptionId);
-      // The other parent may have answered since: then that holds.
+      // If this parent hasn't changed the answer, a newer one from the other parent is kept.
       const saved = await this.ros.saveRegAnswer({ ...question, value }, isUnchanged);
       if (!saved) return false;
       if (question.medicalData && !(await this.ros.checkAndUpdateMedical(saved))) return false;
-      // Who only looked takes back no refusal that was said elsewhere since.
+      // An unchanged answer must not overwrite a refusal that was given elsewhere in the meantime.
       if (!question.photoPermission || isUnchanged) continue;
       if (!(await this.ros.checkAndUpdateUserPref(saved, 'photoPermission'))) return false;
     }
-    // Something was corrected meanwhile.
+    // The person has changed an answer while the others were being saved.
     if (this.answers() !== sent) return this.save();
 
     const saved = new Set(questions.map(({ registrationOptionId }) => registrationOptionId));

@@ -8,12 +8,12 @@ import { signIn } from '../../../../../server/src/testing/device';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
 import { QuestionnaireSlidesComponent } from './questionnaire-slides.component';
 
-// Nothing is drawn here.
+// These tests don't render the questions.
 vi.mock('@app/shared/components/reg-question.component', () => ({
   RegQuestionComponent: Component({ selector: 'app-reg-question', template: '' })(class {}),
 }));
 
-it('leaves a no to photos that the other parent has said while this one only looked', async () => {
+it('keeps one parent’s refusal of photos if the other parent has only looked at the question', async () => {
   const { enter, world } = await signIn('Noor Haddad');
   const sami = world.personNamed('Sami Haddad').userAccountId;
   const question = questionsOf(world).questions.get('saltmarsh')![0]!;

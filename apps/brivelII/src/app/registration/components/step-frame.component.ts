@@ -8,7 +8,7 @@ import type { OpenClub } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { WearsClubDirective } from './wears-club.directive';
 
-/** What all steps of a family's registration have around them. */
+/** The header and layout that all steps of a family's registration have in common. */
 @Component({
   selector: 'app-step-frame',
   imports: [ionic, ClubCrestComponent, TranslatePipe, WearsClubDirective],
@@ -53,7 +53,7 @@ export class StepFrameComponent {
 
   readonly club = input.required<OpenClub>();
   readonly heading = input.required<string>();
-  /** Names the page to our support. */
+  /** Tells the support on which page the person has asked for help. */
   readonly fromPage = input('club register welcome');
   readonly back = output();
 

@@ -2,7 +2,7 @@ import { afterRenderEffect, Directive, ElementRef, inject, input } from '@angula
 import { BrandingService } from '@app/platform/data/branding.service';
 import type { OpenClub } from '@common/wire/registration';
 
-/** Its page wears the colours of that club, also for a member of another one. */
+/** Applies a club's colours to the page, even if another club is currently open. */
 @Directive({ selector: '[appWearsClub]' })
 export class WearsClubDirective {
   readonly appWearsClub = input.required<Pick<OpenClub, 'branding'>>();

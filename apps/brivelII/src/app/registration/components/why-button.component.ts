@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ExplainWhyService } from '@app/sign-up/data/explain-why.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Why a field is there, and who sees what is in it. */
+/** The texts for each field: why the club asks for it, and who can see it. */
 const reasons = {
   name: ['identifyYou', 'adminsTeamMates'],
   mobile: ['mobileWhy', 'mobileWho'],
@@ -17,7 +17,7 @@ const reasons = {
   relationship: ['relationshipWhy', 'relationshipWho'],
 } as const;
 
-/** Explains the field beside it. */
+/** A button that explains the field beside it. */
 @Component({
   selector: 'app-why-button',
   imports: [ionic, TranslatePipe],

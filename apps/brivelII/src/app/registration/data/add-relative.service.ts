@@ -30,7 +30,7 @@ const WEEK = 7 * DAY_MS;
 
 type Member = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'dob' | 'dependants'>;
 
-/** Adds children and guardians to a family that the club knows, on the page where people join. */
+/** Adds children and guardians to a family in the club. It opens the same page on which new members register. */
 @Injectable({ providedIn: 'root' })
 export class AddRelativeService {
   private readonly account = inject(UserAccountService);
@@ -47,11 +47,11 @@ export class AddRelativeService {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
-  /** Offers a child for the signed-in person, and a guardian for whoever is in somebody's care. */
+  /** Offers to add a child for the signed-in person, or a guardian for a child. */
   async showOptions(contact: Member, club: OpenClub, user: CurrentUser): Promise<void> {
     const isOwn = contact.userAccountId === user.userAccountId;
     const cares = isOwn && isAdult(ageOf(contact.dob));
-    // The address book may still be on its way.
+    // The children may not be in the address book yet.
     const found = dependantIdsOf(contact, club.addressBookId).map(
       async (id) => this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id)),
     );
@@ -72,7 +72,7 @@ export class AddRelativeService {
     }
   }
 
-  /** Asks somebody under 18 whom nobody in the club answers for. Who turns back has a week to find somebody. */
+  /** Asks members under 18 without a guardian to add one. If they decline, they are asked again after a week. */
   async guardianCheck(user: CurrentUser, club: OpenClub): Promise<void> {
     if (isWaiting(user)) return;
 
@@ -81,10 +81,10 @@ export class AddRelativeService {
     if (turnedBack && turnedBack.latestDate > Date.now() - WEEK) return;
 
     const add = 'createProfilePage.addGuardian';
-    // This comes with the first page, maybe before its words.
+    // This can appear right after the start, before the texts are loaded.
     await this.language.loadAllTexts();
     const text = (key: string) => this.language.text(`addRelative.${key}`, { name: user.firstName });
-    // A parent may be reading it.
+    // The text contains the member's name, because a parent may be reading it.
     if (await this.alerts.confirm(text('needed'), text('neededText'), add)) {
       await this.start(club, { ...user, dependants: {} });
     } else {
@@ -92,7 +92,7 @@ export class AddRelativeService {
     }
   }
 
-  /** The app learns of the family as it is now, and the club since when somebody waits. */
+  /** Updates the family in the app. If the new members have to wait, it also stores since when they do. */
   async added({ guardians, players }: RegistrationSaveResult, club: OpenClub): Promise<void> {
     const ids = [...guardians, ...players].map(({ userAccountId }) => userAccountId);
     const waiting = players.filter((player) => player.waiting);
@@ -105,7 +105,7 @@ export class AddRelativeService {
         await this.setWaitingRoom(waiting, club);
       }
     } catch (error) {
-      // They are in the family all the same, and here with the next sync.
+      // The new members are saved anyway, and appear with the next sync.
       if (!(error instanceof RequestError)) throw error;
     }
     if (waiting.length) return;
@@ -144,12 +144,14 @@ export class AddRelativeService {
     await change(this.account.getCurrentUser(), { lastDravoVoucherId: dravoVoucherId });
   }
 
-  /** A child, for the team whose link a member followed. */
+  /** Adds a child to the team whose link the signed-in person has followed. */
   async addToTeam({ dravoVoucher, contactLabel }: TeamRegistrationData): Promise<void> {
     await this.start(dravoVoucher, undefined, contactLabel, '/app/dashboard');
   }
 
-  /** With a child it adds a guardian, without one a child of the signed-in person. */
+  /**
+   * Opens the registration. It adds a guardian for the given child, or without one, a child of the signed-in person.
+   */
   private async start(
     { club }: Pick<OpenClub, 'club'>,
     child?: Member,
@@ -174,7 +176,7 @@ export class AddRelativeService {
     await this.navigation.navigateForward(['/club/register', club, 'profile']);
   }
 
-  /** Without a number or address: the account stays as it is. */
+  /** Contains no phone number or email address, so that the account isn't changed. */
   private personOf({ userAccountId, firstName, lastName, dob }: Member): RegistrationPerson {
     const names = { firstName, lastName, fullName: fullName({ firstName, lastName }) };
     return { ...this.register.newPerson(), ...names, userAccountId, dateOfBirth: dob ?? '' };

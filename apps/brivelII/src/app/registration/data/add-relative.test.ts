@@ -8,7 +8,7 @@ import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { AddRelativeService } from './add-relative.service';
 
-it('asks a member under 18 for a guardian, and again in a week after they turned back', async () => {
+it('asks members under 18 for a guardian, and again after a week if they declined', async () => {
   vi.useFakeTimers();
   const { user } = await signIn('Tomasz Quill');
   const marks = new BehaviorSubject<Record<string, { name: string; latestDate: number }>>({});

@@ -12,15 +12,15 @@ export interface FoundAddress {
   formatted_address: string[];
 }
 
-/** Finds the addresses of a British postcode. */
+/** Finds the addresses for a British postcode. */
 @Injectable({ providedIn: 'root' })
 export class AddressLookupService {
-  // Our credentials are none of its business.
+  // This is an external service, so the app's own `HttpService` isn't used, which would send the person's credentials.
   private readonly http = inject(HttpClient);
 
   readonly isOn = !!Environment.addressLookup;
 
-  /** Nothing when the service fails; an empty list for a postcode that isn't known. */
+  /** Emits undefined if the service fails, and an empty list if the postcode is unknown. */
   find(postcode: string): Observable<FoundAddress[] | undefined> {
     const address = `${Environment.addressLookup}/find/${encodeURIComponent(postcode)}`;
     const params = { 'api-key': Environment.getAddressApiKey, expand: 'true' };
@@ -31,7 +31,7 @@ export class AddressLookupService {
   }
 }
 
-/** A postcode as it is looked up; nothing while it is too short or too long for one. */
+/** The postcode in the form that the service expects. Undefined if its length is wrong. */
 export function lookedUp(typed: string): string | undefined {
   const postcode = typed.trim().replace(' ', '');
   return postcode.length > 4 && postcode.length < 8 ? postcode : undefined;

@@ -13,7 +13,7 @@ import { ClubRegisterService } from './club-register.service';
 
 const PATIENCE = 20_000;
 
-/** Leads a person on once their registration is saved: to the club's questions, into the waiting room, or in. */
+/** Opens the next page when a registration is saved: the club's questions, the waiting room or the club itself. */
 @Injectable({ providedIn: 'root' })
 export class AfterRegistrationService {
   private readonly account = inject(UserAccountService);
@@ -24,11 +24,11 @@ export class AfterRegistrationService {
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly toasts = inject(ToastService);
-  /** While the club's questions are answered. */
+  /** The result of the registration, while the person answers the club's questions. */
   private saved?: RegistrationSaveResult;
-  /** Who registered gave all that home asks new members for. */
+  /** True if the person has given all details that the home page would ask new members for. */
   private hasTold = false;
-  /** Who registered was signed in before, and stays so. */
+  /** True if the person was already signed in before the registration. */
   private isKnown = false;
   private somebodyWaits = false;
   private familyIds: number[] = [];
@@ -38,7 +38,7 @@ export class AfterRegistrationService {
       await this.leadOn(reply, club);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      // All is saved; the person only has to sign in there.
+      // The registration is saved. Only the sign-in has failed, so the person can sign in on the final page.
       this.register.clearJustReg();
       await this.complete(club, reply);
     } finally {
@@ -55,7 +55,7 @@ export class AfterRegistrationService {
     register.hasAsked = reply.players.some(({ asked }) => asked);
     this.somebodyWaits = reply.players.some(({ waiting }) => waiting);
     const regObj = register.getRegObj();
-    // An adult who joins goes on as themselves, though somebody else answers for the children.
+    // Adults who register themselves are signed in, even if somebody else is the guardian of the children.
     const isOwn = regObj?.registered === 'myself' && isAdult(ageOf(regObj.players[0]?.dateOfBirth));
     const [guardian = reply] = isOwn ? [] : reply.guardians;
     const { userHash, userAccountId } = guardian;
@@ -68,8 +68,9 @@ export class AfterRegistrationService {
       const { AddRelativeService } = await import('./add-relative.service');
       const relatives = this.injector.get(AddRelativeService);
       const waits = this.somebodyWaits;
-      // Who came with the address that the club had of their child goes on as themselves, unless they would have to wait
-      // then, and see nothing of the child's matches.
+      // The club may have stored the parent's email address for the child, so that they are signed in as the child.
+      // They now change to their own account, unless they would have to wait there and couldn't see the child's
+      // matches.
       const { userAccountId: known, email } = this.account.getCurrentUser();
       const isParent =
         !(reply.guardians[0]?.waiting ?? club.registrationSettings?.waitingRoom !== false) &&
@@ -79,7 +80,7 @@ export class AfterRegistrationService {
       if (userHash && isParent && isKnownChild && (await this.mayBecome(userAccountId))) {
         await this.become(userAccountId, userHash, club, this.account.rememberMe);
       }
-      // The waiting room shows the family as it is now.
+      // The family has to be updated first, because the waiting room shows it.
       if (waits) {
         await relatives.added(reply, club);
       }
@@ -96,7 +97,8 @@ export class AfterRegistrationService {
     const skipped = club.registrationSettings?.['skipRegFormLabelId'];
     const hasQuestions = (club.editedRegistrationOptions ?? 0) > 0;
     if (hasQuestions && first && Number(skipped) === Number(first)) return this.complete(club, reply);
-    // Who proved nothing gets no way in by this; their next sign-in shows the club.
+    // Without a `userHash`, nobody has proven who they are. They aren't signed in, and will see the club at their next
+    // sign-in.
     if (!userHash) return this.complete(club, reply);
 
     const isIn = !this.waits(club);
@@ -119,12 +121,12 @@ export class AfterRegistrationService {
     await this.enter(club, isIn);
   }
 
-  /** Who registered has answered the club's questions, or put them off. */
+  /** Continues when the person has answered the club's questions or postponed them. */
   async afterQuestions(club: OpenClub): Promise<void> {
     const { saved } = this;
     this.saved = undefined;
     if (await this.owes()) {
-      // Else they are signed out then, and have never written to the club.
+      // After paying, these people continue to the club or its waiting room. Others are signed out.
       const waits = this.waits(club);
       if (waits || this.isKnown) {
         this.register.afterPaying = () => this.enter(club, !waits);
@@ -141,7 +143,10 @@ export class AfterRegistrationService {
     await this.complete(club, saved);
   }
 
-  /** Whether the family has something to pay, or a membership to buy. Who can't find out goes on without it. */
+  /**
+   * Whether the family has unpaid invoices, or should buy a membership. If this can't be loaded, the registration
+   * continues without it.
+   */
   private async owes(): Promise<boolean> {
     const { userAccountId, dependants, addressBookId = 0 } = this.account.getCurrentUser();
     const ids = [userAccountId, ...relativeIds(dependants, addressBookId)];
@@ -154,7 +159,7 @@ export class AfterRegistrationService {
     await this.account.setCurrentClubByCode(club);
     await this.navigation.navigateRoot(isIn ? '/app/dashboard' : '/club/waiting');
     if (this.isKnown) {
-      // The club's members on this device are older than the child, and name no parent of theirs.
+      // The members on this device were loaded before the child was added, so the family is loaded again.
       const { AddressBookService } = await import('@app/contacts/data/address-book.service');
       await this.injector.get(AddressBookService).getMissingContactList(this.familyIds);
     }
@@ -163,9 +168,9 @@ export class AfterRegistrationService {
     }
   }
 
-  /** On a phone a number is proven first. It leads on by itself. */
+  /** In the app, asks new members to confirm their phone number. Returns true if this has opened another page. */
   private async confirmsMobile(mobileNumber: string | undefined, { club }: OpenClub): Promise<boolean> {
-    // It would sign them out, and keep them from their other clubs.
+    // Confirming the number would sign the person out, and hide their other clubs.
     if (this.isKnown) return false;
 
     const isVerified = !!this.account.getCurrentUser().mobiles?.[0]?.mobileVerified;
@@ -179,13 +184,16 @@ export class AfterRegistrationService {
     return true;
   }
 
-  /** Who lent them the device may have written there what no server has yet. */
+  /**
+   * Whether the app can sign in as the new member. If somebody else is signed in, they are asked first, because unsent
+   * data would be lost.
+   */
   private async mayBecome(userAccountId: number): Promise<boolean> {
     const known = this.account.getCurrentUser().userAccountId;
     return !known || known === userAccountId || this.logOut.confirmDataLoss();
   }
 
-  /** Signs in as the new member, unless they are already. */
+  /** Signs in as the new member, unless they are already signed in. */
   private async become(
     userAccountId: number,
     userHash: string,
@@ -223,13 +231,13 @@ export class AfterRegistrationService {
     void this.injector.get(UserAttributesService).record(accepted);
   }
 
-  /** A child may wait though the club knows the parent. */
+  /** Opens the final page. It says so if one of the new members has to wait until the club accepts them. */
   private async complete({ club }: OpenClub, { players }: RegistrationSaveResult): Promise<void> {
     const queryParams = players.some(({ waiting }) => waiting) ? { waits: true } : {};
     await this.navigation.navigateRoot(['/club/register', club, 'complete'], { queryParams });
   }
 
-  /** Until the club has let them in, or the child whom a member brings. */
+  /** Whether the new member, or a child added by a member, has to wait until the club accepts them. */
   private waits({ registrationSettings }: OpenClub): boolean {
     if (this.isKnown) return this.account.waitingIsLive && this.somebodyWaits;
     const isOpen = registrationSettings?.waitingRoom === false || this.register.beenInvited;

@@ -19,7 +19,7 @@ import { ClubRegisterService } from './club-register.service';
 it.each([
   [false, ['/app/contacts', 'told']],
   [true, ['told', '/club/waiting']],
-])('leads who added a relative on, who waits: %s', async (waiting, steps) => {
+])('opens the right page after adding a relative who has to wait: %s', async (waiting, steps) => {
   const done: string[] = [];
   const navigateRoot = vi.fn(async (path: string) => done.push(path));
   const account: Partial<UserAccountService> = { getCurrentUser: () => noUser };
@@ -42,7 +42,7 @@ it.each([
   const club = { club: 'tern' } as ClubRecord;
   await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
   expect(done).toEqual(steps);
-  // Neither home nor a second save takes it for a registration on its way.
+  // The registration is over, so the home page and a second registration must not continue it.
   expect([account.justRegistered, register.getRegObj()]).toEqual([undefined, undefined]);
 });
 
@@ -51,7 +51,7 @@ it.each([
   [true, undefined, []],
   [true, false, [3]],
 ])(
-  'signs in the parent whose address was the child’s, unless they wait: %s, %s',
+  'signs in the parent whose email address was stored for the child, unless they have to wait: %s, %s',
   async (waitingRoom, waiting, ids) => {
     const login = vi.fn();
     const child = { userAccountId: 2, email: 'dan@mail.example' };
@@ -95,39 +95,46 @@ it.each([
   { owes: true, waitingRoom: true, way: ['/payments', '/club/waiting'] },
   { owes: true, waitingRoom: false, way: ['/payments'] },
   { owes: false, waitingRoom: true, way: ['/club/waiting'] },
-])('leads on from the questions: $owes, $waitingRoom', async ({ owes, waitingRoom, way }) => {
-  const been: string[] = [];
-  const user = {
-    userAccountId: 1,
-    addressBookId: 7,
-    dependants: { 7: { 2: { userAccountId: 2 } } },
-    mobiles: [],
-  };
-  const has = vi.fn(async () => owes);
-  TestBed.configureTestingModule({
-    providers: [
-      { provide: FamilyDuesService, useValue: { has } },
-      { provide: LanguageService, useValue: {} },
-      { provide: LogOutService, useValue: {} },
-      { provide: LoaderService, useValue: {} },
-      { provide: NavController, useValue: { navigateRoot: async (path: string) => been.push(path) } },
-      { provide: PlatformService, useValue: { isNative: false } },
-      { provide: ToastService, useValue: {} },
-      {
-        provide: UserAccountService,
-        useValue: { waitingIsLive: true, getCurrentUser: () => user, setCurrentClubByCode: async () => true },
-      },
-    ],
-  });
-  const club = { club: 'tern', registrationSettings: { waitingRoom } } as ClubRecord;
-  await TestBed.inject(AfterRegistrationService).afterQuestions(club);
-  // Once they have paid, or put it off.
-  await TestBed.inject(ClubRegisterService).afterPaying?.();
-  expect(been).toEqual(way);
-  expect(has).toHaveBeenCalledWith([1, 2]);
-});
+])(
+  'opens the right page after the questions, with payments due $owes and a waiting room $waitingRoom',
+  async ({ owes, waitingRoom, way }) => {
+    const been: string[] = [];
+    const user = {
+      userAccountId: 1,
+      addressBookId: 7,
+      dependants: { 7: { 2: { userAccountId: 2 } } },
+      mobiles: [],
+    };
+    const has = vi.fn(async () => owes);
+    TestBed.configureTestingModule({
+      providers: [
+        { provide: FamilyDuesService, useValue: { has } },
+        { provide: LanguageService, useValue: {} },
+        { provide: LogOutService, useValue: {} },
+        { provide: LoaderService, useValue: {} },
+        { provide: NavController, useValue: { navigateRoot: async (path: string) => been.push(path) } },
+        { provide: PlatformService, useValue: { isNative: false } },
+        { provide: ToastService, useValue: {} },
+        {
+          provide: UserAccountService,
+          useValue: {
+            waitingIsLive: true,
+            getCurrentUser: () => user,
+            setCurrentClubByCode: async () => true,
+          },
+        },
+      ],
+    });
+    const club = { club: 'tern', registrationSettings: { waitingRoom } } as ClubRecord;
+    await TestBed.inject(AfterRegistrationService).afterQuestions(club);
+    // This is called when they have paid, or postponed it.
+    await TestBed.inject(ClubRegisterService).afterPaying?.();
+    expect(been).toEqual(way);
+    expect(has).toHaveBeenCalledWith([1, 2]);
+  },
+);
 
-it('leaves a member signed in who brings a child, with a way back to their other club', async () => {
+it('keeps members signed in when they add a child in another club', async () => {
   const been: string[] = [];
   const account = {
     waitingIsLive: true,
@@ -168,7 +175,7 @@ it('leaves a member signed in who brings a child, with a way back to their other
 it.each([
   [false, ['/club/register', 'tern', 'complete'], []],
   [true, '/club/waiting', [2]],
-])('signs out who lent the device only if they may lose what waits: %s', async (mayLose, page, ids) => {
+])('signs out the device’s owner only if they accept to lose unsent data: %s', async (mayLose, page, ids) => {
   const been: unknown[] = [];
   const account = {
     waitingIsLive: true,

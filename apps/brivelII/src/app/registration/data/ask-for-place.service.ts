@@ -16,7 +16,7 @@ import { filter, firstValueFrom } from 'rxjs';
 import { AddRelativeService } from './add-relative.service';
 import { invitesToClub } from './team-link';
 
-/** A member of the club who follows a team's link asks those who run that team. */
+/** When members follow the link of a team in their club, this asks the team's managers for a place. */
 @Injectable({ providedIn: 'root' })
 export class AskForPlaceService {
   private readonly account = inject(UserAccountService);
@@ -30,7 +30,10 @@ export class AskForPlaceService {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
-  /** False when the person registers: they aren't in that club, or wait for it and want something new. */
+  /**
+   * Returns false if the person has to register instead. That is so if they aren't in the club, or if they wait to be
+   * accepted and ask for another team.
+   */
   async ask(team: TeamRegistrationData): Promise<boolean> {
     const { dravoVoucher, contactLabel } = team;
     const { clubService } = this.account;
@@ -66,7 +69,10 @@ export class AskForPlaceService {
     return true;
   }
 
-  /** A group for newcomers stands for the whole club. In another one, such as a committee, members may ask for a place. */
+  /**
+   * Whether the link invites people to the whole club. The group for new members stands for the club, but members can
+   * ask for a place in other groups, such as a committee.
+   */
   private async isForClub(team: TeamRegistrationData): Promise<boolean> {
     if (!invitesToClub(team)) return false;
 
@@ -75,7 +81,7 @@ export class AskForPlaceService {
     return !group || group.displayRegistration;
   }
 
-  /** Whoever asked for this before sees that the club has their request. */
+  /** Shows the waiting room to people who have already asked for this team. */
   private async showRequest(user: CurrentUser, team: TeamRegistrationData): Promise<boolean> {
     const { contactLabel } = team;
     const isForClub = invitesToClub(team);
@@ -89,7 +95,7 @@ export class AskForPlaceService {
     return who !== 'child';
   }
 
-  /** Parents get the link for their children. */
+  /** Asks whether the place is for the person or for a child. */
   private askWho(
     { contactLabel, dravoVoucher }: TeamRegistrationData,
     isForClub: boolean,
@@ -99,7 +105,7 @@ export class AskForPlaceService {
     return this.sheets.ask(this.language.text('joinTeamPage.who', { name }), ways);
   }
 
-  /** Who runs the team, or else an administrator of the club. */
+  /** The id of the team's manager, or of an administrator if the team has none. */
   private async managerOf(contactLabelId: number): Promise<number | undefined> {
     await this.addressBook.whole();
     const contacts = await firstDefinedValue(this.lists.viewContacts);
@@ -113,6 +119,6 @@ export class AskForPlaceService {
   }
 }
 
-/** Also while they wait to be let in. */
+/** Whether the person is on the team. This includes people who still wait to be accepted. */
 const isOn = ({ contactLabelId }: { contactLabelId: number }, { addressLabels }: CurrentUser): boolean =>
   !!addressLabels?.some((place) => isLive(place) && place.contactLabelId === contactLabelId);

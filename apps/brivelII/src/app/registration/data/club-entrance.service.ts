@@ -20,10 +20,10 @@ import type {
 import { firstValueFrom } from 'rxjs';
 import { ClubRegisterService } from './club-register.service';
 
-/** A group that somebody chose takes nobody any more. Nothing is saved. */
+/** The chosen group doesn't accept new members any more, so nothing was saved. */
 export class GroupGoneError extends RequestError {}
 
-/** What the server tells and takes of people who are not in a club yet. */
+/** Requests for people who aren't in the club yet. */
 @Injectable({ providedIn: 'root' })
 export class ClubEntranceService {
   private readonly account = inject(UserAccountService);
@@ -34,7 +34,10 @@ export class ClubEntranceService {
   private readonly register = inject(ClubRegisterService);
   private readonly seo = inject(SeoService);
 
-  /** The club that wears its colours from then on. Nothing when there is none with that code, or no answer. */
+  /**
+   * Loads a club and applies its colours. Returns undefined if there is no club with this code, or if the request
+   * fails.
+   */
   async loadClub(code: string): Promise<OpenClub | undefined> {
     try {
       const address = `/club/register/${encodeURIComponent(code)}`;
@@ -51,7 +54,7 @@ export class ClubEntranceService {
     }
   }
 
-  /** The club whose registration is open, as long as the address names it. */
+  /** The club for which somebody is registering. Undefined if the code belongs to another club. */
   held(code: string): OpenClub | undefined {
     const voucher = this.register.getClubData()?.voucher;
     return voucher?.club === code ? voucher : undefined;
@@ -61,7 +64,7 @@ export class ClubEntranceService {
     this.branding.setBrandingDirectly(branding, coverImage);
   }
 
-  /** What the club says about people's data; nothing when it says nothing, or there was no answer. */
+  /** Loads the club's privacy notices. The list is empty if there are none, or if the request fails. */
   async privacyNotices({ dravoVoucherId }: OpenClub): Promise<RegistrationOption[]> {
     const address = `/brivel/Club/RegistrationOptions.do?dravoVoucherId=${dravoVoucherId}&tag=Privacy Notice&dec=none`;
     try {
@@ -72,13 +75,13 @@ export class ClubEntranceService {
     }
   }
 
-  /** The product's terms as markup; empty when they can't be read now. */
+  /** Loads Brivel's terms as HTML. Returns an empty string if this fails. */
   terms(): Promise<string> {
     const address = '/drills/utils/terms.jsp?dec=none&plainHTML=true';
     return firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
   }
 
-  /** A team by its code, or a whole club by its own. Nothing when there is none. */
+  /** Finds a team or a club by its code. Returns undefined if there is none. */
   async findTeam(code: string): Promise<TeamRegistrationData | undefined> {
     const address = `/brivel/Club/TeamRegistration.do?teamId=${encodeURIComponent(code)}`;
     const text = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => {
@@ -87,7 +90,7 @@ export class ClubEntranceService {
     return text && text !== 'error' ? (JSON.parse(text) as TeamRegistrationData) : undefined;
   }
 
-  /** Whether who is signed in needs a code to take a child along whom another club knows. */
+  /** Whether the signed-in person needs a code to register a child whom another club knows. */
   async needsCode(userAccountId: number, { club }: OpenClub): Promise<boolean> {
     const { userHash } = this.account.getCurrentUser();
     const asked = this.http.postJsonContent<ChildCheck>('/brivel/Club/ChildCheck.do', {
@@ -101,7 +104,7 @@ export class ClubEntranceService {
     return needsCode;
   }
 
-  /** Can be sent again after a lost answer: it is done once. */
+  /** Saves the registration. It can be sent again if the answer gets lost, because the server saves it only once. */
   async save(request: RegistrationSaveRequest): Promise<RegistrationSaveResult> {
     const { userHash } = this.account.getCurrentUser();
     const noAnswer = () => {

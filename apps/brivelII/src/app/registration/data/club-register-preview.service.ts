@@ -4,7 +4,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { BehaviorSubject, filter, fromEvent, type Subscription } from 'rxjs';
 
-/** What the framing page has the pages of a registration do. */
+/** A message from an administrator's page, which shows the registration in a frame as a preview. */
 export interface ParentMessage {
   demo?: true;
   theString?: string;
@@ -12,13 +12,13 @@ export interface ParentMessage {
   theControl?: string;
 }
 
-/** Tells an administrator's preview where the registration in its frame is, and takes sample details from it. */
+/** Connects the registration with an administrator's preview: it reports the current step, and receives sample data. */
 @Injectable({ providedIn: 'root' })
 export class ClubRegisterPreviewService {
   private readonly account = inject(UserAccountService);
   private readonly router = inject(Router);
 
-  /** A page says here which step it shows. */
+  /** The current step, as reported by the page. */
   readonly regEventBehaviour = new BehaviorSubject('');
   readonly fromParent = new BehaviorSubject<ParentMessage | undefined>(undefined);
 
@@ -30,7 +30,7 @@ export class ClubRegisterPreviewService {
   }
 
   private init(): Subscription[] {
-    // What the device keeps belongs to the administrator.
+    // The preview uses the administrator's browser, so it must not store anything there.
     this.account.loggedInUsingAssume = true;
     const followed = [
       this.router.events
@@ -99,7 +99,7 @@ function parse(text: string): Command | undefined {
 
 const phone = 'app-phone-input input';
 
-/** Of the form with that class. A phone number has a command of its own. */
+/** The text fields of the form with this class. Phone numbers are filled in with a separate message. */
 function textFields(formSelector: string): HTMLInputElement[] {
   if (!/^\.[\w-]+$/.test(formSelector)) return [];
   const fields = document.querySelectorAll<HTMLInputElement>(`form${formSelector} input`);

@@ -10,7 +10,7 @@ class Page {}
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('takes commands from the page around it, and from nobody else', () => {
+it('accepts messages only from the page that contains it', () => {
   const parent = { postMessage: vi.fn() };
   vi.spyOn(window, 'top', 'get').mockReturnValue({} as Window);
   vi.spyOn(window, 'parent', 'get').mockReturnValue(parent as unknown as Window);

@@ -7,7 +7,7 @@ import type {
   RegistrationPerson,
 } from '@common/wire/registration';
 
-/** Carries a registration from page to page. */
+/** Keeps the data of a registration while the person moves from page to page. */
 @Injectable({ providedIn: 'root' })
 export class ClubRegisterService {
   private readonly account = inject(UserAccountService);
@@ -15,23 +15,23 @@ export class ClubRegisterService {
   private regObj?: RegistrationObject;
   private clubData?: ClubRegisterData;
 
-  /** Who waits to be accepted may look into their other clubs meanwhile. */
+  /** Whether people in the waiting room can change to their other clubs. */
   showChangeClub = true;
-  /** Somebody of the saved registration was known to the club before. */
+  /** True if the club already knew somebody in the saved registration. */
   beenInvited = false;
-  /** Whom the last registration brought: the club's questions to them come first. */
+  /** The ids of the people in the last registration. They are asked the club's questions first. */
   newcomerIds: readonly number[] = [];
-  /** Whoever runs the team that a member chose decides whether they join it. */
+  /** True if the managers of the chosen team have to accept the member first. */
   hasAsked = false;
-  /** The club says nothing about people's data, so the way back goes past that step, too. */
+  /** True if the club has no privacy notices. The back button then skips that page, too. */
   skipsPrivacy = false;
-  /** The person agrees to the product's terms, also when they come back to them. */
+  /** Whether the person has accepted Brivel's terms. It is kept when they return to that page. */
   readonly agreed = signal(false);
-  /** The person has read what the club says about their data. */
+  /** Whether the person has accepted the club's privacy notices. */
   acceptedPrivacy = false;
-  /** Where who has registered goes on once they have paid, or put it off. */
+  /** Opens the next page when a new member has paid, or has postponed it. */
   afterPaying?: () => Promise<void>;
-  /** The team or group whose link was followed, and its club. */
+  /** The team or group whose link the person has followed, with its club. */
   regGroup?: RegistrationLabel & { club: string };
 
   initRegObj(registered: RegistrationObject['registered']): void {
@@ -39,7 +39,7 @@ export class ClubRegisterService {
     this.regObj = { uuid, registered, players: [], guardians: [], playerGuardianIndex: 0 };
   }
 
-  /** Always the same record until the next registration begins. */
+  /** Returns the same object until the next registration begins. */
   getRegObj(): RegistrationObject | undefined {
     return this.regObj;
   }
@@ -50,7 +50,9 @@ export class ClubRegisterService {
     }
   }
 
-  /** With a player goes what each guardian is to them: that stands at the same place. */
+  /**
+   * Removes a person. For a player, this also removes each guardian's relationship to them, which has the same index.
+   */
   removePerson(kind: 'players' | 'guardians', place: number): void {
     const without = <One>(list: readonly One[] = []) => list.filter((_, at) => at !== place);
     const { players = [], guardians = [] } = this.regObj ?? {};
@@ -61,13 +63,13 @@ export class ClubRegisterService {
     });
   }
 
-  /** It is saved: who goes back to its pages begins another. */
+  /** Ends a saved registration. If somebody returns to its pages, they begin a new one. */
   endRegObj(): void {
     this.regObj = undefined;
     this.regGroup = undefined;
   }
 
-  /** Who comes next at the same device reads and agrees for themselves. */
+  /** The next person on this device has to accept the terms and notices themselves. */
   endConsent(): void {
     this.agreed.set(false);
     this.acceptedPrivacy = false;
@@ -110,7 +112,7 @@ export class ClubRegisterService {
     }
   }
 
-  /** The groups that are open to newcomers, and the one whose link was followed. */
+  /** The groups that accept new members, and the one whose link the person has followed. */
   offered(): RegistrationLabel[] {
     const { regGroup } = this;
     const open = this.clubData?.registrationLabels ?? [];
@@ -118,12 +120,18 @@ export class ClubRegisterService {
     return regGroup && !isOpen ? [regGroup, ...open] : open;
   }
 
-  /** With `from` the person goes back to where they came from, and may open every page meanwhile. */
+  /**
+   * Marks the person as newly registered, so that they only see the pages for joining. With `from` they can open all
+   * pages, and return to where they came from.
+   */
   setJustReg(userHash: string, uaId: number, lastClub: string, from?: 'addRelative' | 'loginAndPay'): void {
     this.account.justRegistered = { userHash, uaId, lastClub, from };
   }
 
-  /** Where a step leads without anything to go on with. Whoever went back after registering is signed in by now. */
+  /**
+   * The page to open if there is no registration to continue. People who have already registered are signed in, so they
+   * go to the club.
+   */
   startPage(clubCode: string): string[] {
     return this.account.getCurrentUser().userAccountId ? ['/'] : ['/club/register', clubCode];
   }
@@ -132,23 +140,23 @@ export class ClubRegisterService {
     return this.account.justRegistered;
   }
 
-  /** The registration is complete. */
+  /** Called when the registration is complete. */
   clearJustReg(): void {
     this.account.justRegistered = undefined;
   }
 
-  /** The same number in another base: teams are joined by a code, which is their id in base 29. */
+  /** Converts a number to another base. The code of a team is its id in base 29. */
   convertBase(digits: string, from: number, to: number): string {
     return parseInt(digits, from).toString(to);
   }
 
-  /** A page on which somebody registers is open: services then load no more than it needs. */
+  /** Whether this is a page for registration. Services then load only the data that it needs. */
   isRegForm(): boolean {
     return /^\/(reg|club\/register|registrationForm)(\/|$)/.test(location.pathname);
   }
 }
 
-/** A group of last season that still takes people leads into its copy. */
+/** The groups that new members can choose. If one is from last season, its copy for this season is used. */
 export function currentGroups(labels: readonly RegistrationLabel[] = []): RegistrationLabel[] {
   const groups = new Map<number, RegistrationLabel>();
   for (const label of labels) {
@@ -160,7 +168,7 @@ export function currentGroups(labels: readonly RegistrationLabel[] = []): Regist
     }
   }
   const found = [...groups.values()];
-  // Two sections may each have their "Under 12".
+  // Groups in different sections can have the same name, such as "Under 12". Then the section is added.
   const isTwice = ({ name }: RegistrationLabel) => found.filter((other) => other.name === name).length > 1;
   return found.map((label) =>
     label.section && isTwice(label) ? { ...label, name: `${label.name} (${label.section})` } : label,

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { currentGroups } from './club-register.service';
 
-it('offers each group once, as it is this season, and tells those of one name apart', () => {
+it('offers each group once, as it is this season, and distinguishes groups with the same name', () => {
   const group = (contactLabelId: number, name: string, more = {}) => ({
     contactLabelId,
     name,

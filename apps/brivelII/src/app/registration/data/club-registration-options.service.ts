@@ -19,19 +19,19 @@ import { privacyNotice } from '../registration.screens';
 import { ClubRegisterService } from './club-register.service';
 import { RegistrationQuestions } from './registration-questions';
 
-/** After a reload, who is so new in the club is known only by that. */
+/** During this time after they were added, members count as new. After a reload, this is the only way to tell. */
 const JUST = HOUR_MS;
 
-/** A member who still has questions to answer. */
+/** A member who has to answer questions of the club. */
 export interface RegFormRequirement {
   userAccountId: number;
   name: string;
-  /** Asked as somebody who looks after others. */
+  /** These are the questions for guardians. */
   isGuardian: boolean;
   reason: { unanswered: RegistrationOption[]; reason: string };
 }
 
-/** How the questionnaire opens. */
+/** The options with which the questionnaire opens. */
 export interface RegistrationFormVariables {
   preview: boolean;
   justLive: boolean;
@@ -39,13 +39,16 @@ export interface RegistrationFormVariables {
   privacy?: boolean;
   asGuardian?: boolean;
   noClose?: boolean;
-  /** Whose answers are given. */
+  /** The member whom the answers are about. */
   targetUserAccountId?: number;
-  /** Of a preview. */
+  /** The group of members for which a preview shows the questions. */
   viewAs?: RegistrationAgeGroup;
 }
 
-/** The questions that a club asks its members, and who still has to answer. Those given are never kept on the device. */
+/**
+ * Loads the questions that a club asks its members, and finds out who still has to answer them. Answers are never
+ * stored on the device.
+ */
 @Injectable({ providedIn: 'root' })
 export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private readonly account = inject(UserAccountService);
@@ -58,16 +61,22 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private readonly register = inject(ClubRegisterService);
   private readonly router = inject(Router);
 
-  /** Who has to answer, as the last check found it; undefined before. */
+  /** The members of the family with open questions. Undefined until this was checked. */
   readonly regFormRequired = this.clubs.createClubState<RegFormRequirement[]>();
-  /** Whose answers were complete, and where; they aren't asked for again as long as the questions stay the same. */
+  /**
+   * Members without open questions, with their teams at that time. They are checked again only if the questions or
+   * their teams change.
+   */
   private readonly complete = this.clubs.createClubState<{ since: number; places: Map<number, string> }>();
   private running?: { key: string; answer: Promise<boolean | undefined> };
   private lastOpenForm?: RegistrationFormVariables;
-  /** Where a form was opened, and where it leads back to. */
+  /** The page from which the form was opened, and to which it returns. */
   private openedFrom = '';
 
-  /** The same, checked whenever the person, their family or the club changes, or the club its questions. */
+  /**
+   * The members with open questions. This is checked again when the person, their family, the club or its questions
+   * change.
+   */
   readonly formsDue: Observable<RegFormRequirement[]> = this.account.currentUser.pipe(
     switchMap(({ userAccountId }) =>
       this.clubs.currentClub.pipe(
@@ -84,19 +93,19 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     ),
     switchMap(async ({ userAccountId, club }) => this.checkRegistrationRequired(userAccountId, club)),
     switchMap(() => this.regFormRequired),
-    // In the next club it has to be found out first.
+    // After a change of club, it is undefined until the new check is finished.
     filter((due) => !!due),
   );
 
   constructor() {
     super();
-    // Who comes next, or goes to another club, never answers for somebody from before.
+    // After a change of club or a new sign-in, nobody may continue the form of the previous member.
     this.clubs.beforeClubChange.subscribe(() => (this.lastOpenForm = undefined));
   }
 
   /**
-   * Whether a member or one of their children has a question open; undefined when that couldn't be found out. Who asks
-   * during a check shares its answer.
+   * Whether a member or one of their children has open questions. Returns undefined if this couldn't be checked.
+   * Simultaneous calls share one check.
    */
   checkRegistrationRequired(userAccountId: number, club: ClubRecord): Promise<boolean | undefined> {
     const key = `${club.club} ${userAccountId} ${club.editedRegistrationOptions} ${this.ownIds(club).join()}`;
@@ -110,7 +119,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     return answer;
   }
 
-  /** For whom the signed-in person answers. */
+  /** The children of the signed-in person. */
   private ownIds({ addressBookId }: ClubRecord): number[] {
     return relativeIds(this.account.getCurrentUser().dependants, addressBookId);
   }
@@ -118,7 +127,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private async check(userAccountId: number, club: ClubRecord): Promise<boolean | undefined> {
     const edited = club.editedRegistrationOptions ?? -1;
     const isCurrent = () => this.clubs.getCurrentClub().club === club.club;
-    // Who has just registered looks at nothing else meanwhile.
+    // People who have just registered need the answer at once, so the address book isn't left to load by itself.
     if (edited > 0 && this.account.justRegistered) {
       await this.addressBook.whole();
     } else if (edited > 0) {
@@ -127,7 +136,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const due = edited > 0 && isCurrent() ? await this.findDue(userAccountId, club) : [];
     if (!isCurrent()) return undefined;
 
-    // That a child has nothing open says nothing of the parent.
+    // If only a child was checked and has no open questions, the parent may still have some.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     if (due && (due.length || isOwn)) {
       this.regFormRequired.next(due);
@@ -135,7 +144,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     return due && due.length > 0;
   }
 
-  /** Nothing when it couldn't be found out. */
+  /** Returns undefined if this couldn't be checked. */
   private async findDue(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
     try {
       return await this.dueIn(userAccountId, club);
@@ -147,7 +156,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private async dueIn(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
     const find = async (id: number) => {
       const [known] = await this.addressBook.getMissingContact(id);
-      // Nobody may mean that there was no answer.
+      // The address book also finds nobody if the request fails. In that case `readContact()` throws an error.
       return known ?? this.addressBook.readContact(id);
     };
     const member = await find(userAccountId);
@@ -158,7 +167,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
       this.complete.next({ since: edited, places: new Map() });
     }
     const places = this.complete.value?.places ?? new Map<number, string>();
-    // The book hears later than the person of a child whom they have just brought.
+    // A new child is already in the person's own data, but may still be missing in the address book.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     const childIds = [...dependantIdsOf(member, club.addressBookId), ...(isOwn ? this.ownIds(club) : [])];
     const children = await Promise.all([...new Set(childIds)].map(find));
@@ -172,7 +181,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const isNew = ({ userAccountId, address }: Contact) =>
       this.register.newcomerIds.includes(userAccountId) || address.createdTimestamp > Date.now() - JUST;
     const due: RegFormRequirement[] = [];
-    // A parent has the child in mind whom they have just registered, and would take another's questions for that one's.
+    // New members come first. Parents who have just registered a child expect questions about this child.
     for (const one of [...family.filter(isNew), ...family.filter((other) => !isNew(other))]) {
       const questions = await this.getClubRegistrationOptions(club, false, one.userAccountId);
       if (!questions) return undefined;
@@ -203,7 +212,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     };
   }
 
-  /** Who of the person's family has a declaration left to sign, though the club doesn't insist on it. */
+  /** The id of a family member with an unsigned declaration, even if it isn't required. */
   async findUnsigned(club: ClubRecord): Promise<number | undefined> {
     for (const id of [this.account.getCurrentUser().userAccountId, ...this.ownIds(club)]) {
       const [member] = await this.addressBook.getMissingContact(id);
@@ -216,7 +225,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     return undefined;
   }
 
-  /** What the club asks a member when the signed-in person answers. */
+  /** The questions for a member, if the signed-in person answers them. */
   async askedOf(member: Contact, questions: RegistrationOption[], club: ClubRecord, noStatements = false) {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const me = this.account.getCurrentUser();
@@ -224,15 +233,15 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     return questionsFor(member, questions, { labels, answering, club, live: true, noStatements });
   }
 
-  /** Opens the questionnaire for who has to answer, or for the person to look at their answers. */
+  /** Opens the questionnaire if somebody has to answer, or else shows the existing answers. */
   async membershipInfoStart(showAnswers: boolean, club: ClubRecord): Promise<void> {
     if (!this.regFormRequired.value?.length) {
-      // In the first seconds of a start, nobody has found out yet; and what was put off is asked again.
+      // Checks again, because the first check may not be finished, or the questions may have been postponed.
       const isDue = await this.loader.withLoader(async () => {
         await this.addressBook.whole();
         return this.checkRegistrationRequired(this.account.getCurrentUser().userAccountId, club);
       });
-      // The person was told why.
+      // The check has failed, and the person has seen the error.
       if (isDue === undefined) return;
     }
     const due = this.regFormRequired.value ?? [];
@@ -260,7 +269,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     });
   }
 
-  /** All is answered, and parents may want to look at what they said of a child. Nothing when they turn back. */
+  /** Asks whose answers to show, because everything is answered. Returns undefined if the person cancels. */
   private async askWhoseAnswers(club: ClubRecord): Promise<number | undefined> {
     const { userAccountId, firstName } = this.account.getCurrentUser();
     const [header, message] = ['regForms.regDetails', 'regForms.alreadyCompleted'];
@@ -286,26 +295,29 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     await this.navigation.navigateForward('/registrationForm/membership');
   }
 
-  /** Handed over once: who opens the form another way doesn't answer for the person from before. */
+  /**
+   * The options for the form that is about to open. They are returned only once, so that a form opened in another way
+   * isn't about the same member.
+   */
   getFormVariables(): RegistrationFormVariables | undefined {
     const variables = this.lastOpenForm;
     this.lastOpenForm = undefined;
     return variables;
   }
 
-  /** Where the person was when the form opened. */
+  /** The page from which the form was opened. */
   whereFrom(): string {
     const from = this.openedFrom;
     this.openedFrom = '';
     return from || '/app/dashboard';
   }
 
-  /** Home doesn't ask again for now. */
+  /** Stops the home page from asking for the answers until the next check. */
   setDashboardDone(): void {
     this.regFormRequired.next([]);
   }
 
-  /** Shows what the club says about people's data once more when it has changed. True once that is settled. */
+  /** Shows the club's privacy notices again if they have changed. Returns true when this is done. */
   async checkForPrivacy(club: ClubRecord): Promise<true> {
     if ((club.editedRegistrationOptions ?? -1) < 1) return true;
 
@@ -326,12 +338,12 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   }
 }
 
-/** Whose form comes first: a parent fills in those of the children before their own. */
+/** The form that should be filled in first. Parents answer for their children before they answer for themselves. */
 export function nextOf(due: readonly RegFormRequirement[]): RegFormRequirement | undefined {
   return due.find(({ isGuardian }) => !isGuardian) ?? due.at(-1);
 }
 
-/** What the club asks somebody depends on their teams, and on what they are there. */
+/** The teams and roles of a member, as a text to compare. They decide which questions the member is asked. */
 const placesOf = ({ addressLabels }: Contact): string =>
   addressLabels
     .filter(isLive)

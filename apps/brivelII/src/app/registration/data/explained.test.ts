@@ -6,6 +6,6 @@ it.each([
   ['a guardian', [1, true, false, true], ['occupation', 'relation', 'address']],
   ['the child of a guardian', [2, true, false, false], ['name', 'phone', 'email']],
   ['the guardian of a junior', [2, true, true, false], ['name', 'phone', 'email', 'occupation', 'relation']],
-] as const)('explains what %s is asked', (_, [slide, isGuardian, isDependant, postcode], expected) => {
+] as const)('explains the fields for %s', (_, [slide, isGuardian, isDependant, postcode], expected) => {
   expect(explainedOn(slide, isGuardian, isDependant, postcode)).toEqual(expected);
 });

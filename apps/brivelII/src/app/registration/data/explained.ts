@@ -1,4 +1,4 @@
-/** A field that a step of the registration asks for. Its texts stand in the dictionary under this name. */
+/** A field of the registration that is explained to the person. The texts are stored under this name. */
 export type Explained =
   | 'name'
   | 'phone'
@@ -11,7 +11,7 @@ export type Explained =
   | 'postcode'
   | 'section';
 
-/** Which fields are explained on a step. */
+/** The fields that are explained on a step. */
 export function explainedOn(
   slide: number,
   isGuardian: boolean,

@@ -59,7 +59,7 @@ function begin({
   return { steps, ask };
 }
 
-/** What a person types into the step in front of them. */
+/** Fills in the current step and continues. */
 async function type(steps: JoiningSteps, typed: Record<string, unknown>): Promise<void> {
   const form = steps.shownForm() as PersonForm;
   const phone = typeof typed['phone'] === 'string' ? parsePhone(typed['phone'], 'GB') : null;
@@ -73,7 +73,7 @@ const names = (people: RegistrationPerson[]) => people.map(({ firstName }) => fi
 const reached = (people: RegistrationPerson[]) =>
   people.map((person) => [person.firstName, person.email, person.mobileNumber]);
 
-it('takes a family of four with one address between them, who go back and change their mind', async () => {
+it('registers a family of four who share one email address, go back and change their answers', async () => {
   const { steps } = begin();
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { relationshipToPlayer: 'Mother' });
@@ -108,7 +108,7 @@ it('takes a family of four with one address between them, who go back and change
   expect([steps.mayRemove('guardians', 0), steps.mayRemove('guardians', 1)]).toEqual([false, true]);
 });
 
-it('finds what was typed after the page was dropped, and has the parent prove who they are again', async () => {
+it('restores what was typed when the page was closed, and asks the parent for a new code', async () => {
   const before = begin().steps;
   await type(before, { firstName: 'Ana', email, phone: '07700 900123' });
   await type(before, { relationshipToPlayer: 'Mother' });
@@ -133,7 +133,7 @@ it('finds what was typed after the page was dropped, and has the parent prove wh
   expect(reached(again.guardians())).toEqual([['Ana', email, '+447700900123']]);
 });
 
-it('is where it was after a reload, with the second child half-typed, and sends nothing unproven', async () => {
+it('continues with the second child after a reload, and checks the account again before sending', async () => {
   const hers = { by: 'email' as const, userAccountId: 5, userHash: 'hers', firstName: 'Ana' };
   const prove = vi.fn(async (person: RegistrationPerson) => (person.email ? hers : {}));
   const before = begin({ registered: 'myself', isGuardian: async () => true, prove }).steps;
@@ -148,7 +148,7 @@ it('is where it was after a reload, with the second child half-typed, and sends 
   const { steps } = begin({ prove });
   steps.resume(draft);
   expect([steps.currentSlide(), steps.shownForm()?.value.firstName]).toEqual([2, 'Mia']);
-  // Who looks at the others first finds her again.
+  // Her unfinished entry is still there after going back to the others.
   steps.stepBack();
   expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
   steps.editUser('players', -1);
@@ -156,7 +156,7 @@ it('is where it was after a reload, with the second child half-typed, and sends 
   expect(names(steps.players())).toEqual(['Leo', 'Mia']);
   expect([await steps.proveAll(), steps.registration().guardians[0]?.userAccountId]).toEqual([true, 5]);
 
-  // Whoever begins with the first question again has told all that.
+  // In a new registration, the earlier answers are filled in.
   const anew = begin({ registered: 'myself', isGuardian: async () => true, uuid: 'anew', prove }).steps;
   anew.resume(draft);
   await anew.next();
@@ -164,7 +164,7 @@ it('is where it was after a reload, with the second child half-typed, and sends 
   expect([anew.currentSlide(), ...names(anew.players())]).toEqual([3, 'Leo']);
 });
 
-it('makes nobody somebody else by a number that the family shares', async () => {
+it('doesn’t assign somebody’s account to a relative with the same phone number', async () => {
   const joes = {
     by: 'mobile' as const,
     userAccountId: 5,
@@ -188,7 +188,7 @@ it('makes nobody somebody else by a number that the family shares', async () => 
   expect(steps.profileForm().value).toMatchObject({ firstName: 'Joe', lastName: 'Ruiz' });
 });
 
-it('leaves a child the account by which the club knows them, though it has the address of the mother', async () => {
+it('keeps a child’s existing account, even if it has the mother’s email address', async () => {
   const leos = { by: 'email' as const, userAccountId: 7, userHash: 'seven', firstName: 'Leo' };
   const prove = async (person: RegistrationPerson) => (person.email ? leos : {});
   const isThem = async () => false;
@@ -196,7 +196,7 @@ it('leaves a child the account by which the club knows them, though it has the a
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { relationshipToPlayer: 'Mother' });
   await type(steps, { firstName: 'Mia', dob: child, registrationLabelIds: [7] });
-  // Else nobody gets the account whose address it is.
+  // Leo isn't in the registration yet, so Ana can't use the email address of his account.
   await expect(steps.proveAll()).rejects.toThrow('Ana needs their own');
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
@@ -215,7 +215,7 @@ it('leaves a child the account by which the club knows them, though it has the a
   expect(alone.currentSlide()).toBe(0);
 });
 
-it('leaves a mother the address by which her child began, and the account that belongs to it', async () => {
+it('gives the email address and its account to the mother, even if the child was entered with it first', async () => {
   const hers = { by: 'email' as const, userAccountId: 5, userHash: 'hers' };
   const { steps, ask } = begin({
     registered: 'myself',
@@ -228,7 +228,7 @@ it('leaves a mother the address by which her child began, and the account that b
   await type(steps, { firstName: 'Ana', email, phone: '07700 900123', relationshipToPlayer: 'Mother' });
   expect(steps.needGuardians()).toBe(false);
 
-  // What was proven once is not asked for again.
+  // Each account only has to be proven once.
   expect(ask.prove).toHaveBeenCalledTimes(1);
   const { players, guardians } = steps.registration();
   expect(reached([...players, ...guardians])).toEqual([
@@ -238,7 +238,7 @@ it('leaves a mother the address by which her child began, and the account that b
   expect([players[0]?.userAccountId, guardians[0]?.userAccountId]).toEqual([undefined, 5]);
 });
 
-it('has a mother prove the number of her own account, though her child is signed in by her address', async () => {
+it('asks a mother for a code to her own account, even if her child is signed in with her email address', async () => {
   const hers = { by: 'mobile' as const, userAccountId: 5, userHash: 'hers', firstName: 'Ana' };
   const { steps, ask } = begin({
     registered: 'myself',
@@ -254,7 +254,7 @@ it('has a mother prove the number of her own account, though her child is signed
   expect([players[0]?.userAccountId, guardians[0]?.userAccountId]).toEqual([7, 5]);
 });
 
-it('lets the other parent prove their own number, though both parents use one address', async () => {
+it('lets the other parent prove their own phone number, even if both share an email address', async () => {
   const hers = { userAccountId: 5, userHash: 'hers', firstName: 'Ana', lastName: 'Ruiz' };
   const his = {
     by: 'mobile' as const,
@@ -276,7 +276,7 @@ it('lets the other parent prove their own number, though both parents use one ad
   await type(steps, father);
   expect(steps.registration().guardians).toMatchObject([{ userAccountId: 5, email }, registered]);
 
-  // She may also add him once the child is in the club.
+  // She can also add him later, when the child is already in the club.
   const family = { addRelative: true, addUser: true, players: steps.registration().players };
   const later = begin({ prove, family }).steps;
   later.prefill({ ...hers, email });
@@ -285,7 +285,7 @@ it('lets the other parent prove their own number, though both parents use one ad
   expect(later.registration().guardians).toMatchObject([registered]);
 });
 
-it('asks whether somebody is a guardian once, and never while they are changed', async () => {
+it('asks only once whether somebody is a guardian, and not while they are being edited', async () => {
   const { steps, ask } = begin({ registered: 'myself' });
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { dob: adult, registrationLabelIds: [8] });
@@ -297,7 +297,7 @@ it('asks whether somebody is a guardian once, and never while they are changed',
   expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Ana']);
 });
 
-it('lets a parent who plays answer for a child who plays', async () => {
+it('accepts a parent who plays as the guardian of a child who plays', async () => {
   const { steps } = begin({ registered: 'myself' });
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { dob: adult, registrationLabelIds: [8] });
@@ -316,7 +316,7 @@ it('lets a parent who plays answer for a child who plays', async () => {
   ]);
 });
 
-it('takes a child along whom only a club knows once its parent has its code, or else as another', async () => {
+it('uses the existing account of a child after the parent has entered its code, or else creates a new one', async () => {
   const leo = { userAccountId: 7, firstName: 'Leo', lastName: 'Ruiz', email: 'leo@people.example' };
   const his = { by: 'email' as const, userAccountId: 7, userHash: 'his', firstName: 'Leo' };
   const sent = async (needsCode: boolean, proof?: typeof his) => {
@@ -336,7 +336,7 @@ it('takes a child along whom only a club knows once its parent has its code, or 
   expect(await sent(true)).toEqual([2, undefined, undefined, '']);
 });
 
-it('has each adult be reached by something of their own, also after another took it', async () => {
+it('requires each adult to have their own contact details, even if somebody else has taken them later', async () => {
   const { steps } = begin({ registered: 'myself' });
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { dob: adult, registrationLabelIds: [8] });
@@ -359,7 +359,7 @@ it('has each adult be reached by something of their own, also after another took
   expect(mothers.currentSlide()).toBe(3);
 });
 
-it('lets somebody join by their own number, though a member has the address that they share', async () => {
+it('lets somebody join with their own phone number if a member has their shared email address', async () => {
   const his = { by: 'email' as const, userAccountId: 5, userHash: 'his', firstName: 'Karl' };
   const prove = async (person: RegistrationPerson) => (person.email ? his : {});
   const join = async (typed: { phone?: string }) => {
@@ -372,7 +372,7 @@ it('lets somebody join by their own number, though a member has the address that
   await expect(join({})).rejects.toThrow('Eva needs their own');
 });
 
-it('takes a father who plays, too, for one person, and a grown-up son of his name for another', async () => {
+it('asks whether a player with the guardian’s name is the same person', async () => {
   let isOne = true;
   const { steps } = begin({ isOne: async () => isOne });
   await type(steps, { firstName: 'Juan', email });
@@ -393,7 +393,7 @@ it('takes a father who plays, too, for one person, and a grown-up son of his nam
   expect(steps.registration().guardians.map(({ plays }) => plays)).toEqual([undefined]);
 });
 
-it('wants a guardian of adults, too, where a group asks for one, and another choice when a group is gone', async () => {
+it('requires a guardian for adults if their group does, and a new choice if a group is gone', async () => {
   const labels = [{ ...seniors, requiresGuardian: true }, otters] as RegistrationLabel[];
   const { steps } = begin({ registered: 'myself', labels });
   await type(steps, { firstName: 'Ana', email });
@@ -405,7 +405,7 @@ it('wants a guardian of adults, too, where a group asks for one, and another cho
   expect(names(before.unplaced())).toEqual(['Ana']);
 });
 
-it('refuses whoever is entered twice', async () => {
+it('refuses a person who is entered twice', async () => {
   const { steps } = begin();
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { relationshipToPlayer: 'Mother' });
@@ -416,7 +416,7 @@ it('refuses whoever is entered twice', async () => {
   );
 });
 
-it('begins with a child where another club knows the parent, and asks there what they are to each other', async () => {
+it('starts with the child if another club knows the parent, and asks there for their relationship', async () => {
   const { steps, ask } = begin();
   const ana = { firstName: 'Ana', lastName: 'Ruiz', email, userAccountId: 5, userHash: 'hers' };
   steps.prefill(ana);
@@ -435,7 +435,7 @@ it('begins with a child where another club knows the parent, and asks there what
   alone.steps.prefill(ana);
   expect(alone.steps.currentSlide()).toBe(1);
   expect(alone.ask.isGuardian).not.toHaveBeenCalled();
-  // Her account registers nobody else.
+  // The account belongs to Ana, so her name can't be replaced by somebody else's.
   alone.steps.stepBack();
   await type(alone.steps, { firstName: 'Eva' });
   expect(alone.steps.profileForm().value.firstName).toBe('Ana');

@@ -24,44 +24,59 @@ type Proof = Pick<RegistrationPerson, 'userAccountId' | 'userHash'>;
 type Named = Partial<Pick<RegistrationPerson, 'firstName' | 'lastName'>>;
 type Contact = 'mobileNumber' | 'email';
 
-/** What a person is asked over the steps. Each answers with nothing when they turned back. */
+/** Questions and messages that appear during the steps. The questions return undefined if the person cancels. */
 export interface JoiningQuestions {
   isGuardian(): Promise<boolean | undefined>;
-  /** Whoever has an account already shows that it is theirs, and tells by what it was found. */
+  /**
+   * If the person already has an account, asks for a code to prove it. `by` tells whether the account was found by its
+   * phone number or email address.
+   */
   prove(person: RegistrationPerson): Promise<(Proof & Named & { by?: 'mobile' | 'email' }) | undefined>;
-  /** Families share numbers: is that the person, whose account it is? */
+  /**
+   * Asks whether the person is the owner of an account that has the same phone number or email address, but another
+   * name.
+   */
   isThem(person: RegistrationPerson, owner: Named): Promise<boolean | undefined>;
-  /** Somebody of that name plays, and somebody answers for others: are they one person? */
+  /** Asks whether a player and a guardian with the same name are the same person. */
   isOne(person: RegistrationPerson): Promise<boolean | undefined>;
-  /** Says that the person needs a number or an address of their own. Who is in somebody's care may have none. */
+  /**
+   * Throws an error, because the person needs their own phone number or email address. With `mayHaveNone`, it says that
+   * both can also be left empty.
+   */
   refuseContact(person: RegistrationPerson, mayHaveNone?: boolean): never;
-  /** Parents give a child a number of the family, which must not make the child its owner. */
+  /**
+   * If a child's phone number or email address already belongs to an account, asks whose account that is. A parent's
+   * account must not become the child's.
+   */
   withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined>;
-  /** One of the children whom the person's other club knows. */
+  /** Offers the person's children from their other club. `names` contains those who are already entered. */
   knownChild(names: string[]): Promise<Partial<RegistrationPerson> | undefined>;
-  /** Whether that child needs the code that goes to its own number or address, to be the same person here. */
+  /**
+   * Whether a code has to be sent to the child's own phone number or email address before their existing account can be
+   * used.
+   */
   needsCode(childId: number): Promise<boolean>;
-  /** Nobody has that code: does the child get another account here? */
+  /** Asks whether to create a new account for the child, because nobody has this code. */
   goesWithout(child: RegistrationPerson): Promise<boolean>;
-  /** Says who is entered already. */
+  /** Throws an error, because a person with this name is already entered. */
   refuseTwice(name: string): never;
 }
 
-/** 0 the name, 1 the details, 2 the second person, 3 everybody once more. */
+/** The steps: 0 asks for the name, 1 for the details and 2 for the second person. Step 3 shows everybody again. */
 export type Slide = 0 | 1 | 2 | 3;
 
-/** What a family has typed, without what proves who they are. */
+/** Everything that a family has typed, but no proof of who they are. */
 export interface JoiningDraft {
-  /** Of the registration that it belongs to. */
+  /** The id of the registration to which this draft belongs. */
   uuid: string;
   isGuardian: boolean;
   adds?: Kind;
   slide: Slide;
   editing?: { type: Kind; index: number };
   registrant: RegistrationPerson;
-  /** As it stands in the form of the second person. */
+  /** The contents of the form for the second person. */
   second?: { type: Kind; person: RegistrationPerson; isTyped: boolean };
-  /** Who was begun and left. */
+  /** People whose details were started, but not finished. */
   begun: [Kind, RegistrationPerson][];
   players: RegistrationPerson[];
   guardians: RegistrationPerson[];
@@ -71,35 +86,46 @@ const empty = () => new FormGroup({}) as PersonForm;
 const contacts: Contact[] = ['mobileNumber', 'email'];
 
 /**
- * The way of a family into a club: who registers tells of themselves first, then of a child, or of whoever answers for
- * them, and at the end sees everybody, to change, add and take out.
+ * The steps of a family's registration. The registrant first enters their own details, and then those of a child or
+ * guardian. The last step shows everybody, to edit, add and remove people.
  */
 export class JoiningSteps {
-  /** The person who registers, and their own details. */
+  /** The name and the details of the person who registers. */
   readonly profileForm = signal(empty());
   readonly myDetailsForm = signal(empty());
-  /** The second person: a child, or the guardian of a junior. */
+  /** The details of the second person: a child, or a junior's guardian. */
   readonly dependantDetailsForm = signal(empty());
 
   readonly isGuardian = signal(false);
   readonly isDependant = signal(false);
-  /** Who is in the club already adds somebody of their family: the one of both who is new. */
+  /**
+   * Whether a player or a guardian is being added to a family that is already in the club. Undefined in other
+   * registrations.
+   */
   readonly adds = signal<Kind | undefined>(undefined);
   readonly currentSlide = signal<Slide>(0);
-  /** Who is changed, or added, from the last step. */
+  /** The person who is being edited or added from the last step. */
   readonly editing = signal<{ type: Kind; index: number } | undefined>(undefined);
   readonly players = signal<RegistrationPerson[]>([]);
   readonly guardians = signal<RegistrationPerson[]>([]);
 
-  /** By number and address: whose account it is, or that nobody has one. */
+  /**
+   * The accounts that were found by phone number or email address. The entry is empty if nobody has such an account.
+   */
   private readonly proofs = new Map<string, Proof & Named>();
-  /** Accounts of others that a number or address led into: clubs often know a child by those of a parent. */
+  /**
+   * Accounts of other people that have the same phone number or email address. Clubs often store a parent's contact
+   * details for a child.
+   */
   private readonly lent: (Proof & { firstName: string; contact: string })[] = [];
-  /** Accounts of the person's own children, by name. */
+  /** The ids of the person's own children, by name. */
   private readonly knownChildren = new Map<string, number>();
-  /** Who was begun and left: whoever adds somebody next goes on with them. */
+  /** People whose details were started, but not finished. The next person to be added starts with these. */
   private readonly begun = new Map<Kind, RegistrationPerson>();
-  /** What was typed before the person said whether they register somebody else. */
+  /**
+   * The draft from before the person changed their answer to whether they are a guardian. It is restored if they change
+   * it back.
+   */
   private other?: JoiningDraft;
 
   readonly shownForm = computed(
@@ -122,13 +148,13 @@ export class JoiningSteps {
   readonly needGuardians = computed(
     () => !this.guardians().length && (this.needGuardianFromGroup() || this.players().some(isJunior)),
   );
-  /** Adults who play may answer for the others. */
+  /** The adult players who can be the guardian of the others. */
   readonly couldAnswer = computed(() =>
     this.adds() || !this.needGuardians()
       ? []
       : this.players().filter((player) => !isJunior(player) && this.players().length > 1),
   );
-  /** Who still has to choose where in the club they want to go. */
+  /** The players who still have to choose a group. */
   readonly unplaced = computed(() => {
     const offered = new Set(this.labels().map(({ contactLabelId }) => contactLabelId));
     return this.adds() === 'guardians' || !offered.size
@@ -140,9 +166,9 @@ export class JoiningSteps {
 
   constructor(
     private readonly club: OpenClub,
-    /** The groups that are open to newcomers. */
+    /** The groups that accept new members. */
     readonly labels: () => RegistrationLabel[],
-    /** The one whose link was followed. */
+    /** The id of the group whose link the person has followed. */
     private readonly preferred: number | undefined,
     private readonly regObj: RegistrationObject,
     private readonly newPerson: () => RegistrationPerson,
@@ -154,7 +180,10 @@ export class JoiningSteps {
     this.dependantDetailsForm.set(this.secondPerson('player'));
   }
 
-  /** Who is signed in has told all that to another club before, and begins with what is new: their place here, or a child. */
+  /**
+   * Fills in the details of a signed-in person. They can then begin with the next step: their group in this club, or a
+   * child.
+   */
   prefill(known: Partial<RegistrationPerson>): void {
     fillForm(this.profileForm(), known);
     fillForm(this.myDetailsForm(), known);
@@ -193,7 +222,10 @@ export class JoiningSteps {
     };
   }
 
-  /** Whoever comes back to the same registration is where they were; who begins another finds it filled in. */
+  /**
+   * Restores a draft. In the same registration, the person continues where they were. In a new one, the fields are only
+   * filled in.
+   */
   resume(draft: JoiningDraft): void {
     const { uuid, adds, isGuardian, registrant, editing, slide } = draft;
     if (adds !== this.adds()) return;
@@ -236,7 +268,7 @@ export class JoiningSteps {
     }
   }
 
-  /** The family is known but for one of them. */
+  /** Begins with a family that is already in the club, to add one person. */
   startFamily(): void {
     const { addUser, players } = this.regObj;
     this.adds.set(addUser ? 'guardians' : 'players');
@@ -249,7 +281,10 @@ export class JoiningSteps {
     this.editUser(addUser ? 'guardians' : 'players', -1);
   }
 
-  /** A parent who adds the other one isn't in the registration, though both may use one address. */
+  /**
+   * The signed-in parent isn't part of this registration. If the other parent has the same email address, they must not
+   * get this account.
+   */
   private lendOwnAccount(): void {
     for (const [contact, { firstName = '', ...proof }] of this.proofs) {
       if (proof.userAccountId) {
@@ -355,7 +390,10 @@ export class JoiningSteps {
     this.summary();
   }
 
-  /** Whoever changes the name of an account that they have proven may mean somebody else, who isn't registered by it. */
+  /**
+   * If the name differs from that of the proven account, asks whether this is the same person. Anybody else has to use
+   * their own contact details.
+   */
   private async asKnown(person: RegistrationPerson): Promise<RegistrationPerson | undefined> {
     const own = contacts.map((name) => this.proofs.get(person[name])).find((proof) => proof?.userAccountId);
     const { firstName = '', lastName = '' } = own ?? {};
@@ -370,7 +408,10 @@ export class JoiningSteps {
       : undefined;
   }
 
-  /** What turned out to be another's goes out of the form, and is asked for again where the person needs their own. */
+  /**
+   * Updates the form after the account was checked. A phone number or email address that belongs to somebody else is
+   * removed.
+   */
   private correct(form: PersonForm, typed: RegistrationPerson, checked: RegistrationPerson): void {
     const { firstName, lastName, email, phone } = form.controls;
     if (typed.fullName !== checked.fullName) {
@@ -389,7 +430,10 @@ export class JoiningSteps {
     }
   }
 
-  /** Who plays and answers for others, too, says only once how they are reached. */
+  /**
+   * Asks whether an adult player and a guardian with the same name are the same person. Their contact details then only
+   * have to be entered once.
+   */
   private async joined(type: Kind, typed: RegistrationPerson): Promise<RegistrationPerson | undefined> {
     const pairs =
       type === 'players'
@@ -421,7 +465,7 @@ export class JoiningSteps {
     return typed;
   }
 
-  /** Who plays and answers for others, too, told more of themselves the second time. */
+  /** Copies missing contact details from a guardian to their own entry as a player. */
   private completePlayer(guardian: RegistrationPerson): void {
     this.players.update((players) =>
       players.map((player) => {
@@ -436,7 +480,7 @@ export class JoiningSteps {
     );
   }
 
-  /** A parent who is a member elsewhere needn't type what that club knows of their children. */
+  /** Offers the person's children from their other club, so that their details don't have to be typed again. */
   async offerChild(): Promise<void> {
     if (this.adds()) return;
 
@@ -448,7 +492,10 @@ export class JoiningSteps {
     fillForm(this.dependantDetailsForm(), child);
   }
 
-  /** Their answer can change as long as nobody else is entered. */
+  /**
+   * Changes whether the person registers as a guardian. What they have entered so far is kept, in case they change it
+   * back.
+   */
   private setGuardian(isGuardian: boolean): void {
     if (isGuardian) {
       this.regObj.registered = 'other';
@@ -480,7 +527,7 @@ export class JoiningSteps {
     this.currentSlide.set(3);
   }
 
-  /** What was changed is as before, and who was begun can be gone on with. */
+  /** Discards the changes to a person. The details of a new person are kept for later. */
   private cancel(): void {
     const editing = this.editing();
     const form = this.dependantDetailsForm();
@@ -492,7 +539,7 @@ export class JoiningSteps {
     this.summary();
   }
 
-  /** `index` -1 adds somebody. */
+  /** Edits the person with this index, or adds a new one if it is -1. */
   editUser(type: Kind, index: number): void {
     const editing = { type, index: index < 0 ? this[type]().length : index };
     this.editing.set(editing);
@@ -505,14 +552,14 @@ export class JoiningSteps {
     this.currentSlide.set(2);
   }
 
-  /** An adult of the registration who answers for the others only says how they are related. */
+  /** Adds an adult player as the guardian of the others. Only the relationship is still missing. */
   answers(player: RegistrationPerson): void {
     this.begun.delete('guardians');
     this.editUser('guardians', -1);
     fillForm(this.dependantDetailsForm(), player);
   }
 
-  /** Whom the club knows already stays as they are. */
+  /** Whether a person can be edited. People who are already in the club can't. */
   mayEdit(type: Kind, index: number): boolean {
     const adds = this.adds();
     if (adds === 'guardians') return type === 'guardians';
@@ -549,12 +596,12 @@ export class JoiningSteps {
   private openSecond(type: Kind, index: number): void {
     this.isDependant.set(type === 'guardians');
     const { controls } = this.secondPerson(type === 'guardians' ? 'guardian' : 'player');
-    // Whoever is known already wasn't asked what they are to the child.
+    // A guardian who was already known hasn't entered their relationship to the child. So the child's form asks for it.
     const [first, guardian] = [this.players()[0], this.guardians()[0]];
     const asksRelation = type === 'players' && !!guardian && !guardian.relationshipToPlayer;
     const form = new FormGroup({ ...controls, ...(asksRelation && relationControl()) }) as PersonForm;
     const known = this[type]()[index];
-    // Brothers and sisters mostly share it, in countries with two surnames too.
+    // Brothers and sisters usually have the same last name, even in countries where people have two.
     const sibling = known || type === 'guardians' ? undefined : this.players().filter(isJunior).at(-1);
     if (sibling) {
       form.controls.lastName?.setValue(sibling.lastName);
@@ -580,14 +627,14 @@ export class JoiningSteps {
     ) as PersonForm;
     const country = countries.find(({ code }) => code === countryCode?.toUpperCase());
     form.controls.countryId?.setValue(country?.id ?? null);
-    // Who followed a team's link wants to go there, and may choose another for the next child.
+    // Selects the group whose link the person has followed. They can choose another one.
     if (this.preferred) {
       form.controls.registrationLabelIds?.setValue([this.preferred]);
     }
     return form;
   }
 
-  /** Groups that have gone meanwhile are chosen anew. */
+  /** Fills in a form. Groups that are no longer offered are left out, and have to be chosen again. */
   private fill(form: PersonForm, person: RegistrationPerson): void {
     const offered = new Set(this.labels().map(({ contactLabelId }) => contactLabelId));
     fillForm(form, person);
@@ -618,7 +665,10 @@ export class JoiningSteps {
     return contacts.every(isSettled) ? child : this.ask.withOwnContact(child);
   }
 
-  /** A child whom another club knows. Its club may have typed its address, which makes nobody its parent. */
+  /**
+   * Checks a child whom another club already knows. That club may have entered the parent's address for the child,
+   * which doesn't prove anything. So the server can require a code.
+   */
   private async checkKnown(
     child: RegistrationPerson,
     others: RegistrationPerson[],
@@ -632,12 +682,15 @@ export class JoiningSteps {
     if (proven) return { ...proven, userAccountId };
     if (!(await this.ask.goesWithout(child))) return undefined;
 
-    // Also when something of it is changed later.
+    // This also applies if the child is edited later.
     this.knownChildren.delete(child.fullName);
     return { ...child, ...unreached, userAccountId: 0 };
   }
 
-  /** Nobody proves what another of the family has proven. Answers with the person as their account has them. */
+  /**
+   * Looks for an existing account, and has the person prove that it is theirs. Contact details that another member of
+   * the family has already proven are skipped. Returns the person with the name from their account.
+   */
   private async checkUser(
     person: RegistrationPerson,
     others: RegistrationPerson[],
@@ -671,7 +724,7 @@ export class JoiningSteps {
       return person;
     }
 
-    // A number is looked up first, and nothing is known of the address once it is found.
+    // The search begins with the phone number. If that finds an account, the email address wasn't checked.
     const known = { userAccountId, userHash, firstName, lastName };
     if (asked.mobileNumber) {
       this.proofs.set(mobileNumber, by === 'email' ? {} : known);
@@ -683,7 +736,7 @@ export class JoiningSteps {
     return { ...person, firstName, lastName, fullName: fullName({ firstName, lastName }) };
   }
 
-  /** The proven account to which a number or address leads, unless it is that of somebody else in the family. */
+  /** The proven account with this phone number or email address, unless it belongs to somebody else in the family. */
   private accountBy(name: Contact, person: RegistrationPerson): (Proof & Named) | undefined {
     const known = this.proofs.get(person[name]);
     if (!known?.userAccountId) return undefined;
@@ -696,7 +749,7 @@ export class JoiningSteps {
     return isChilds || isNamesakes ? undefined : known;
   }
 
-  /** Whoever came back after a reload proves once more who they are, before anything is sent. */
+  /** Checks all accounts before the registration is sent. After a reload, people have to prove again who they are. */
   async proveAll(): Promise<boolean> {
     const family = this.family();
     for (const [place, person] of family.entries()) {
@@ -717,8 +770,8 @@ export class JoiningSteps {
   }
 
   /**
-   * Children are reached through their parents, but an adult couldn't sign in with what is another's. Who has nothing at all
-   * needs somebody who answers for them.
+   * Whether an adult couldn't sign in, because they only have the contact details of somebody else. If they have none
+   * at all, they need a guardian.
    */
   private isLockedOut(person: RegistrationPerson): boolean {
     const { own, through } = this.reached(person);
@@ -726,20 +779,26 @@ export class JoiningSteps {
     return !isJunior(person) && !own.length && (!!through || !isInCare);
   }
 
-  /** The first name of who has this number or address in their account, if they aren't in the registration. */
+  /**
+   * The first name of the person whose account has this phone number or email address, if they aren't part of the
+   * registration.
+   */
   private lenderOf(contact: string): string | undefined {
     const lender = contact ? this.lent.find((known) => known.contact === contact) : undefined;
     return this.family().some((person) => isNamed(person, lender)) ? undefined : lender?.firstName;
   }
 
-  /** Everybody, whoever registers first. */
+  /** Everybody in the registration, beginning with the person who registers. */
   private family(): RegistrationPerson[] {
     return this.isGuardian()
       ? [...this.guardians(), ...this.players()]
       : [...this.players(), ...this.guardians()];
   }
 
-  /** A family shares numbers and addresses. Each belongs to one of them, and rather to who answers for the others. */
+  /**
+   * The person to whom a phone number or email address belongs if several members of the family have entered it.
+   * Guardians and adults come first.
+   */
   private owner(name: Contact, value: string): RegistrationPerson | undefined {
     if (!value || this.lenderOf(value)) return undefined;
     const [registrant] = this.family();
@@ -751,7 +810,10 @@ export class JoiningSteps {
     );
   }
 
-  /** By what somebody is reached who shares nothing of it, or else through whom. */
+  /**
+   * The person's own contact details. If they have none, `through` is the first name of the person who has the same
+   * ones.
+   */
   reached(person: RegistrationPerson): { own: string[]; through?: string } {
     const own: string[] = [];
     let through: string | undefined;
@@ -766,7 +828,7 @@ export class JoiningSteps {
     return own.length ? { own } : { own, through };
   }
 
-  /** As it is sent: with what each of them has proven, and nothing of another's. */
+  /** The registration as it is sent. Each person has their proven account and only their own contact details. */
   registration(): Record<Kind, RegistrationPerson[]> {
     const [players, guardians] = [this.players(), this.guardians()];
     const keep = (person: RegistrationPerson): RegistrationPerson => {
@@ -774,7 +836,8 @@ export class JoiningSteps {
         const owner = this.owner(name, person[name]);
         return owner === person || (!!owner && !isJunior(person) && isSame(owner, person));
       };
-      // A child whom the club knows by the address of a parent keeps the account, and the parent gets the address.
+      // If the club has stored a parent's email address for a child, the child keeps the account and the parent gets
+      // the address.
       const proof =
         contacts
           .map((name) => ({ isOwn: isOwn(name), known: this.accountBy(name, person) }))
@@ -801,7 +864,7 @@ export class JoiningSteps {
     };
   }
 
-  /** The club's groups are others now. */
+  /** Returns to the first step, because the club's groups have changed. */
   beginAgain(): void {
     this.editing.set(undefined);
     this.showRegistrant();
@@ -809,7 +872,7 @@ export class JoiningSteps {
   }
 }
 
-/** By which people are called, however many others they have. */
+/** The first word of a name, to compare people who don't always use all of their first names. */
 const firstWord = (name: string) => normaliseForSearch(name.trim().split(/\s/)[0]!);
 
 const isNamed = ({ firstName }: RegistrationPerson, other?: Named) =>

@@ -12,7 +12,7 @@ const key = 'registration';
 const PATIENCE = 10_000;
 const isFramed = window.self !== window.top;
 
-/** What somebody typed into a page, and the registration doesn't hold yet. */
+/** What somebody has typed on the open page, but not confirmed yet. */
 interface Typed {
   steps?: JoiningDraft;
   person?: { kind: 'players' | 'guardians'; index: number; person: RegistrationPerson };
@@ -20,7 +20,7 @@ interface Typed {
 
 interface Kept extends Typed {
   club: string;
-  /** Who was signed in. */
+  /** The id of the person who was signed in. */
   userAccountId: number;
   regObj?: RegistrationObject;
   regGroup?: ClubRegisterService['regGroup'];
@@ -29,12 +29,12 @@ interface Kept extends Typed {
   earlier?: Earlier;
 }
 
-/** A registration that was left half-way before the page was opened anew. */
+/** An unfinished registration from the last time that somebody opened the page. */
 type Earlier = Pick<Kept, 'club' | 'userAccountId' | 'regGroup' | 'steps'>;
 
 /**
- * Phones often drop the page while somebody looks for their code. What a family has typed outlives that, and a reload,
- * without what proves who they are.
+ * Keeps the registration when the page is reloaded, because phones often close it while somebody looks for their code.
+ * The proof of who they are isn't stored.
  */
 @Injectable({ providedIn: 'root' })
 export class KeptRegistrationService {
@@ -42,9 +42,9 @@ export class KeptRegistrationService {
   private readonly entrance = inject(ClubEntranceService);
   private readonly register = inject(ClubRegisterService);
 
-  /** By the page that was in front, for who comes back to it. */
+  /** What was typed on the last page, in case the person returns to it. */
   typed: Typed = {};
-  /** Of before the page was loaded again, until its club is there. */
+  /** The registration from before the page was reloaded. It is restored when its club is loaded. */
   private left?: Kept;
   private earlier?: Earlier;
   private look?: () => Typed;
@@ -63,7 +63,7 @@ export class KeptRegistrationService {
     document.addEventListener('visibilitychange', () => this.keep());
   }
 
-  /** The page in front tells what it holds. */
+  /** Sets the function that returns what is typed on the open page. */
   follow(look: () => Typed): void {
     this.look = look;
   }
@@ -73,13 +73,16 @@ export class KeptRegistrationService {
     this.look = undefined;
   }
 
-  /** Nothing is left to go on with. */
+  /** Forgets what was typed, because the registration is finished. */
   end(): void {
     this.typed = {};
     this.look = undefined;
   }
 
-  /** The club whose registration is open, also after a reload. Without one it is begun on the first page. */
+  /**
+   * The club for which somebody is registering. After a reload, this restores the registration, too. Undefined if none
+   * was started.
+   */
   async club(code: string): Promise<OpenClub | undefined> {
     const held = this.entrance.held(code);
     if (held || this.left?.club !== code) return held;
@@ -90,7 +93,7 @@ export class KeptRegistrationService {
     return club;
   }
 
-  /** Goes on where the page was when it was loaded again. Who comes to the first page another way begins. */
+  /** Restores the registration after a reload. People who come to the first page in another way start a new one. */
   async takeUp(code: string): Promise<void> {
     const { left } = this;
     this.left = undefined;
@@ -112,7 +115,10 @@ export class KeptRegistrationService {
     this.register.extendRegObject(regObj);
   }
 
-  /** Of a club's own tablet the next family may hold it, so it is shown to who says that it is theirs. */
+  /**
+   * Returns an unfinished registration if the person confirms that it is theirs. On a club's tablet, it may belong to
+   * the previous family.
+   */
   async takeEarlier(code: string, ask: () => Promise<boolean>): Promise<JoiningDraft | undefined> {
     const { earlier } = this;
     const { registrant, players = [], adds } = earlier?.steps ?? {};
@@ -141,7 +147,8 @@ export class KeptRegistrationService {
     if (mustDiscardDrafts()) return sessionStorage.removeItem(key);
 
     const club = this.register.getClubData()?.voucher.club;
-    // A page that was loaded again without a network knows nothing newer, and one in a frame only tries it out.
+    // Nothing is stored if a reload failed without a connection, because that would overwrite the registration. A
+    // preview in a frame isn't stored either.
     if (!club || this.left || isFramed) return;
 
     const regObj = this.register.getRegObj();
@@ -156,7 +163,7 @@ export class KeptRegistrationService {
     try {
       sessionStorage.setItem(key, JSON.stringify(kept, withoutProof));
     } catch {
-      // On a full device it lasts as long as the page.
+      // The device is full, so the registration is only kept until the page is closed.
     }
   }
 }

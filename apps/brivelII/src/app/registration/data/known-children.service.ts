@@ -5,13 +5,13 @@ import { fullName, relativeIds } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
 import type { CurrentUser } from '@common/wire/session';
 
-/** Offers a member who registers a child those whom their present club knows. */
+/** Offers members who register a child those children whom their current club already knows. */
 @Injectable({ providedIn: 'root' })
 export class KnownChildrenService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
 
-  /** Without those of these first names, who are entered already. */
+  /** Leaves out children whose first names are in `entered`. */
   async choose(
     { dependants, addressBookId = 0 }: CurrentUser,
     entered: readonly string[],

@@ -10,7 +10,7 @@ const forms = (): PersonForm[] => [
   new FormGroup(detailControls('player', false, true)) as PersonForm,
 ];
 
-it('keeps all that was typed on the way into a registration and back', () => {
+it('keeps everything that was typed when a form is converted to a person and back', () => {
   const typed = forms();
   typed[0]?.patchValue({ firstName: ' Ana ', lastName: 'Ruiz', email: 'ANA@people.example' });
   typed[0]?.patchValue({ phone: parsePhone('07700 900123', 'GB') });
@@ -33,12 +33,12 @@ it('keeps all that was typed on the way into a registration and back', () => {
   expect(toPerson(again, nobody)).toEqual(person);
 });
 
-it('asks a child for a place in the club, and a parent for neither that nor an age', () => {
+it('asks players for a group and a birthday, but not guardians', () => {
   const [, player] = forms();
   expect([player?.valid, 'dob' in detailControls('guardian', true, true)]).toEqual([false, false]);
 });
 
-it('keeps half a birthday, which is none yet', () => {
+it('keeps an incomplete birthday, but treats it as invalid', () => {
   const [, typed] = forms();
   typed?.patchValue({ dob: '-6-12', registrationLabelIds: [4] });
   const [, again] = forms();

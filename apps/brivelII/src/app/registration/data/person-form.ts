@@ -5,7 +5,7 @@ import { countries } from '@common/countries';
 import { birthdayToIsoDate, fullName, isoDateToBirthday, parseGender } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
 
-/** What a form may ask of a person. A form that lacks one of these doesn't ask for it. */
+/** The possible fields for a person. Each form has only those that it needs. */
 export interface PersonControls {
   firstName?: FormControl<string>;
   lastName?: FormControl<string>;
@@ -28,7 +28,7 @@ export type PersonForm = FormGroup<PersonControls>;
 const text = (...validators: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators });
 const written = [Validators.required, Validators.pattern(/\S/)];
 
-/** Who it is, and how they are reached. A child may have neither a phone nor an address of their own. */
+/** The fields for the name and the contact details. Children may have neither a phone number nor an email address. */
 export function nameControls(needsEmail: boolean, needsPhone = false) {
   return {
     firstName: text(...written),
@@ -38,10 +38,10 @@ export function nameControls(needsEmail: boolean, needsPhone = false) {
   };
 }
 
-/** What somebody is to who plays: "Mother". */
+/** The person's relationship to the player, such as "Mother". */
 export const relationControl = () => ({ relationshipToPlayer: text(...written) });
 
-/** `role`: who plays has an age and a place in the club; who looks after them says how they are related. */
+/** The fields for further details. Players have a birthday and a group, and guardians a relationship. */
 export function detailControls(role: 'player' | 'guardian', postcodeRequired: boolean, chooses: boolean) {
   const home = {
     gender: text(),
@@ -62,14 +62,14 @@ export function detailControls(role: 'player' | 'guardian', postcodeRequired: bo
   return { dob, registrationLabelIds: labels, ...home };
 }
 
-/** As a registration carries it. */
+/** Converts the contents of the forms to a person in the registration. */
 export function toPerson(forms: PersonForm[], before: RegistrationPerson): RegistrationPerson {
   const value: ReturnType<PersonForm['getRawValue']> = Object.assign(
     {},
     ...forms.map((form) => form.getRawValue()),
   );
   const { firstName = '', lastName = '', email = '', phone, dob = '', gender = '' } = value;
-  // What was filled in for the person is a text until they change it.
+  // A number that was filled in automatically is a string until the person changes it.
   const read = typeof phone === 'string' ? parsePhone(phone, 'GB') : phone;
   const labels = [value.registrationLabelIds ?? []].flat();
   const country = countries.find(({ id }) => id === value.countryId);
@@ -102,7 +102,7 @@ export function toPerson(forms: PersonForm[], before: RegistrationPerson): Regis
   };
 }
 
-/** Shows a stored person in a form. What the form lacks is left out. */
+/** Fills in a form with a person's data. Fields that the form doesn't have are ignored. */
 export function fillForm(form: PersonForm, person: Partial<RegistrationPerson>): void {
   const { address, dateOfBirth, mobileNumber, countryId, gender, ...plain } = person;
   const known: Record<string, unknown> = {

@@ -15,7 +15,7 @@ import { detailControls, fillForm, nameControls, type PersonForm, toPerson } fro
 import { ProvePersonService } from './prove-person.service';
 import { StepPage } from './step-page';
 
-/** A step that asks for one person of a family, and keeps them once they are who they say. */
+/** A page that asks for a single person, and adds them to the registration when their account is checked. */
 @Directive()
 export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
   private readonly language = inject(LanguageService);
@@ -43,7 +43,7 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
     if (regGroup && !groups?.value.length) {
       groups?.setValue([regGroup.contactLabelId]);
     }
-    // Most live where the club is; who says something else keeps it.
+    // Selects the club's country, unless the person has already chosen another one.
     const home = countries.find(({ code }) => code === club.countryCode.toUpperCase());
     if (country?.pristine && !country.value && home) {
       country.setValue(home.id);
@@ -57,7 +57,7 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
     this.kept.leave();
   }
 
-  /** What the person typed before they left this step, or loaded it again. */
+  /** What the person typed before they left or reloaded this page. */
   protected begun(regObj: RegistrationObject): RegistrationPerson | undefined {
     const { kind, index } = this.place(regObj);
     const { person } = this.kept.typed;
@@ -88,7 +88,7 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
 
     const typed = this.typed();
     const labels = this.registrationLabels();
-    // A club with one group has nothing to choose from.
+    // If the club has only one group, the form doesn't ask for it.
     if (labels.length === 1) {
       typed.registrationLabelIds = labels.map((label) => label.contactLabelId);
     }
@@ -104,19 +104,19 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
     if (!regObj) return;
 
     const known = [...regObj[this.kind]];
-    // Whole: the account that somebody proved before belongs to what they typed then.
+    // Replaces the whole person, because an account that was proven earlier belongs to the old contact details.
     known[regObj.playerGuardianIndex] = person;
     this.register.extendRegObject({ [this.kind]: known });
     void say(this.kind === 'players' ? 'clubRegPage3.addSuccess' : 'clubRegPage4.guardianSuccess');
     await this.toPage(this.next({ ...regObj, [this.kind]: known }));
   });
 
-  /** With what only this step asks. Nothing when the person turned back. */
+  /** Adds the details that only this step asks for. Returns undefined if the person cancels. */
   protected abstract completed(
     typed: RegistrationPerson,
     club: OpenClub,
   ): RegistrationPerson | undefined | Promise<RegistrationPerson | undefined>;
 
-  /** The page that follows. */
+  /** The path of the next page. */
   protected abstract next(regObj: RegistrationObject): string;
 }

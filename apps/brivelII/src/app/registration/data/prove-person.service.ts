@@ -11,7 +11,7 @@ import type { CodeProof } from '@common/wire/sign-up';
 
 export const unreached = { email: '', mobileNumber: '', mobileObj: {} };
 
-/** Whoever has an account already shows that it is theirs. */
+/** Asks people who already have an account to prove that it is theirs. */
 @Injectable({ providedIn: 'root' })
 export class ProvePersonService {
   private readonly alerts = inject(AlertsService);
@@ -19,7 +19,7 @@ export class ProvePersonService {
   private readonly modals = inject(ModalService);
   private readonly users = inject(UserCheckService);
 
-  /** With the account that they proved; nothing when they didn't. */
+  /** Adds the proven account to the person. Returns undefined if they couldn't prove it. */
   async prove(person: RegistrationPerson, club: OpenClub): Promise<RegistrationPerson | undefined> {
     if (!person.email && !person.mobileNumber) return person;
     const found = await this.check(person, club).catch(() => undefined);
@@ -27,7 +27,10 @@ export class ProvePersonService {
     return { ...person, userAccountId: found.userAccountId, userHash: found.userHash };
   }
 
-  /** The account that is theirs, and whether it was found by their number; an empty answer for who has none. */
+  /**
+   * Finds the person's account. `by` tells whether it was found by their phone number or email address. The result is
+   * an empty object if they have no account.
+   */
   async check(
     { mobileObj, email }: RegistrationPerson,
     { addressBookId }: OpenClub,
@@ -35,7 +38,7 @@ export class ProvePersonService {
     const inputs = { mobileNumberObj: mobileObj, email, addressBookId, sendSMS: true };
     const found = await this.modals.open(userCheck, inputs, stays);
     if (found?.result === 'newUser') return {};
-    // Who has no network for a moment may have the code all the same.
+    // The request got no answer, so the code may still be right.
     if (found?.result === 'notValid' && found.unanswered) {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     }
@@ -45,7 +48,10 @@ export class ProvePersonService {
     return { userAccountId, userHash, firstName, lastName, by };
   }
 
-  /** Whether somebody has the account that their number or address leads into. Nothing when they turned back. */
+  /**
+   * Asks whether the person is the owner of the account that was found by their phone number or email address. Returns
+   * undefined if they cancel.
+   */
   async isThem(
     { firstName: name }: Pick<RegistrationPerson, 'firstName'>,
     owner: Parameters<typeof fullName>[0],
@@ -60,7 +66,7 @@ export class ProvePersonService {
     return way && way === 'own';
   }
 
-  /** Whether who plays is also who answers for the others. Nothing when the person turned back. */
+  /** Asks whether a player is the same person as the guardian with this name. Returns undefined if they cancel. */
   async isOne({ fullName: name }: Pick<RegistrationPerson, 'fullName'>): Promise<boolean | undefined> {
     const text = (part: string) => this.language.text(`createProfilePage.playsToo.${part}`, { name });
     const way = await this.alerts.ask(text('header'), text('message'), {
@@ -71,21 +77,24 @@ export class ProvePersonService {
     return way && way === 'own';
   }
 
-  /** Whether a child whose code nobody has gets another account, which its own login doesn't open. */
+  /**
+   * Asks whether to create a new account for a child, because nobody has the code for the existing one. The child's own
+   * login won't open the new account.
+   */
   async goesWithout({ firstName: name }: Pick<RegistrationPerson, 'firstName'>): Promise<boolean> {
     const text = (part: string) => this.language.text(`createProfilePage.noCode.${part}`, { name });
     return this.alerts.confirm(text('header'), text('message'), text('without'), text('back'));
   }
 
   /**
-   * Parents give a child a number of the family, which must not make the child its owner. Nothing when the person
-   * turned back.
+   * If a child's phone number or email address already belongs to an account, asks whose account that is. A parent's
+   * account must not become the child's. Returns undefined if the person cancels.
    */
   async withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined> {
     const { mobileNumber, email, firstName } = child;
     if (!mobileNumber && !email) return child;
 
-    // Without an answer the check that follows says so.
+    // If this request fails, the check that follows will show the error.
     const found = await this.users.find({ mobileNumber, email }).catch(() => undefined);
     if (!found?.userAccountId) return child;
 
@@ -102,7 +111,7 @@ export class ProvePersonService {
 
 export const isJunior = ({ dateOfBirth }: RegistrationPerson) => !isAdult(ageOf(dateOfBirth));
 
-/** Somebody who is entered in both places, by their name and a number or an address. */
+/** Whether two entries are the same person. They need the same name, and the same phone number or email address. */
 export function isSame(one: RegistrationPerson, other: RegistrationPerson): boolean {
   return (
     isNamesake(one, other) &&
@@ -115,7 +124,9 @@ export function isNamesake(one: RegistrationPerson, other: RegistrationPerson): 
   return name(one) === name(other);
 }
 
-/** A family shares numbers and addresses. Each stays with the first who has it, since only one account can. */
+/**
+ * Removes contact details that somebody earlier in the list already has, because each can belong to only one account.
+ */
 export const ownContacts =
   (family: readonly RegistrationPerson[]) =>
   (person: RegistrationPerson): RegistrationPerson => {
@@ -129,7 +140,7 @@ export const ownContacts =
     };
   };
 
-/** In clubs where a team brings its section with it: the chosen groups, and all above them that are offered. */
+/** Adds the sections of the chosen teams if they are offered, too. Some clubs have this setting. */
 export function withParentSections(
   chosen: readonly number[],
   offered: readonly { contactLabelId: number; displayTeam?: boolean; parentContactLabelId?: number }[],
@@ -146,7 +157,7 @@ export function withParentSections(
   return ids;
 }
 
-/** The place of the first person who is entered twice, or -1. */
+/** The index of the first person who is entered twice, or -1. */
 export function containsDuplicates(
   people: readonly Pick<RegistrationPerson, 'fullName' | 'dateOfBirth'>[],
 ): number {

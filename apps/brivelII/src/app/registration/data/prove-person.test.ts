@@ -2,7 +2,7 @@ import type { RegistrationPerson } from '@common/wire/registration';
 import { expect, it } from 'vitest';
 import { containsDuplicates, ownContacts, withParentSections } from './prove-person.service';
 
-it('brings the section of a team along, once, as far as it is offered', () => {
+it('adds the section of a team once, if it is offered', () => {
   const offered = [
     { contactLabelId: 1 },
     { contactLabelId: 2, displayTeam: true, parentContactLabelId: 1 },
@@ -13,7 +13,7 @@ it('brings the section of a team along, once, as far as it is offered', () => {
   expect(withParentSections([3], offered)).toEqual([3]);
 });
 
-it('finds who is entered twice, and tells namesakes apart by their birthday', () => {
+it('finds people who are entered twice, and distinguishes people with the same name by their birthday', () => {
   const person = (fullName: string, dateOfBirth: string) => ({ fullName, dateOfBirth });
   const [leo, twin, other] = [
     person('Leo Ruiz', '1/2/2015'),
@@ -24,7 +24,7 @@ it('finds who is entered twice, and tells namesakes apart by their birthday', ()
   expect(containsDuplicates([leo!, other!])).toBe(-1);
 });
 
-it('leaves a number that a family shares with the first who has it', () => {
+it('leaves a shared phone number to the first person who has it', () => {
   const person = (email: string, mobileNumber: string) =>
     ({ email, mobileNumber, mobileObj: { number: mobileNumber } }) as RegistrationPerson;
   const family = [person('ana@people.example', '+441'), person('', '+441'), person('leo@people.example', '')];

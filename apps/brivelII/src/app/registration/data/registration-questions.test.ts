@@ -11,7 +11,7 @@ import { ClubRegistrationOptionsService, nextOf } from './club-registration-opti
 
 afterEach(() => (Environment.templateClub = ''));
 
-it('lets only who makes the product switch what all clubs are offered', async () => {
+it('lets only Brivel’s own club change the questions that are suggested to all clubs', async () => {
   const world = new World();
   const club = { ...world.clubs.get('saltmarsh')!, voucherCode: 'makers', editedRegistrationOptions: 0 };
   world.clubs.set('saltmarsh', club);
@@ -31,7 +31,7 @@ it('lets only who makes the product switch what all clubs are offered', async ()
   expect(await offered()).toEqual(before.slice(1));
 });
 
-it('asks a parent first about the child whom they have just registered', async () => {
+it('first asks parents about the child whom they have just registered', async () => {
   const { enter, world } = await signIn('Noor Haddad');
   const club = wholeRecord({ ...world.clubs.get('saltmarsh')!, editedRegistrationOptions: Date.now() });
   enter('saltmarsh');
@@ -47,18 +47,18 @@ it('asks a parent first about the child whom they have just registered', async (
   }
 });
 
-it('says of nobody that they have answered everything when it can’t be found out', async () => {
+it('doesn’t treat the answers as complete if this can’t be checked', async () => {
   const { enter, trouble, world } = await signIn('Noor Haddad');
   const club = wholeRecord({ ...world.clubs.get('saltmarsh')!, editedRegistrationOptions: Date.now() });
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
   await TestBed.inject(AddressBookService).whole();
-  // Brought a moment ago.
+  // This child was added a moment ago.
   const child = world.addAccount({ firstName: 'Amal', lastName: 'Haddad', email: '', dob: '01/02/2018' });
   world.join('saltmarsh', child.userAccountId, {
     guardianIds: [world.personNamed('Noor Haddad').userAccountId],
   });
-  // Also when it is asked a second time.
+  // The request is repeated once, so both have to fail.
   trouble('getContacts', { refuse: 'Not today' });
   trouble('getContacts', { refuse: 'Not today' });
   expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBeUndefined();
@@ -66,7 +66,7 @@ it('says of nobody that they have answered everything when it can’t be found o
   expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBe(true);
 });
 
-it('takes a yes in words for no refusal of photos', async () => {
+it('doesn’t treat a written consent as a refusal of photos', async () => {
   const { enter, world } = await signIn('Noor Haddad');
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
@@ -83,7 +83,7 @@ it('takes a yes in words for no refusal of photos', async () => {
   expect([await says('Yes, of course'), await says('No')]).toEqual([true, false]);
 });
 
-it('asks for a child whom a parent has just brought as a child', async () => {
+it('asks a newly added child the questions for children', async () => {
   const { enter, world } = await signIn('Noor Haddad');
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
@@ -92,7 +92,7 @@ it('asks for a child whom a parent has just brought as a child', async () => {
   const dob = `01/02/${new Date().getFullYear() - 9}`;
   const { userAccountId } = world.addAccount({ firstName: 'Leo', lastName: 'Haddad', email: '', dob });
   world.join('saltmarsh', userAccountId, { guardianIds: [world.personNamed('Noor Haddad').userAccountId] });
-  // The account knows it already, and the club's members name no parent yet.
+  // The parent's own data already contains the child, but the address book doesn't connect them yet.
   const account = TestBed.inject(UserAccountService);
   const { dependants = {}, ...me } = account.getCurrentUser();
   const link = { userAccountId, dependant: true, guardian: true };

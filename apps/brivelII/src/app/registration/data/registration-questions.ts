@@ -19,27 +19,33 @@ import type {
 import type { ClubRecord } from '@common/wire/session';
 import type { Reply } from '@common/wire/wire';
 
-/** Several screens that ask within this time share an answer. */
+/** Pages that request the questions within this time get the same answer, in milliseconds. */
 const SHARED = 3000;
-/** For so long answers that were fetched ahead are new enough. */
+/** How long answers that were loaded in advance are used before they are loaded again. */
 const AT_HAND = HOUR_MS;
 
-/** What a club decides about its questions by one request each. */
+/** Requests that switch a question on or off, for the club or for all clubs. */
 type Switch = 'clubRegistrationOptionLive' | 'registrationOptionLive';
 type Deletion = 'deleteClubRegistrationOption' | 'deleteRegistrationOption';
 
-/** The club's questions and their answers, as the server has them. Reach it through `ClubRegistrationOptionsService`. */
+/** Loads and changes a club's questions and the answers to them. Use it through `ClubRegistrationOptionsService`. */
 export abstract class RegistrationQuestions {
   protected readonly addressBook = inject(AddressBookService);
   private readonly bsms = inject(SocketSubjectCacheService);
   protected readonly clubs = inject(ClubService);
   protected readonly toasts = inject(ToastService);
   protected readonly wss = inject(WebsocketService);
-  /** By member, for where there is no network. In memory only: they may say what somebody is allergic to. */
+  /**
+   * The answers of members, for times without a connection. They are kept only in memory, because they can contain
+   * medical data.
+   */
   private readonly held =
     this.clubs.createClubState<Map<number, { questions: RegistrationOption[]; since: number }>>();
 
-  /** With the answers of a member, or without any. False after a failure, which the person is told of. */
+  /**
+   * Loads the questions, with the answers of a member if there is an id. If this fails, it shows the error and returns
+   * false.
+   */
   async getClubRegistrationOptions(
     club: ClubRecord,
     force = false,
@@ -52,12 +58,12 @@ export abstract class RegistrationQuestions {
     }
   }
 
-  /** What the app last heard of a member's answers since it was opened. */
+  /** A member's answers as they were last loaded since the app was opened. */
   heldAnswers(userAccountId: number): RegistrationOption[] | undefined {
     return this.held.value?.get(userAccountId)?.questions;
   }
 
-  /** Fetches them ahead, one member after the other, for who looks after these people where there may be no network. */
+  /** Loads the answers of several members in advance, for managers who will be somewhere without a connection. */
   async keepAtHand(userAccountIds: readonly number[]): Promise<void> {
     const club = this.clubs.getCurrentClub();
     const edited = club.editedRegistrationOptions ?? -1;
@@ -69,7 +75,7 @@ export abstract class RegistrationQuestions {
         await this.ask(club, id);
       } catch (error) {
         if (!(error instanceof RequestError)) throw error;
-        // Of somebody they aren't told: the others may be theirs all the same.
+        // The reader may not see the answers of this member, but perhaps those of the others.
         if (error.reason !== 'refused') return;
       }
       if (this.clubs.getCurrentClub().club !== club.club) return;
@@ -86,7 +92,7 @@ export abstract class RegistrationQuestions {
     const key = `${dravoVoucherId}_${targetUserAccountId}`;
     const answer = await this.bsms.request('clubRegistrationOptions', fields, key, force ? 0 : SHARED);
     const options = answer.registrationOptions;
-    // A club without questions of its own is offered the product's, as far as they are switched on.
+    // Clubs without their own questions get Brivel's suggestions, but only those that are switched on.
     const questions = isTemplateClub(club)
       ? options
       : options.filter(({ clubOption, isLive }) => clubOption || isLive);
@@ -100,7 +106,7 @@ export abstract class RegistrationQuestions {
     return questions;
   }
 
-  /** What the product suggests to every club. */
+  /** The questions that Brivel suggests to all clubs. */
   async getBrivelOptions(force = false): Promise<RegistrationOption[] | false> {
     const fields = { dravoVoucherId: -1, sensitive: true as const, targetUserAccountId: -1 };
     try {
@@ -116,7 +122,7 @@ export abstract class RegistrationQuestions {
     }
   }
 
-  /** False when it could not be saved, like all changes here; the person is told why. */
+  /** Saves a question. Like all changes in this class, it returns false if it fails, and shows the reason. */
   async saveRegistrationOption(registrationOption: RegistrationOption): Promise<RegistrationOption | false> {
     try {
       const saved = await this.wss.request('saveRegistrationOption', { registrationOption });
@@ -126,7 +132,7 @@ export abstract class RegistrationQuestions {
     }
   }
 
-  /** Takes up a question that the product suggests. */
+  /** Adds one of Brivel's suggested questions to those of the club. */
   async linkRegistrationOption(
     registrationOptionId: number,
     required: boolean,
@@ -137,7 +143,9 @@ export abstract class RegistrationQuestions {
     return answer && answer.registrationOption;
   }
 
-  /** Answers with what the club decides about the question now; with nothing for one of the product. */
+  /**
+   * Switches a question on or off. Returns the club's settings for it, or undefined for one of Brivel's suggestions.
+   */
   async toggleLive<M extends Switch>(
     method: M,
     fields: RegistrationMethods[M]['request'],
@@ -147,7 +155,7 @@ export abstract class RegistrationQuestions {
     return answer && answer.clubRegistrationOption;
   }
 
-  /** Answers with all of the club's questions in their new order. */
+  /** Moves a question. Returns all questions of the club in their new order. */
   async reorder(
     clubOption: RegistrationMethods['reorderClubRegistrationOption']['request']['clubOption'],
   ): Promise<RegistrationOption[] | false> {
@@ -163,13 +171,13 @@ export abstract class RegistrationQuestions {
     return !!(await toastOnError(this.toasts, this.wss.request<Deletion>(method, wish)));
   }
 
-  /** Brings back a member who was inactive. */
+  /** Makes an inactive member active again. */
   async activate(targetUserAccountId: number): Promise<boolean> {
     const wish = { targetUserAccountId, active: true, notifyAll: true };
     return !!(await toastOnError(this.toasts, this.wss.request('activateUser', wish)));
   }
 
-  /** What all members answered to a question, or with -1 to all of a type. False after a failure. */
+  /** The answers of all members to a question, or with -1 to all questions of a type. Returns false if this fails. */
   async clubRegistrationOptionAnswers(
     clubRegistrationOptionId = -1,
     type: string,
@@ -183,14 +191,14 @@ export abstract class RegistrationQuestions {
     }
   }
 
-  /** Saves the answer that a question carries. False when it could not, which the person is told. */
+  /** Saves the answer in `registrationOption.value`. If this fails, it shows an error and returns false. */
   async saveRegAnswer(
     registrationOption: RegistrationOption,
     isUnchanged = false,
     { club }: Pick<ClubRecord, 'club'> = this.clubs.getCurrentClub(),
   ): Promise<RegistrationOption | false> {
     const id = `refused-${registrationOption.registrationOptionId}-${registrationOption.value?.userAccountId}`;
-    // Its "Try again" would bring back the older answer.
+    // The error of an earlier attempt has to go, because its button "Try again" would send the older answer.
     void this.toasts.dismiss(id);
     try {
       const saved = await this.wss.request(
@@ -199,7 +207,7 @@ export abstract class RegistrationQuestions {
         club ? { club } : {},
       );
       const { dravoVoucherId, value } = registrationOption;
-      // Who asks from now on wants this answer, too.
+      // Marks the cached questions as outdated, because they lack this answer.
       this.bsms.getSubject('clubRegistrationOptions', `${dravoVoucherId}_${value?.userAccountId}`).lastStart =
         0;
       const { kept } = saved.registrationOption;
@@ -214,7 +222,7 @@ export abstract class RegistrationQuestions {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'signedOut') return false;
-      // The person may be on another page by now, or in another club.
+      // The error is a toast with a button, because the person may have opened another page or club in the meantime.
       const go = () => this.saveRegAnswer(registrationOption, isUnchanged, { club });
       void this.toasts.presentToast('socketErrors.errorSavingAnswer', registrationOption.title, {
         text: 'Try again',
@@ -225,13 +233,13 @@ export abstract class RegistrationQuestions {
     }
   }
 
-  /** Marks the member when an answer tells something medical. The mark stays. */
+  /** If the answer contains medical information, marks the member accordingly. The mark is never removed. */
   async checkAndUpdateMedical(question: RegistrationOption): Promise<boolean> {
     if (!hasMedicalInfo(question)) return true;
     return this.mark(question, 'hasMedicalData', true);
   }
 
-  /** Brings a yes or no into the member's record. */
+  /** Copies the answer to a question about photos to the member's own data. */
   async checkAndUpdateUserPref(question: RegistrationOption, field: 'photoPermission'): Promise<boolean> {
     const allowed = allowsPhotos(question, question.value);
     return allowed === undefined || this.mark(question, field, allowed);

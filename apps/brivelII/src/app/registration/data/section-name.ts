@@ -1,7 +1,7 @@
 import type { LanguageService } from '@app/platform/data/language.service';
 import { sectionTags } from '@common/registration-options';
 
-/** A heading of the form in the person's language, as far as it is one of the usual ones. */
+/** Translates the heading of a section if it is one of the standard ones. */
 export function sectionName(tag: string, language: LanguageService): string {
   const known = sectionTags.findIndex((usual) => usual.toLowerCase() === tag.trim().toLowerCase());
   return known < 0 ? tag : language.text(`regForms.sections.${known}`);

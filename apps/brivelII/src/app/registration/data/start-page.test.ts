@@ -12,7 +12,7 @@ it.each([
   [FOOTBALL, date, false, undefined],
   [FOOTBALL, -1, true, undefined],
   [HOCKEY, date, false, '1 Sep 25'],
-])('names the day of sport %i and date %i', (sportCodeId, juniorCutOffDate, usual, expected) => {
+])('returns the right date for sport %i and setting %i', (sportCodeId, juniorCutOffDate, usual, expected) => {
   const club = { sportCodeId, countryCode: 'GB', registrationSettings: { juniorCutOffDate } };
   expect(cutOffDates(club as unknown as ClubRecord, usual, format)).toBe(expected);
 });
@@ -21,7 +21,7 @@ it.each([
   ['2024-12-24', '1/08/2024'],
   ['2026-07-31', '1/08/2025'],
   ['2026-08-01', '1/08/2026'],
-])('counts the ages of hockey players on %s from the start of their season', (today, expected) => {
+])('calculates the age of hockey players on %s from the start of their season', (today, expected) => {
   const club = { sportCodeId: HOCKEY, countryCode: 'gb' } as ClubRecord;
   expect(cutOffDates(club, true, format, new Date(`${today}T12:00`))).toBe(expected);
 });

@@ -1,7 +1,7 @@
 import { HOCKEY } from '@common/sports';
 import type { OpenClub } from '@common/wire/registration';
 
-/** The day that parts juniors from adults, as the club writes it; nothing where the club names none. */
+/** The day that decides who is a junior, as text. Undefined if the club hasn't set one. */
 export function cutOffDates(
   { sportCodeId, countryCode, registrationSettings }: OpenClub,
   usualWording: boolean,
@@ -10,7 +10,7 @@ export function cutOffDates(
 ): string | undefined {
   const date = Number(registrationSettings?.['juniorCutOffDate'] ?? 0);
   if (sportCodeId === HOCKEY && countryCode.toLowerCase() === 'gb') {
-    // Hockey counts ages from the August in which the season begins.
+    // In British hockey, the age on 1 August before the season counts.
     const season = now.getFullYear() - (now.getMonth() < 7 ? 1 : 0);
     return date > 1 ? format(date, 'd MMM yy') : `1/08/${season}`;
   }

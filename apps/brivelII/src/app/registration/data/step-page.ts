@@ -5,7 +5,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { ClubRegisterService } from './club-register.service';
 import { KeptRegistrationService } from './kept-registration.service';
 
-/** A step of a family's registration. Without the club of its address it leads to where that is loaded. */
+/** A step of a family's registration. If there is no registration to continue, it opens the page where one begins. */
 @Directive()
 export abstract class StepPage implements ViewWillEnter {
   protected readonly register = inject(ClubRegisterService);
@@ -15,7 +15,7 @@ export abstract class StepPage implements ViewWillEnter {
   readonly clubShortcode = input('');
 
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
-  /** A copy: what is changed goes through `extendRegObject`. */
+  /** A copy of the registration. Use `extendRegObject()` to change the original. */
   protected readonly regObj = signal<RegistrationObject | undefined>(undefined);
 
   async ionViewWillEnter(): Promise<void> {
@@ -34,10 +34,10 @@ export abstract class StepPage implements ViewWillEnter {
 
   protected abstract entered(club: OpenClub, regObj: RegistrationObject): void | Promise<void>;
 
-  /** Takes out who was entered by mistake. */
+  /** Removes a person who was entered by mistake. */
   protected remove(kind: 'players' | 'guardians', place: number): void {
     this.register.removePerson(kind, place);
-    // Whoever is entered next begins with nothing.
+    // The next person must not start with these details.
     this.kept.typed = {};
     this.regObj.update((regObj) => regObj && { ...regObj, ...this.register.getRegObj() });
   }

@@ -2,26 +2,26 @@ import { isNewNavigation } from '@app/platform/data/new-navigation';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { RegistrationFormVariables } from './club-registration-options.service';
 
-/** What somebody has answered, and the server doesn't have yet. */
+/** Answers that aren't saved on the server yet. */
 export interface BegunAnswers {
-  /** The heading under which they were. */
+  /** The title of the section that was open. */
   section: string;
   answers: [registrationOptionId: number, value: RegistrationOption['value']][];
 }
 
 export interface UnsentAnswers extends BegunAnswers {
   club: string;
-  /** Who gives them. */
+  /** The id of the person who answers. */
   userAccountId: number;
-  /** For whom, and how the form was opened. */
+  /** The options with which the form was opened, including the member whom the answers are about. */
   variables: RegistrationFormVariables;
 }
 
 const key = 'unsentAnswers';
 
 /**
- * Phones drop the page while somebody looks up a number. Only this tab has what they wrote, which may be medical, and
- * no longer than the form is open.
+ * Stores unsaved answers, because phones may close the page while somebody looks for information. They can contain
+ * medical data, so only this tab can read them, and they are deleted when the form is closed.
  */
 export function keepAnswers(unsent: UnsentAnswers | undefined): void {
   try {
@@ -31,11 +31,11 @@ export function keepAnswers(unsent: UnsentAnswers | undefined): void {
       sessionStorage.removeItem(key);
     }
   } catch {
-    // On a full device they last as long as the page.
+    // The device is full, so the answers are only kept until the page is closed.
   }
 }
 
-/** Of before the page was loaded again, once. */
+/** The answers from before the page was reloaded. They can be read only once. */
 export function takeAnswers(userAccountId: number, club: string): UnsentAnswers | undefined {
   const left = JSON.parse(sessionStorage.getItem(key) ?? 'null') as UnsentAnswers | null;
   sessionStorage.removeItem(key);

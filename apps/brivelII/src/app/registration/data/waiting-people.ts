@@ -4,12 +4,12 @@ import type { CurrentUser } from '@common/wire/session';
 
 type Find = (userAccountId: number) => Contact | undefined;
 
-/** Who of a family waits for the club: the person and their children there. */
+/** The person and their children, as far as they are waiting to be accepted by the club. */
 export function waitingPeople(user: CurrentUser, find: Find): Contact[] {
   return [find(user.userAccountId) ?? [], ...childrenOf(user, find)].flat().filter(isWaiting);
 }
 
-/** The children whom the club has let in, while others of the family still wait. */
+/** The children whom the club has already accepted. */
 export function childrenInClub(user: CurrentUser, find: Find): Contact[] {
   return childrenOf(user, find).filter((child) => !isWaiting(child) && !isDeletedMember(child));
 }
@@ -18,7 +18,7 @@ function childrenOf(user: CurrentUser, find: Find): Contact[] {
   return relativeIds(user.dependants, user.addressBookId ?? 0).flatMap((id) => find(id) ?? []);
 }
 
-/** Whether a family has nobody left who waits for the club's answer. Not before its people are known. */
+/** Whether nobody in the family is waiting any more. False until the members of the family are known. */
 export function isFamilyIn(user: CurrentUser, waiting: readonly Contact[] | undefined): boolean {
   const { address, dependants, addressBookId = 0 } = user;
   if (!address || isWaiting({ address })) return false;

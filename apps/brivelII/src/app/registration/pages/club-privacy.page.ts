@@ -19,7 +19,7 @@ import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
 import { KeptRegistrationService } from '../data/kept-registration.service';
 
-/** What the club says about people's data, before they tell it any; and to members, over other pages, when it changed. */
+/** Shows the club's privacy notices before somebody registers. Members see them in a modal when they have changed. */
 @Component({
   selector: 'app-privacy',
   imports: [ionic, ModalHeadComponent, ClubCrestComponent, SafePipe, TranslatePipe, WearsClubDirective],
@@ -34,7 +34,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly navigation = inject(NavController);
 
   readonly clubShortcode = input('');
-  /** For a member: the notices, and whose they are. */
+  /** For members: the notices, and the club to which they belong. */
   readonly privacyQs = input<RegistrationOption[]>();
   readonly voucher = input<OpenClub>();
 
@@ -64,7 +64,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
 
     this.club.set(club);
     this.isAccepted.set(this.register.acceptedPrivacy);
-    // The browser's way back leads here, too.
+    // The browser's back button also leads to this page, which then has to go back further.
     if (this.register.skipsPrivacy) return this.back();
     if (this.privacyNotice()) return;
 
@@ -104,14 +104,15 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
       register.setPlayerGuardianIndex(0);
     }
     const page = isForOthers ? 'page3' : 'page1';
-    // The browser's way back would come here again, and lead forward once more.
+    // Replaces this page in the browser's history. Otherwise the back button would open it, and it would immediately
+    // lead forward again.
     await this.navigation.navigateForward(['/club/register', this.clubShortcode(), page], {
       replaceUrl: isSkipped,
     });
   }
 }
 
-/** Fills in what the club left open in its text. */
+/** Replaces the placeholders in the club's text with its name and website. */
 function checkPersonalisation(text: string, club: OpenClub): string {
   const name = websiteName(club);
   const site = /^[a-z][a-z\d+.-]*:/i.test(name) ? name : `https://${name}`;

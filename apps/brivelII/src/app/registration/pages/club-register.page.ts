@@ -12,7 +12,7 @@ import { ClubRegisterService } from '../data/club-register.service';
 import { KeptRegistrationService } from '../data/kept-registration.service';
 import { termsConditions } from '../registration.screens';
 
-/** Here a person enters who wants to join a club. */
+/** The first page for people who want to join a club. */
 @Component({
   selector: 'app-club-register',
   imports: [ionic, ClubHeadComponent, TranslatePipe],
@@ -29,7 +29,7 @@ export class ClubRegisterPage implements OnInit {
   readonly clubShortcode = input.required<string>();
 
   constructor() {
-    // In an administrator's preview it tells where the person is.
+    // In an administrator's preview, this service reports the current page.
     inject(ClubRegisterPreviewService);
   }
 
@@ -37,7 +37,8 @@ export class ClubRegisterPage implements OnInit {
   protected readonly agreed = this.register.agreed;
   protected readonly loading = new Task(async () => {
     const code = this.clubShortcode();
-    // The browser's way back from the club's questions leads here: they have registered.
+    // The person has already registered, and has returned here from the club's questions with the browser's back
+    // button.
     if (this.register.getJustReg()?.lastClub === code) {
       await this.navigation.navigateRoot('/registrationForm/membership');
       return;
@@ -63,7 +64,7 @@ export class ClubRegisterPage implements OnInit {
   }
 
   protected async next(): Promise<void> {
-    // Who came back here goes on again.
+    // The person has come back to this page, so the notices have to be checked again.
     this.register.skipsPrivacy = false;
     await this.navigation.navigateForward(['/club/register', this.clubShortcode(), 'privacy']);
   }

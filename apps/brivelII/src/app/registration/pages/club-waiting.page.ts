@@ -39,7 +39,7 @@ import { profileImageSlides } from '../registration.screens';
 
 const WEEK = 7 * DAY_MS;
 
-/** Here people wait until the club lets them in. They can say who they are meanwhile. */
+/** Shown while people wait until the club accepts them. They can write a message to the club here. */
 @Component({
   selector: 'app-club-waiting',
   imports: [ionic, ClubCrestComponent, TranslatePipe, UserImageComponent],
@@ -69,7 +69,7 @@ export class ClubWaitingPage {
     const byId = new Map(this.contacts()?.map((contact) => [contact.userAccountId, contact]));
     return (id: number) => byId.get(id) ?? this.addressBook.getContactSync(id);
   });
-  /** Undefined until the club's address book tells. */
+  /** The members of the family who are waiting. Undefined until the address book is loaded. */
   protected readonly userMessageList = computed(() => {
     const people = waitingPeople(this.currentUser(), this.find());
     return people.length || this.complete() ? people : undefined;
@@ -80,12 +80,12 @@ export class ClubWaitingPage {
   );
   protected readonly letIn = computed(() => childrenInClub(this.currentUser(), this.find()));
   protected readonly accepted = computed(() => isFamilyIn(this.currentUser(), this.userMessageList()));
-  /** Once the rest of the family is in, only children whom the club has declined are left. */
+  /** The names of the children whom the club has declined. They are shown when the rest of the family is accepted. */
   protected readonly declinedNames = computed(() => {
     const names = this.dependants().map(({ firstName }) => firstName);
     return new Intl.ListFormat(this.language.locale()).format(names);
   });
-  /** As long as one of a family is open, the family waits. */
+  /** True if the club has declined everybody in the family who isn't accepted. */
   protected readonly accessDenied = computed(() => {
     const people = this.userMessageList() ?? [];
     return people.length > 0 && people.every(({ address }) => !!address.waitingData?.declinedById);
@@ -96,17 +96,20 @@ export class ClubWaitingPage {
       ({ address: { waitingData } }) => !!waitingData?.message || !!waitingData?.declinedById,
     ),
   );
-  /** 0 to write to the club, 1 to see how it stands, which is why somebody comes back who has written. */
+  /**
+   * The open tab: 0 to write to the club, and 1 for the state of the request. People who have already written see the
+   * second one first.
+   */
   protected readonly currentActive = linkedSignal<boolean, number>({
     source: this.isWritten,
     computation: (isWritten, before) =>
       isWritten && !before?.source && !this.hasBegun ? 1 : (before?.value ?? 0),
   });
-  /** To send: from then on only the end of that turns the page. */
+  /** True once the person has begun to send their messages. The tab then only changes when this is done. */
   private hasBegun = false;
   protected readonly registrationFormDue = signal(false);
   private hasCheckedRegOptions = '';
-  /** By address id, until they are sent. They outlive a reload. */
+  /** The messages to the club, by `addressId`. They are stored until they are sent, even if the page is reloaded. */
   protected readonly messages = signal(
     JSON.parse(sessionStorage.getItem(draftStorageKeys.requests) ?? '{}') as Record<number, string>,
   );
@@ -145,7 +148,7 @@ export class ClubWaitingPage {
     this.messages.update((messages) => ({ ...messages, [address.addressId]: text ?? '' }));
   }
 
-  /** The first text serves for the others, too. */
+  /** Copies the first message to the other members of the family. */
   protected updateTextArea(checked: boolean): void {
     const [first, ...others] = this.userMessageList() ?? [];
     if (checked && first) {
@@ -155,7 +158,7 @@ export class ClubWaitingPage {
     }
   }
 
-  /** What couldn't be sent stays, to be sent again. */
+  /** Sends the messages. Those that fail stay in their fields, for another attempt. */
   private async send(): Promise<void> {
     this.hasBegun = true;
     const people = this.userMessageList() ?? [];
@@ -206,7 +209,7 @@ export class ClubWaitingPage {
     await this.addressBook.getMissingContactList(family.map(({ userAccountId }) => userAccountId));
   }
 
-  /** Another device opens this club, too, and not the one that they were in before. */
+  /** Saves this as the person's last club, so that their other devices open it, too. */
   private async rememberClub(): Promise<void> {
     const { dravoVoucherId } = this.currentClub();
     const { address, userAccountId } = this.currentUser();
@@ -220,7 +223,7 @@ export class ClubWaitingPage {
     });
   }
 
-  /** Who waits has time for what the club wants to know. Once for each club. */
+  /** Checks once for each club whether the person should answer its questions while they wait. */
   private async checkForm(): Promise<void> {
     const [club, user] = [this.currentClub(), this.currentUser()];
     if (this.hasCheckedRegOptions === club.club) return;
@@ -230,7 +233,7 @@ export class ClubWaitingPage {
     const isDue = await this.ros.checkRegistrationRequired(user.userAccountId, club);
     if (this.currentClub().club !== club.club) return;
     if (isDue === undefined) {
-      // Whether they have to answer first isn't known yet: the next look finds out.
+      // The check has failed, so the next visit repeats it.
       this.hasCheckedRegOptions = '';
       return;
     }

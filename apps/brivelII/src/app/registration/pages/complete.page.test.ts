@@ -8,7 +8,7 @@ import { expect, it } from 'vitest';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { CompletePage } from './complete.page';
 
-it('ends the time in which a new member sees only the pages of joining', async () => {
+it('allows new members to open all pages again', async () => {
   const account = { justRegistered: { uaId: 7, userHash: 'hash' } };
   TestBed.configureTestingModule({
     providers: [

@@ -13,7 +13,7 @@ import { ConfettiComponent } from '../components/confetti.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
 
-/** The registration is done. */
+/** The last page of a registration. */
 @Component({
   selector: 'app-complete',
   imports: [ionic, ClubHeadComponent, ConfettiComponent, TranslatePipe],
@@ -78,7 +78,7 @@ export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly clubShortcode = input('');
-  /** The club still has to let them in. */
+  /** Set if the club still has to accept one of the new members. */
   readonly waits = input<string>();
 
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
@@ -89,7 +89,7 @@ export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   private timer?: ReturnType<typeof setTimeout>;
 
   async ngOnInit(): Promise<void> {
-    // Whoever signs in from here on may open every page again.
+    // The registration is complete, so the person can open all pages again after signing in.
     this.register.clearJustReg();
     const code = this.clubShortcode();
     this.voucher.set(this.entrance.held(code) ?? (await this.entrance.loadClub(code)));

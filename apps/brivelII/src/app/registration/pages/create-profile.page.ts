@@ -35,7 +35,7 @@ import type { PersonForm } from '../data/person-form';
 import { ProvePersonService } from '../data/prove-person.service';
 import { guardianQuestion, privacyInfo } from '../registration.screens';
 
-/** Takes the details of everybody who joins a club together, and shows them once more before they are sent. */
+/** Asks for the details of everybody who joins the club together, and shows them again before they are sent. */
 @Component({
   selector: 'app-create-profile',
   imports: [
@@ -98,7 +98,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const second = steps?.isDependant() ? 'titleSlide2Guardian' : 'titleSlide2Guard';
     return `createProfilePage.header.${['titleSlide1', 'titleSlide2', second, 'titleSlide3'][slide]}`;
   });
-  /** Who is changed from the last step. */
+  /** The first name of the person who is being edited from the last step. */
   protected readonly edited = computed(() => {
     const steps = this.joining();
     const editing = steps?.editing();
@@ -114,7 +114,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       .subscribe((message) => this.writeSample(message));
   }
 
-  /** Who was led to the first page comes back to this one as it was. */
+  /** Restores this page when the person returns to it. */
   async ionViewWillEnter(): Promise<void> {
     const { steps: before } = this.kept.typed;
     this.kept.follow(() => ({ steps: this.joining()?.draft() ?? before }));
@@ -129,7 +129,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     }
 
     this.registrationLabels.set(this.register.offered());
-    // Then nobody finds their country filled in.
+    // The club's country isn't in the list, so it can't be selected for new members. This reports the problem.
     if (!countryByCode(club.countryCode ?? '')) {
       this.feedback.sendFeedback('RegForm Country Error', JSON.stringify(club));
     }
@@ -187,13 +187,13 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
 
   ionViewWillLeave(): void {
     this.kept.leave();
-    // Whoever leaves a family that the club knows was asked.
+    // When somebody is added to a known family, the person was already asked whether to discard the details.
     if (this.joining()?.adds()) {
       this.kept.typed = {};
     }
   }
 
-  /** A member of another club has told all that before. */
+  /** The details of a signed-in person, who doesn't have to enter them again. */
   private signedIn(): Partial<RegistrationPerson> | undefined {
     const { userAccountId, userHash, address, ...user } = this.account.getCurrentUser();
     if (!userAccountId) return undefined;
@@ -220,7 +220,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     };
   }
 
-  /** The browser's way back leads through the steps, too. */
+  /** Makes the browser's back button return to the previous step. */
   async canDeactivate(): Promise<boolean> {
     const steps = this.joining();
     if (!steps || this.saved || this.router.currentNavigation()?.trigger !== 'popstate') return true;
@@ -251,7 +251,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     );
   }
 
-  /** Only the forms of this page, and what they ask for. */
+  /** Fills in sample data from the preview. It can only change the forms of this page. */
   private writeSample({ theForm, theControl = '', theString = '' }: ParentMessage): void {
     const steps = this.joining();
     if (!steps) return;
@@ -261,7 +261,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       myDetailsForm: steps.myDetailsForm(),
       dependantDetailsForm: steps.dependantDetailsForm(),
     };
-    // A junior's guardian is the second person.
+    // For a junior, the guardian is entered as the second person.
     const isSecond = steps.currentSlide() === 2 && steps.isDependant();
     const name = isSecond && theForm === 'myDetailsForm' ? 'dependantDetailsForm' : theForm;
     const form = name && Object.hasOwn(forms, name) ? forms[name] : undefined;
@@ -271,7 +271,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     }
   }
 
-  /** Another step is in front. */
+  /** Reports the new step to the preview, and scrolls to its top. */
   private shown(): void {
     const steps = this.joining();
     if (!steps) return;
@@ -285,7 +285,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     void this.content()?.scrollToTop();
   }
 
-  /** A press on "Next" before it can be pressed lands beside it. */
+  /** A click on a disabled button only reaches the toolbar. It then shows which fields are missing. */
   protected showMissing(): void {
     if (!this.isCurrentFormValid()) {
       void this.fields()?.showMissing();
@@ -310,7 +310,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     return answer?.isGuardian;
   }
 
-  /** A member's children are known to their other club. */
+  /** Offers the person's children from their other club. */
   private async showDepAlert(names: string[]): Promise<Partial<RegistrationPerson> | undefined> {
     const user = this.account.getCurrentUser();
     if (!user.userAccountId) return undefined;
@@ -318,7 +318,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     return this.injector.get(KnownChildrenService).choose(user, names);
   }
 
-  /** `index` -1 adds somebody. */
+  /** Edits the person with this index, or adds a new one if it is -1. */
   protected async editUser(type: Kind, index: number): Promise<void> {
     const steps = this.joining();
     this.saving.showError('');
@@ -393,7 +393,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     await this.after.afterSaved(reply, club);
   }
 
-  /** All that was entered stays, and they choose among the groups that there are now. */
+  /** The chosen group is gone. The person keeps everything else, and chooses from the club's current groups. */
   private async errorAssigningRegGroup(steps: JoiningSteps): Promise<void> {
     await this.alerts.tell('clubRegPage5.errorAssigningGroup', 'clubRegPage5.errorAssigningGroupMsg', 'Ok', {
       backdropDismiss: false,

@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { StepPage } from '../data/step-page';
 
-/** Whether the person plays; of who is known already, whose number the club has. */
+/** Asks whether the person plays. If the club already knows them, it asks whether the phone number is theirs. */
 @Component({
   selector: 'app-page1a',
   imports: [ionic, PhonePipe, StepFrameComponent, TranslatePipe],
@@ -52,7 +52,7 @@ export class Page1aPage extends StepPage {
   );
 
   override async ionViewWillEnter(): Promise<void> {
-    // Nothing leads here with a registration begun.
+    // This page can be the first one, so there may be no registration yet.
     if (!this.register.getRegObj()) {
       this.register.initRegObj('myself');
     }

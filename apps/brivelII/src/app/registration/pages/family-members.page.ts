@@ -8,7 +8,7 @@ import { StepPage } from '../data/step-page';
 
 type Kind = 'players' | 'guardians';
 
-/** Who of a family is entered so far, to be changed and added to. */
+/** Lists the members of the family who are already entered, to edit and add people. */
 @Component({
   selector: 'app-page2',
   imports: [ionic, EnteredPeopleComponent, StepFrameComponent, TranslatePipe],
@@ -55,7 +55,7 @@ type Kind = 'players' | 'guardians';
 export class Page2Page extends StepPage {
   protected readonly kinds = ['players', 'guardians'] as const;
   protected readonly players = computed(() => this.people('players'));
-  /** Somebody plays, and whoever registers for others is entered. */
+  /** True if there is a player, and also a guardian if the person registers somebody else. */
   protected readonly showContinue = computed(
     () =>
       !!this.players().length &&
@@ -63,7 +63,7 @@ export class Page2Page extends StepPage {
   );
 
   protected people(kind: Kind) {
-    // Who was begun and left is no one yet.
+    // Entries without a name were started, but not finished.
     return this.regObj()?.[kind].filter(({ fullName }) => fullName.trim()) ?? [];
   }
 

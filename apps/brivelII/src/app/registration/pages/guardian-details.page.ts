@@ -6,7 +6,7 @@ import { PersonStepComponent } from '../components/person-step.component';
 import { WhyButtonComponent } from '../components/why-button.component';
 import { PersonStepPage } from '../data/person-step-page';
 
-/** Somebody who answers for the players, and what they are to each of them. */
+/** Asks for the details of a guardian, and for their relationship to each player. */
 @Component({
   selector: 'app-page4',
   imports: [ionic, PersonStepComponent, TranslatePipe, WhyButtonComponent],
@@ -51,7 +51,10 @@ import { PersonStepPage } from '../data/person-step-page';
 export class Page4Page extends PersonStepPage {
   protected readonly kind = 'guardians';
   protected readonly relationshipControls = signal<string[]>([]);
-  /** The first guardian of who registers themselves, the one who registers others, or another. */
+  /**
+   * Decides which texts are shown: those for the first guardian of somebody who registers themselves, for a person who
+   * registers others, or for a further guardian.
+   */
   protected readonly which = computed(() => {
     const { guardians = [], registered = 'other' } = this.regObj() ?? {};
     return guardians.some(({ fullName }) => fullName.trim()) ? 'more' : registered;

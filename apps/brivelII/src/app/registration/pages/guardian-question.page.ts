@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { WearsClubDirective } from '../components/wears-club.directive';
 import { ClubRegisterService } from '../data/club-register.service';
 
-/** Is the person who registers a guardian? */
+/** Asks whether the person who registers is a guardian. */
 @Component({
   selector: 'app-guardian-question-modal',
   imports: [ionic, ModalHeadComponent, ClubCrestComponent, SafePipe, TranslatePipe, WearsClubDirective],

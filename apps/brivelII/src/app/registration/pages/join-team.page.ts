@@ -20,12 +20,12 @@ import { ClubRegisterService } from '../data/club-register.service';
 import { invitesToClub } from '../data/team-link';
 import { profileImageSlides } from '../registration.screens';
 
-/** The next page is still coming up meanwhile. */
+/** How long the message is shown, in milliseconds. At the beginning, the next page is still loading. */
 const READABLE = 8000;
-/** So many faces say enough. */
+/** The number of members whose pictures are shown. */
 const FACES = 8;
 
-/** The team, or the club, to which a link or a code leads. */
+/** Shows the team or club to which a link or code belongs. */
 @Component({
   selector: 'app-join-team',
   imports: [ionic, ClubHeadComponent, TranslatePipe, UserImageComponent],
@@ -45,14 +45,14 @@ export class JoinTeamPage implements ViewWillEnter {
   readonly teamCode = input('');
 
   constructor() {
-    // In an administrator's preview it tells where the person is.
+    // In an administrator's preview, this service reports the current page.
     inject(ClubRegisterPreviewService);
   }
 
   protected readonly isClub = invitesToClub;
   protected readonly teamData = signal<TeamRegistrationData | undefined>(undefined);
   protected readonly faces = signal<string[]>([]);
-  /** The signed-in person, as the team will see them. */
+  /** The signed-in person, whose picture the team will see. */
   protected readonly profileImage = signal<Person | undefined>(undefined);
   protected readonly loading = new Task(() => this.load());
   protected readonly joining = new Task(() => this.checkPrivacyAndContinue());
@@ -80,7 +80,7 @@ export class JoinTeamPage implements ViewWillEnter {
     this.checkMembers(found);
   }
 
-  /** Who refused photos, and every child, has none. */
+  /** Collects the pictures of members. The server sends none of children, nor of members who don't allow photos. */
   private checkMembers({ members }: TeamRegistrationData): void {
     const shown = members.flatMap(({ portraitSource }) => (portraitSource ? toMediaUrl(portraitSource) : []));
     this.faces.set(shown.slice(0, FACES));
@@ -124,7 +124,7 @@ export class JoinTeamPage implements ViewWillEnter {
     if (!team) return;
 
     if (this.account.getCurrentUser().userAccountId) {
-      // A visitor needs neither chats nor an address book.
+      // This code loads the chats and the address book, which people without an account don't need.
       const { AskForPlaceService } = await import('../data/ask-for-place.service');
       if (await this.injector.get(AskForPlaceService).ask(team)) return this.forget();
     }

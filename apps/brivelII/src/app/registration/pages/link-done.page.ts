@@ -9,7 +9,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
 
-/** A mailed link opens the club's questions and nothing else, so here it ends. */
+/**
+ * The last page for people who have opened the club's questions with a link from an email. The link gives access to
+ * nothing else.
+ */
 @Component({
   selector: 'app-link-done',
   imports: [ionic, ClubHeadComponent, TranslatePipe],
@@ -61,13 +64,16 @@ export class LinkDonePage implements OnInit {
   private readonly form = inject(ClubRegistrationOptionsService);
   private readonly navigation = inject(NavController);
 
-  /** They were asked only whether they stay, and have "said" it, or it is still "open". */
+  /**
+   * Set if the person was only asked whether they stay for the season. It is "said" if they have answered, and "open"
+   * if not.
+   */
   readonly season = input<string>();
 
-  /** A young club has no questions yet, or they had answered all of them. */
+  /** Set if there were no questions to answer. */
   readonly nothingAsked = input<string>();
 
-  /** They left before they had answered all. */
+  /** True if the person has left the form before answering everything. */
   protected readonly isOpen = computed(() =>
     this.season() ? this.season() === 'open' : !!this.form.regFormRequired.value?.length,
   );
@@ -78,7 +84,7 @@ export class LinkDonePage implements OnInit {
   protected readonly club = toSignal(this.account.clubService.currentClub);
 
   async ngOnInit(): Promise<void> {
-    // After a reload it is somebody with a login of their own, or nobody.
+    // After a reload, the sign-in by link is gone. People with their own sign-in continue to the home page.
     if (!this.account.isSignedInByLink) {
       await this.navigation.navigateRoot('/app/dashboard');
     }

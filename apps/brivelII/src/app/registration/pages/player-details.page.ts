@@ -5,7 +5,7 @@ import { PersonStepComponent } from '../components/person-step.component';
 import { PersonStepPage } from '../data/person-step-page';
 import { isJunior, isNamesake, isSame, ownContacts, withParentSections } from '../data/prove-person.service';
 
-/** One who is going to be a member: the person themselves, or somebody in their care. */
+/** Asks for the details of a new member: the person themselves, or somebody for whom they are the guardian. */
 @Component({
   selector: 'app-page3',
   imports: [PersonStepComponent, TranslatePipe],
@@ -26,7 +26,7 @@ import { isJunior, isNamesake, isSame, ownContacts, withParentSections } from '.
 export class Page3Page extends PersonStepPage {
   protected readonly kind = 'players';
 
-  /** A child who is reached by a parent's number isn't taken for the parent. */
+  /** Makes sure that a child isn't confused with a parent who has the same contact details. */
   protected async completed(
     typed: RegistrationPerson,
     { registrationSettings }: OpenClub,
@@ -41,7 +41,7 @@ export class Page3Page extends PersonStepPage {
     const { registered, guardians, players, playerGuardianIndex } = this.register.getRegObj() ?? {};
     if (registered !== 'other') return person;
 
-    // A parent who plays, too, has said before how they are reached.
+    // A parent who plays, too, has already entered their contact details.
     const twin = isJunior(person) ? undefined : guardians?.find((guardian) => isNamesake(guardian, person));
     if (twin) {
       const isTold = !!person.email || !!person.mobileNumber;

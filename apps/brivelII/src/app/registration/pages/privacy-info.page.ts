@@ -7,7 +7,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 import { explainedOn } from '../data/explained';
 
-/** Why the club asks, and who sees the answer. */
+/** Explains why the club asks for the data on a step, and who will see it. */
 @Component({
   selector: 'app-privacy-info-modal',
   imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],

@@ -23,7 +23,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 const SETTLED = 120;
 
-/** Adds portraits to the people of a family, one after the other. Each is saved as soon as it is cut. */
+/** Adds pictures for the members of a family, one after another. Each is saved immediately. */
 @Component({
   selector: 'app-profile-image-slides',
   imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
@@ -37,7 +37,7 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
   private readonly language = inject(LanguageService);
 
   readonly contactArray = input.required<Person[]>();
-  /** People may go on without a photo. */
+  /** Offers to continue without a picture. */
   readonly showSkip = input(false);
 
   protected readonly people = linkedSignal(() => this.contactArray());
@@ -52,7 +52,7 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
     inject(DestroyRef).onDestroy(() => clearTimeout(this.settling));
   }
 
-  /** A finger moved them. On the way it is still the one before. */
+  /** Called while the slides are being swiped. The index changes only when they have stopped. */
   protected slideChanged(): void {
     clearTimeout(this.settling);
     const { scrollLeft, clientWidth } = this.slides().nativeElement;

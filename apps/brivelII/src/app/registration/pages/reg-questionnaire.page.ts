@@ -36,16 +36,16 @@ const PAUSE = 1000;
 
 interface Questionnaire {
   club: ClubRecord;
-  /** Whom the answers are for; a preview is for nobody. */
+  /** The member whom the answers are about. Undefined in a preview. */
   target?: Contact;
   sections: QuestionnaireSection[];
   noClose: boolean;
-  /** As it was opened, for who loads the page again. */
+  /** The options with which the form was opened, to restore it after a reload. */
   variables?: RegistrationFormVariables;
   begun?: BegunAnswers;
 }
 
-/** The club's questions, for a member to answer, or a parent for a child. */
+/** Shows the club's questions, for a member or for a parent who answers for their child. */
 @Component({
   selector: 'app-reg-questionnaire',
   imports: [ionic, Q2022Component, TranslatePipe],
@@ -84,7 +84,7 @@ interface Questionnaire {
           <h2>{{ 'regForms.unavailable' | translate }}</h2>
           <p>{{ 'regForms.unavailableText' | translate }}</p>
           <ion-button (click)="tryAgain()">{{ 'shared.tryAgain' | translate }}</ion-button>
-          <!-- A mailed link leads nowhere else. -->
+          <!-- People who have opened a link from an email can't open any other page. -->
           @if (!account.isSignedInByLink) {
             <ion-button fill="clear" (click)="leave()">{{ 'clubRegPage3.continue' | translate }}</ion-button>
           }
@@ -113,16 +113,16 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
 
-  /** "membership", or "privacy" for what the club says about people's data. */
+  /** "membership" for the questions, or "privacy" for the privacy notices. */
   readonly kind = input('membership');
-  /** Of a preview: a group, or "PRIVACY". */
+  /** In a preview: the group of members for which the questions are shown, or "PRIVACY". */
   readonly viewAs = input<string>();
   readonly justLive = input<string>();
 
   private readonly shell = viewChild(Q2022Component);
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly questionnaire = signal<Questionnaire | undefined>(undefined);
-  /** What to do once more, after the questions couldn't be loaded. */
+  /** Repeats the request if the questions couldn't be loaded. */
   protected readonly again = signal<(() => void) | undefined>(undefined);
   private isStarted = false;
   private left?: UnsentAnswers;
@@ -131,7 +131,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const begun = this.shell()?.slides()?.unsent();
     const { userAccountId } = this.user();
     const unsent = begun && club && variables && { ...begun, club: club.club, userAccountId, variables };
-    // Until the questions are there again, it is what it was.
+    // Until the questions are loaded again, keeps the answers from before the reload.
     keepAnswers(mustDiscardDrafts() ? undefined : (unsent ?? this.left));
   };
 
@@ -166,14 +166,17 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     }
   }
 
-  /** The browser's way back leads through the sections. Asks before answers are lost that nobody has saved. */
+  /**
+   * The browser's back button first returns to the previous section. Asks for confirmation if there are unsaved
+   * answers.
+   */
   async canDeactivate(): Promise<boolean> {
     if (this.router.currentNavigation()?.trigger === 'popstate' && this.shell()?.back()) return false;
     const isWritten = !this.viewAs() && !!this.shell()?.slides()?.unsaved();
     return !isWritten || this.alerts.confirm('regForms.leave', 'regForms.leaveText', 'regForms.leaveYes');
   }
 
-  /** Who has just registered answers the questions of that club. */
+  /** The current club. For people who have just registered, this waits until it is the club that they have joined. */
   private async findClub(): Promise<ClubRecord | undefined> {
     await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean)));
     const lastClub = this.account.justRegistered?.lastClub;
@@ -192,7 +195,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const viewAs = this.viewAs() ?? 'ALL';
     const privacyOnly = viewAs === 'PRIVACY';
     const ageGroup = (privacyOnly ? 'ALL' : viewAs) as RegistrationAgeGroup;
-    // What is suggested to a new club is among the questions that it sees in its list.
+    // A new club has no questions of its own yet, so the preview includes the suggested ones.
     const all = questions.map((question) => ({
       ...question,
       clubOption: question.clubOption ?? { ...defaultClubOption, deleted: question.deleted ?? -1 },
@@ -214,7 +217,8 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     } else if (isDue === undefined) {
       this.failed(() => this.showNext(club));
     }
-    // The club may write to who left something unsigned: they find the form as they sent it.
+    // The person has followed a link from an email and has no open questions. They may still have to sign a
+    // declaration, so the form opens with their answers.
     else if (this.account.isSignedInByLink) {
       const targetUserAccountId = await this.ros.findUnsigned(club);
       await this.show(club, { preview: false, justLive: true, showAnswers: true, targetUserAccountId });
@@ -223,7 +227,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     }
   }
 
-  /** All that is asked of somebody, or `only` what has come since they began. */
+  /** Shows all questions for a member. With `only`, it shows just those that were added while they were answering. */
   private async show(
     club: ClubRecord,
     variables: RegistrationFormVariables,
@@ -265,7 +269,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
 
     await this.ros.checkRegistrationRequired(this.user().userAccountId, club);
     const next = nextOf(this.ros.regFormRequired.value ?? []);
-    // A parent who plays is asked as a player, too, once the questions to parents are answered.
+    // Parents who play first answer the questions for guardians, and then those for players.
     const isSame =
       next?.userAccountId === target.userAccountId && next.isGuardian === !!variables?.asGuardian;
     const answered = sections.flatMap(({ questions }) => questions);
@@ -290,7 +294,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     forgetRegistrationLink();
   }
 
-  /** Into the club, or to where the person was before. */
+  /** Opens the club, or the page from which the form was opened. */
   protected async nextSteps(): Promise<void> {
     if (this.account.isSignedInByLink) {
       const way = this.questionnaire() ? '' : '?nothingAsked=true';
@@ -303,7 +307,8 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const { address } = this.user();
     const before = this.ros.whereFrom();
     const page = address && isWaiting({ address }) ? '/club/waiting' : before;
-    // The browser's way back would only lead here and forward again.
+    // Replaces this page in the browser's history. Otherwise the back button would open it, and it would immediately
+    // lead forward again.
     await this.navigation.navigateRoot(page, { replaceUrl: true });
   }
 
@@ -332,13 +337,13 @@ const variablesFor = ({ userAccountId, isGuardian }: RegFormRequirement): Regist
 const includes = (questions: readonly RegistrationOption[], { registrationOptionId }: RegistrationOption) =>
   questions.some((known) => known.registrationOptionId === registrationOptionId);
 
-/** In the order in which the club has its questions. */
+/** Groups the questions by their heading, in the order that the club has chosen. */
 function sectionsOf(questions: readonly RegistrationOption[]): QuestionnaireSection[] {
   const titles = [...new Set(questions.map(({ tag }) => tag))];
   return titles.map((title) => ({ title, questions: questions.filter(({ tag }) => tag === title) }));
 }
 
-/** What the club needs a yes or no to is decided anew each time. */
+/** Removes the old answer to a required yes-or-no question, because it has to be given again each time. */
 function withoutYesOrNo(question: RegistrationOption): RegistrationOption {
   const isDecided = question.type === 'BOOLEAN' && question.clubOption?.required && !question.kept;
   return isDecided ? { ...question, value: null } : question;

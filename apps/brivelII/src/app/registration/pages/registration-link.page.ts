@@ -15,7 +15,7 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
 
 const PATIENCE = 20_000;
 
-/** Opens the club's questions for the member whose link was followed, or a preview of them. */
+/** Opens the club's questions, or a preview of them, for people who have followed a link. */
 @Component({
   selector: 'app-registration-link',
   imports: [ionic],
@@ -33,7 +33,7 @@ export class RegistrationLinkPage implements ViewDidEnter {
 
   readonly viewAs = input<string>();
   readonly justLive = input<string>();
-  /** The club asks only whether they stay for the season. */
+  /** Set if the club only asks whether the member stays for the season. */
   readonly season = input<string>();
 
   async ionViewDidEnter(): Promise<void> {
@@ -42,9 +42,10 @@ export class RegistrationLinkPage implements ViewDidEnter {
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
-    // They left the club since. A fresh start says that the link is over, and keeps nothing of its login.
+    // The member has left the club since the link was sent. Reloading the page tells them that the link has expired,
+    // and removes the sign-in.
     if (!(await this.account.setCurrentClubByCode(registrationLink.club))) {
-      // Who has no club any more may have been led to where one is made.
+      // People without a club may have been sent to the page that creates one. This restores the address first.
       this.location.replaceState('/reg');
       return forceReload();
     }
@@ -62,7 +63,7 @@ export class RegistrationLinkPage implements ViewDidEnter {
     await this.navigation.navigateRoot([...form, ...preview]);
   }
 
-  /** Who is signed in as that member stays so; else it is for this window only. */
+  /** Signs in the member from the link for this window only, unless they are already signed in on this device. */
   private async signIn(): Promise<boolean> {
     const { userAccountId, userHash, club } = registrationLink!;
     const stored = await firstValueFrom(this.account.observeNativeStorage());
@@ -71,7 +72,7 @@ export class RegistrationLinkPage implements ViewDidEnter {
     );
     if (Number(stored?.userAccountId) !== userAccountId) {
       if (stored) {
-        // What the device keeps belongs to somebody else, who stays signed in.
+        // Somebody else is signed in on this device. Their data has to stay as it is.
         await this.store.closeDatabases();
         this.account.loggedInUsingAssume = true;
       }

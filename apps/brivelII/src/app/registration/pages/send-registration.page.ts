@@ -20,7 +20,7 @@ import {
 } from '../data/prove-person.service';
 import { StepPage } from '../data/step-page';
 
-/** Sends a family's registration, or says who is missing before that. */
+/** Sends a family's registration, or says if a guardian is still missing. */
 @Component({
   selector: 'app-page5',
   imports: [ionic, EnteredPeopleComponent, StepFrameComponent, TranslatePipe],
@@ -113,7 +113,7 @@ export class Page5Page extends StepPage {
     await this.toPage('page4');
   }
 
-  /** Once: who comes back to a page that has sent everything doesn't register again. */
+  /** Sends the registration only once, even if the person returns to this page. */
   protected readonly detailsReady = new Task(async () => {
     const [club, regObj] = [this.voucher(), this.register.getRegObj()];
     if (!club || !regObj || this.isSaved) return;
@@ -131,7 +131,7 @@ export class Page5Page extends StepPage {
     const isOwn = regObj.registered === 'myself';
     const own = ownContacts(isOwn ? [...players, ...guardians] : [...guardians, ...players]);
     const { uuid, registered } = regObj;
-    // Parents who play, too, are one person.
+    // Parents who play, too, are sent as one person.
     const playing = guardians.map((guardian) =>
       players.findIndex((player) => !isJunior(player) && isSame(player, guardian)),
     );
@@ -155,7 +155,7 @@ export class Page5Page extends StepPage {
     await this.after.afterSaved(reply, club);
   });
 
-  /** What somebody has proven doesn't outlive a reload. */
+  /** After a reload, people have to prove again who they are. */
   private async proveAgain(people: RegistrationPerson[], club: OpenClub): Promise<void> {
     for (const [place, person] of people.entries()) {
       if (!person.userAccountId || person.userHash) continue;
@@ -166,7 +166,10 @@ export class Page5Page extends StepPage {
     }
   }
 
-  /** Another group is chosen where the people are listed, or where the person came from. */
+  /**
+   * The chosen group is gone. The person returns to the list of people to choose another one, or to where they came
+   * from.
+   */
   private async errorAssigningRegGroup(fromPath?: string): Promise<void> {
     await this.alerts.tell('clubRegPage5.errorAssigningGroup', 'clubRegPage5.errorAssigningGroupMsg', 'Ok', {
       backdropDismiss: false,

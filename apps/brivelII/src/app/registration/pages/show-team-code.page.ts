@@ -11,7 +11,7 @@ import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { invitesToClub, teamLink } from '../data/team-link';
 
-/** Where an invitation leads: the team, its code for the app, and the ways to go on. */
+/** The page for an invitation to a team. It shows the team, its code for the app, and ways to continue. */
 @Component({
   selector: 'app-show-team-code',
   imports: [ionic, ClubHeadComponent, TranslatePipe],
@@ -36,9 +36,11 @@ export class ShowTeamCodePage implements OnInit {
   });
   protected readonly isClub = (team: TeamRegistrationData) =>
     !!team.dravoVoucher.singleTeam || invitesToClub(team);
-  /** The code of a team. That of a club is longer than the boxes for it. */
+  /**
+   * Whether the code can be typed into the app. This is only possible for teams, because the codes of clubs are longer.
+   */
   protected readonly canBeTyped = computed(() => /^[\da-s]{1,5}$/i.test(this.teamCode()));
-  /** A phone that has the app opens it there. */
+  /** Whether there is a link that opens the team in the app. */
   protected readonly hasAppLink = !!Environment.dynamicLinks.host;
 
   async ngOnInit(): Promise<void> {

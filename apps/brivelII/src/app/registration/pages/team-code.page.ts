@@ -11,7 +11,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubEntranceService } from '../data/club-entrance.service';
 
-/** Finds a team by the code that its manager gave. */
+/** Finds a team by the code that its manager has shared. */
 @Component({
   selector: 'app-team-code',
   imports: [ionic, CodeBoxesComponent, TranslatePipe],
@@ -26,7 +26,7 @@ export class TeamCodePage implements ViewDidEnter {
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
   protected readonly CODE_PART_PATTERN = /[0-9a-s]/i;
-  /** Codes of old teams are shorter. */
+  /** The code can have any length, because those of old teams are shorter. */
   protected readonly codeReady = computed(() => !!this.boxes().code());
   protected readonly invalidCode = computed(() => !!this.submmitTeamCode.error());
 

@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { from } from 'rxjs';
 import { ClubEntranceService } from '../data/club-entrance.service';
 
-/** The terms on which the product is used. */
+/** Shows Brivel's terms. */
 @Component({
   selector: 'app-terms-conditions',
   imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
@@ -46,10 +46,10 @@ import { ClubEntranceService } from '../data/club-entrance.service';
   `,
 })
 export class TermsConditionsComponent extends ModalScreen<'agree'> {
-  /** They are only read. */
+  /** The terms can only be read, and not accepted. */
   readonly noContinue = input(false);
 
-  /** Undefined until they came, empty when they can't be had now. */
+  /** The text of the terms. Undefined while it is loaded, and empty if this fails. */
   protected readonly gotContent = toSignal(from(inject(ClubEntranceService).terms()));
 
   protected async continue(): Promise<void> {

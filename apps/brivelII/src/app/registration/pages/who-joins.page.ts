@@ -13,7 +13,7 @@ import { ClubRegisterService } from '../data/club-register.service';
 import { KeptRegistrationService } from '../data/kept-registration.service';
 import { cutOffDates } from '../data/start-page';
 
-/** Who joins: the person themselves, or somebody in their care? */
+/** Asks who wants to join: the person themselves, or somebody for whom they are the guardian. */
 @Component({
   selector: 'app-page1',
   imports: [ionic, ClubHeadComponent, TranslatePipe],
@@ -34,7 +34,7 @@ export class Page1Page implements ViewWillEnter {
     const chosen = this.voucher()?.registrationSettings?.['startPageWording'];
     return chosen === 'forms' || chosen === 'players' ? chosen : 'usual';
   });
-  /** Until when somebody counts as a junior. */
+  /** The day that decides who is a junior. */
   protected readonly cutOff = computed(() => {
     const club = this.voucher();
     return (
