@@ -15,7 +15,7 @@ function setUp() {
   const world = new World();
   const answering = new Answering(world);
   const id = (name: string) => world.personNamed(name).userAccountId;
-  /** Answers with the data, or why there is none. */
+  /** Returns the data, or the error message. */
   const ask = async (userHash: string, method: string, fields: object = {}, club = 'saltmarsh') => {
     const metadata = { uuid: crypto.randomUUID() };
     const text = await answering.answer({
@@ -31,13 +31,13 @@ function setUp() {
   return { world, id, ask };
 }
 
-it('gives each device a credential of its own, which ends when somebody logs out there', async () => {
+it('gives each device its own credential, which ends when the member signs out on that device', async () => {
   const { world, id, ask } = setUp();
   const noor = id('Noor Haddad');
   const phone = world.signIn(noor);
   const own = async (userHash: string) => (await ask(userHash, 'initUser')).user.userHash;
   expect(await own(phone)).toBe(phone);
-  // From the time when all devices had the same.
+  // This credential is from the time when all of a member’s devices shared one.
   const [tablet, laptop] = [await own(world.userHash(noor)), await own(world.userHash(noor))];
   expect(new Set([phone, tablet, laptop, world.userHash(noor)]).size).toBe(4);
 
@@ -46,11 +46,11 @@ it('gives each device a credential of its own, which ends when somebody logs out
   for (const other of [phone, tablet]) {
     expect(await own(other)).toBe(other);
   }
-  // Nobody makes one up.
+  // A made-up credential is not accepted.
   expect(world.ownerOf(phone.replace(/^\d+/, String(id(gwen))))).toBe(0);
 });
 
-it('lets a link do only what it is for, in its club and for its time', async () => {
+it('limits a link to its purpose, its club and its lifetime', async () => {
   vi.useFakeTimers();
   const { world, id, ask } = setUp();
   const [administrator, noor] = [world.signIn(id(gwen)), id('Noor Haddad')];
@@ -73,7 +73,7 @@ it('lets a link do only what it is for, in its club and for its time', async () 
     expect(onward.userData?.[0].identifier).toBeUndefined();
   }
   expect(await ask(await linkFor('link'), 'initUser')).toBe(no);
-  // An administrator's own form, passed on, opens nothing of the club.
+  // An administrator’s own registration link gives no administrator rights if it is passed on.
   const own = await ask(administrator, 'userActivity', {
     userAccountIds: [id(gwen)],
     purpose: 'registration',
@@ -91,7 +91,7 @@ it('lets a link do only what it is for, in its club and for its time', async () 
   expect(await ask(brief, 'initUser')).toBe('Please sign in again');
 });
 
-it('tells by the mailed link of a treasurer no more than others know', async () => {
+it('shows no more through a treasurer’s mailed link than other members can see', async () => {
   const { world, id, ask } = setUp();
   const { addressId } = world.membership('saltmarsh', id('Wren Ito'))!;
   const clubAccesses = { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } } as const;
@@ -105,7 +105,7 @@ it('tells by the mailed link of a treasurer no more than others know', async () 
   expect(await birthdays(world.issuePass(createPass('registration', id('Wren Ito'), 'saltmarsh')))).toBe(1);
 });
 
-it('tells whoever enters somebody into their club nothing that they did not type, until that person opens it', async () => {
+it('shows administrators only what they typed about an invited person until that person opens the club', async () => {
   const { world, id, ask } = setUp();
   const [tomasz, noor, sami] = ['Tomasz Quill', 'Noor Haddad', 'Sami Haddad'].map(id) as [
     number,
@@ -131,7 +131,7 @@ it('tells whoever enters somebody into their club nothing that they did not type
   };
   expect(contact).toMatchObject(shown);
 
-  // Nor do the links that he gets, and what he changes stays in his club.
+  // Links that the administrator creates show no more, and the administrator’s changes stay in that club.
   const { userData } = await ask(own, 'userActivity', { userAccountIds: [noor], purpose: 'assume' }, 'trap');
   const asNoor = await ask(userData[0].identifier, 'initUser', {}, 'trap');
   expect(asNoor.user).toMatchObject(shown);
@@ -146,7 +146,7 @@ it('tells whoever enters somebody into their club nothing that they did not type
   const cards = { targetUserAccountId: noor, livemode: false };
   expect(await ask(own, 'getUsersCards', cards, 'trap')).toEqual({ stripeCards: [] });
 
-  // Who makes himself somebody's guardian there doesn't open the club for them.
+  // An administrator who names himself as a guardian does not open the club on the other person’s behalf.
   const relation = { guardianUserId: tomasz, dependantUserId: noor, guardian: true, relationshipType: 'x' };
   await ask(own, 'addUserRelation', relation, 'trap');
   const sync = { syncTimestamp: -1, timezoneOffset: 0 };
@@ -159,7 +159,7 @@ it('tells whoever enters somebody into their club nothing that they did not type
   expect(await known()).toMatchObject({ firstName: 'Noor', dob: '01/02/1987', occupation: 'Engineer' });
 });
 
-it('gives nobody rights or files by a number that they made up', async () => {
+it('gives no rights and no files for an invented number', async () => {
   const { world, id, ask } = setUp();
   const tomasz = id('Tomasz Quill');
   const own = world.signIn(tomasz);

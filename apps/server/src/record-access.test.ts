@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { expect, it } from 'vitest';
 
-/** What compiles, and would let any member delete or change any post. */
+/** These lines compile, but would let any member delete or change any post. */
 const ways = [
   'all().find((one) => matchesId(id, one.post.newsfeedPostId));',
   'live.find((one) => matchesId(id, one.post.newsfeedPostId));',
@@ -19,7 +19,7 @@ const honest = [
   '[...seen.post.postItems].sort();',
 ];
 
-it('has each way around the doors reported, and no honest one', () => {
+it('reports every line that bypasses the access checks, and no correct line', () => {
   const text = `import { matchesId } from '../record-access';
 import type { UntrustedId, Session } from '../handlers';
 import { feedOf, post, published } from './feed';
@@ -30,7 +30,8 @@ export function ways(session: Session, id: UntrustedId): void {
   const seen = post(session, id, 'see');
 `;
   const lines = [...ways, ...honest];
-  // In the place of a file that the compiler knows. Its memory ends with its process.
+  // ESLint checks the text as if it were this file, because the compiler knows the file. A separate process frees the
+  // memory afterwards.
   const place = ['--stdin', '--stdin-filename', 'apps/server/src/newsfeed/handlers.ts', '--format', 'json'];
   const { stdout } = spawnSync(process.execPath, ['node_modules/eslint/bin/eslint.js', ...place], {
     input: `${text}${lines.join('\n')}\n}`,

@@ -24,27 +24,30 @@ async function setUp() {
   return { server, open };
 }
 
-it.each(['{', '[]', 'null', '"text"'])('closes a connection that sends %s, and goes on', async (frame) => {
-  const { open } = await setUp();
-  const bad = await open('Noor Haddad');
-  const closed = new Promise((code) => bad.socket.on('close', code));
-  bad.socket.send(frame);
-  expect(await closed).toBe(1007);
+it.each(['{', '[]', 'null', '"text"'])(
+  'closes a connection that sends %s, and keeps serving the others',
+  async (frame) => {
+    const { open } = await setUp();
+    const bad = await open('Noor Haddad');
+    const closed = new Promise((code) => bad.socket.on('close', code));
+    bad.socket.send(frame);
+    expect(await closed).toBe(1007);
 
-  const good = await open('Noor Haddad');
-  for (const odd of [{}, { method: 7 }, { method: '__proto__' }, { method: 'initUser', metadata: 'x' }]) {
-    const answered = good.next();
-    good.socket.send(JSON.stringify(odd));
-    await answered;
-  }
-  expect(good.frames.map(({ responseType }) => responseType)).toEqual(['error', 'error', 'error', 'error']);
-  const pinged = good.next();
-  good.socket.send(JSON.stringify({ ping: true }));
-  await pinged;
-  expect(good.frames.at(-1)).toEqual({ type: 'Ping', message: 'P' });
-});
+    const good = await open('Noor Haddad');
+    for (const odd of [{}, { method: 7 }, { method: '__proto__' }, { method: 'initUser', metadata: 'x' }]) {
+      const answered = good.next();
+      good.socket.send(JSON.stringify(odd));
+      await answered;
+    }
+    expect(good.frames.map(({ responseType }) => responseType)).toEqual(['error', 'error', 'error', 'error']);
+    const pinged = good.next();
+    good.socket.send(JSON.stringify({ ping: true }));
+    await pinged;
+    expect(good.frames.at(-1)).toEqual({ type: 'Ping', message: 'P' });
+  },
+);
 
-it('pushes to members of the club only, and not to who caused it', async () => {
+it('sends updates only to members of the club, and not to the device that made the change', async () => {
   const { server, open } = await setUp();
   const [maelle, noor, waiting, stranger] = await Promise.all([
     open('Maëlle Kowalczyk'),
@@ -69,7 +72,7 @@ it('pushes to members of the club only, and not to who caused it', async () => {
   expect([...waiting.frames, ...stranger.frames]).toEqual([]);
 });
 
-it('answers a posted request with the frame that the websocket would bring', async () => {
+it('answers a posted request in the same form as over the websocket', async () => {
   const { server, open } = await setUp();
   const userAccountId = server.world.personNamed('Maëlle Kowalczyk').userAccountId;
   const asked = {
@@ -109,14 +112,14 @@ it.each([
   ['a name that is none', `${'+'.repeat(1000)}=1`, 413],
   ['a long text where there is no picture', `userAccountId=${'1'.repeat(20_000)}`, 413],
   ['a long picture, with odd signs', `imageDataString=${'+%zz%'.repeat(20_000)}&userAccountId=1`, 200],
-])('reads a form with %s only as far as it may go', async (_, body, status) => {
+])('stops reading a form with %s at the size limit', async (_, body, status) => {
   const { server } = await setUp();
   const headers = { 'content-type': 'application/x-www-form-urlencoded' };
   const address = `${server.url}/brivel/UserProfile/S3SetProfileImage.do`;
   expect((await fetch(address, { method: 'POST', headers, body })).status).toBe(status);
 });
 
-it('reads a form as it was typed', async () => {
+it('reads the fields of a form exactly as they were typed', async () => {
   const { server } = await setUp();
   const typed = { email: 'a+b@people.example', password: '100% “ñ” & = é+%zz' };
   const { userAccountId } = register(server.world, typed.email);
@@ -126,7 +129,7 @@ it('reads a form as it was typed', async () => {
   expect(await answer.json()).toHaveProperty('userHash');
 });
 
-it('goes on after an address that is none', async () => {
+it('keeps running after a request for an invalid address', async () => {
   const { server } = await setUp();
   const status = async (path: string) => (await fetch(server.url + path)).status;
   expect(await status('/media/portraits/%E0%A4%A')).toBe(400);

@@ -37,7 +37,7 @@ function server() {
 
 const said = { message: 'Hello', sentLocal: 5, attachments: [], quotedMessageId: -1 };
 
-it('gives a conversation to its members only', async () => {
+it('shows a conversation only to its members', async () => {
   const { ask, chat, pushed } = server();
   const { key, messages } = chat('Tour committee');
   const conversationMessageId = messages[0]?.conversationMessageId;
@@ -67,7 +67,7 @@ it('gives a conversation to its members only', async () => {
   expect(pushed.flatMap(({ userIds = [0] }) => userIds).sort()).toEqual(members.sort());
 });
 
-it('shows who joins only what is written from then on, and who leaves nothing more', async () => {
+it('shows new members only later messages, and former members only earlier ones', async () => {
   const { ask, chat, world } = server();
   const { key } = chat('Tour committee');
   const id = (name: string) => world.personNamed(name).userAccountId;
@@ -77,7 +77,7 @@ it('shows who joins only what is written from then on, and who leaves nothing mo
     return conversationMessages.map(({ message }: { message: string }) => message);
   };
   await ask('Noor Haddad', 'conversationAddUser', { ...key, targetUserAccountId: id('Bo Li') });
-  // Somebody had the same thought.
+  // Another member tries to add the same person.
   const again = await ask('Wren Ito', 'conversationAddUser', { ...key, targetUserAccountId: id('Bo Li') });
   expect(again).toContain('already');
   await ask('Noor Haddad', 'sendMessage', { ...said, ...key, message: 'Welcome' });
@@ -97,7 +97,7 @@ it('shows who joins only what is written from then on, and who leaves nothing mo
   expect(await ask('Wren Ito', 'sendMessage', { ...said, ...key })).toContain('no longer');
 });
 
-it('lets who sent a photo send it on, which names it only, also in a copy by mail', async () => {
+it('lets members forward a photo that they sent, and names the photo in the e-mail copy', async () => {
   const { ask, chat, world } = server();
   const photo = { mimeType: 'image/png', fileSize: 9, fileName: 'mud.png', objectData: {} };
   const { sketch, awsDirectoryKey } = await ask('Noor Haddad', 'setUpAwsSketch', photo);
@@ -117,7 +117,7 @@ it('lets who sent a photo send it on, which names it only, also in a copy by mai
   expect(world.outbox.letters.at(-1)?.text).toContain('- mud');
 });
 
-it('lets everybody send a document of the club that they may read, also who has just brought it there', async () => {
+it('lets members send any club document that they may read, including one just uploaded', async () => {
   const { ask, chat, world } = server();
   const admin = 'Gwenllian Prys-Abercrombie';
   const folder = async (name: string, sessionFolderId = 0) => {
@@ -150,7 +150,7 @@ it('lets everybody send a document of the club that they may read, also who has 
   expect(await send('Wren Ito', 'Tour committee', docs.sessions[0].sessionEntityId)).toContain('can’t open');
 });
 
-it('hides a deleted message from all but its sender and administrators', async () => {
+it('shows a deleted message only to its sender and the administrators', async () => {
   const { ask, chat, world } = server();
   const { key, messages } = chat('Quiz and curry night');
   const own = messages.find(
@@ -165,7 +165,7 @@ it('hides a deleted message from all but its sender and administrators', async (
   expect(await text('Gwenllian Prys-Abercrombie')).toBe(own?.message);
 });
 
-it('tells who sent something to many, and nobody else, who has read it', async () => {
+it('shows only the sender of a broadcast who has read it', async () => {
   const { ask, world } = server();
   const admin = 'Gwenllian Prys-Abercrombie';
   const [wren, noor] = ['Wren Ito', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
@@ -189,7 +189,7 @@ it('tells who sent something to many, and nobody else, who has read it', async (
   expect(await ask('Wren Ito', 'getConversationMessage', asked)).not.toHaveProperty('readers');
 });
 
-it('takes back what went to many people from each of them', async () => {
+it('deletes a broadcast message for every recipient', async () => {
   const { ask, world } = server();
   const names = ['Wren Ito', 'Noor Haddad'];
   const sent = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
@@ -213,7 +213,7 @@ it('takes back what went to many people from each of them', async () => {
   }
 });
 
-it('tells administrators who is in a chat that somebody reports, and none of those in it', async () => {
+it('reports a conversation only to administrators who are not in it', async () => {
   const { ask, chat, world } = server();
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   const wish = { localId: 1, userAccountIds: [userAccountId], title: '', image: '' };
@@ -223,7 +223,7 @@ it('tells administrators who is in a chat that somebody reports, and none of tho
     await ask('Noor Haddad', 'reportConversation', { conversationId: id, description: 'She insults me' });
     return world.outbox.letters.slice(before);
   };
-  // She is the only one.
+  // She is the only administrator.
   expect((await report(conversationId)).map(({ to }) => to)).toEqual(['support@club.example']);
   world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!.administrator = true;
   const letters = await report(conversationId);
@@ -240,13 +240,13 @@ it('tells administrators who is in a chat that somebody reports, and none of tho
   addresses.set(addressId, { ...addresses.get(addressId), clubAccesses: { roleRef: 'safeGuarding' } });
   const parents = chat('Under 12 Otters parents').key.conversationId;
   expect((await report(parents)).map(({ to }) => to)).toEqual(['wren@club.example']);
-  // Here it may be about the officer.
+  // This complaint may be about the safeguarding officer.
   expect(await report(tour)).toHaveLength(1 + others.length);
   world.personNamed('Wren Ito').lastActive = -1;
   expect((await report(parents)).map(({ to }) => to)).toEqual(['gwenllian@club.example']);
 });
 
-it('lets managers write to many people, others to their teams and to anybody alone', async () => {
+it('lets managers write to many people, and other members to their own teams or to one person', async () => {
   const { ask, world } = server();
   const ids = (...names: string[]) => names.map((name) => world.personNamed(name).userAccountId);
   const send = (name: string, userAccountIds: number[]) =>
@@ -262,7 +262,7 @@ it('lets managers write to many people, others to their teams and to anybody alo
   expect(copies.filter(({ broadcastMessage }) => broadcastMessage)).toHaveLength(1);
 });
 
-it('leaves unread what waits for somebody who writes to many, and read what they answer', async () => {
+it('leaves a waiting message unread after a broadcast, and marks it as read after a reply', async () => {
   const { ask, world } = server();
   const [noor, wren, admin] = ['Noor Haddad', 'Wren Ito', 'Gwenllian Prys-Abercrombie'].map(
     (name) => world.personNamed(name).userAccountId,
@@ -287,7 +287,7 @@ it('leaves unread what waits for somebody who writes to many, and read what they
   expect(await state()).toEqual([0, true]);
 });
 
-it('tells each device of a person what they have read, and what is left after a receipt that waited', async () => {
+it('tells all of a member’s devices what is read, and what is still unread after a delayed receipt', async () => {
   const { world, pushed, ask, chat } = server();
   const noor = 'Noor Haddad';
   const { key, messages } = chat('Women’s 2nds');
@@ -324,7 +324,7 @@ it('tells each device of a person what they have read, and what is left after a 
   expect(await count()).toBe(0);
 });
 
-it('writes to all others when somebody among them has left or still waits to be let in', async () => {
+it('sends a broadcast to everyone else if a recipient has left or is still in the waiting room', async () => {
   const { world, ask } = server();
   const admin = 'Gwenllian Prys-Abercrombie';
   const [own, noor, wren] = [admin, 'Noor Haddad', 'Wren Ito'].map(
@@ -335,15 +335,15 @@ it('writes to all others when somebody among them has left or still waits to be 
   const stranger = 999_999;
   world.membership('saltmarsh', wren!)!.waiting = { since: 0, teamId: 0, message: '' };
   expect(await send(admin, noor, wren, stranger)).toMatchObject({ sentTo: 2, missed: 1 });
-  // Nobody else is told who waits.
+  // Other members are not told who is in the waiting room.
   expect(await send('Jó Baptista', wren)).toBe('None of them is in the club any more');
   const group = { localId: 1, userAccountIds: [noor, stranger], title: 'Kit', image: '', labels: null };
   expect(await ask(admin, 'createConversation', group)).toHaveProperty('conversationId');
-  // That is no test of how it looks.
+  // The list contains another person, so this is not a test message to oneself.
   expect(await send(admin, own, stranger)).toBe('None of them is in the club any more');
 });
 
-it('writes once to a parent who gets it for a child who can’t sign in, too', async () => {
+it('writes only once to a parent who also gets the message for a child without an account', async () => {
   const { ask, world } = server();
   const [noor, sami, wren] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map(
     (name) => world.personNamed(name).userAccountId,
@@ -370,7 +370,7 @@ describe('a child is never alone in a conversation', () => {
       .map(({ userAccountId }) => world.accounts.get(userAccountId)?.firstName)
       .sort();
 
-  it('has who answers for it there as long as it is', async () => {
+  it('includes the child’s guardian for as long as the child is in the conversation', async () => {
     const { ask, world } = server();
     const [sami, noor] = ['Sami Haddad', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
     const wish = { localId: 1, userAccountIds: [sami], title: '', image: '', labels: null };
@@ -389,7 +389,7 @@ describe('a child is never alone in a conversation', () => {
     expect(people(world, conversationId)).toEqual(['Tomasz']);
   });
 
-  it('and by itself once it is of age, in the chat that it had', async () => {
+  it('until the child comes of age and continues the same conversation without the guardian', async () => {
     const { ask, world } = server();
     const [sami, seun] = ['Sami Haddad', 'Oluwaseun Adébáyò-Fairweather'].map((name) =>
       world.personNamed(name),
@@ -410,7 +410,7 @@ describe('a child is never alone in a conversation', () => {
     expect(read.map(({ message }) => message)).toEqual(['Hello']);
     expect(await ask('Sami Haddad', 'createConversation', wish)).toMatchObject(own);
 
-    // On the birthday itself nobody has to write anything first.
+    // On the birthday the guardian leaves the conversation even if nobody writes.
     sami!.dob = before;
     await ask('Sami Haddad', 'sendMessage', { ...said, ...own, sentLocal: 7 });
     expect(people(world, own.conversationId)).toContain('Noor');
@@ -419,7 +419,7 @@ describe('a child is never alone in a conversation', () => {
     expect(people(world, own.conversationId)).toEqual(['Oluwaseun', 'Sami']);
   });
 
-  it('also in a club that somebody made to write to it', async () => {
+  it('even in a club that someone created to write to the child', async () => {
     const { ask, world } = server();
     const [sami, wren] = ['Sami Haddad', 'Wren Ito'].map((name) => world.personNamed(name));
     world.clubs.set('trap', { ...world.clubs.get('tern')!, club: 'trap', addressBookId: 999 });
@@ -427,7 +427,7 @@ describe('a child is never alone in a conversation', () => {
     world.join('trap', sami!.userAccountId, { entered: { ...sami!, dob: '' } });
     const wish = { club: 'trap', localId: 1, userAccountIds: [sami!.userAccountId], title: '', image: '' };
     const { conversationId } = await ask('Wren Ito', 'createConversation', wish);
-    // His mother isn't in that club, and finds it where he plays.
+    // His mother isn’t in that club, so she finds the conversation in the club where he plays.
     const all = { syncTimestamp: -1, clubs: ['saltmarsh'] };
     const { conversations } = await ask('Noor Haddad', 'syncConversations', all);
     const shown = conversations.find(
@@ -435,14 +435,14 @@ describe('a child is never alone in a conversation', () => {
     );
     expect(shown.addressBookId).toBe(world.clubs.get('saltmarsh')?.addressBookId);
 
-    // A group may be the two as well, and his first club may be all that knows whose child he is.
+    // A group can also consist of only two people, and the guardian may be named only by the child’s first club.
     delete sami!.parentIds;
     const group = { ...wish, localId: 2, conversationType: 'Group', title: 'Us' };
     const us = await ask('Wren Ito', 'createConversation', group);
     expect(people(world, us.conversationId)).toEqual(['Noor', 'Sami', 'Wren']);
   });
 
-  it('and hears no more of who is out of the club', async () => {
+  it('and gets no more messages from someone who has left the club', async () => {
     const { ask, world } = server();
     const [sami, wren] = ['Sami Haddad', 'Wren Ito'].map((name) => world.personNamed(name).userAccountId);
     const write = async (to?: number) => {
@@ -456,7 +456,7 @@ describe('a child is never alone in a conversation', () => {
   });
 });
 
-it('has in a team’s chat who is on the team, and in a child’s who answers for it', async () => {
+it('includes all members of a team in its conversation, and the guardian of each child', async () => {
   const { ask, world } = server();
   const [coach, administrator] = ['Oluwaseun Adébáyò-Fairweather', 'Gwenllian Prys-Abercrombie'] as const;
   const [sami, noor] = ['Sami Haddad', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
@@ -487,12 +487,12 @@ it('has in a team’s chat who is on the team, and in a child’s who answers fo
   expect([family(team).length, family(section).length]).toEqual([2, 2]);
   await ask(administrator, 'deleteUserRelation', { guardianUserId: noor, dependantUserId: sami });
   expect([family(team), family(alone)]).toEqual([[sami], [sami]]);
-  // The two go on in the same chat.
+  // The two continue the same conversation.
   expect(await write()).toEqual(alone);
   expect(family(alone)).toEqual([sami]);
 });
 
-it('mails the guardian who is meant, and nobody else where they have no address', async () => {
+it('e-mails only the chosen guardian, and nobody if the guardian has no address', async () => {
   const { ask, world } = server();
   const noor = world.personNamed('Noor Haddad');
   const { email } = noor;
@@ -508,7 +508,7 @@ it('mails the guardian who is meant, and nobody else where they have no address'
   expect(world.outbox.letters.map(({ to }) => to)).toEqual([email]);
 });
 
-it('lets a parent whom the club deletes go on in no group with their child', async () => {
+it('removes a parent whom the club deletes from the groups of their child', async () => {
   const { ask, world } = server();
   const [finn, saoirse] = ['Finn Walsh', 'Saoirse Walsh'].map(
     (name) => world.personNamed(name).userAccountId,
@@ -525,7 +525,7 @@ it('lets a parent whom the club deletes go on in no group with their child', asy
   expect(left.map(({ userAccountId }) => userAccountId)).toEqual([saoirse]);
 });
 
-it('has a team’s chat follow its team: its name, a coach who is taken off, and its end', async () => {
+it('keeps a team’s conversation in step with the team’s name, its coaches and its end', async () => {
   const { ask, chat, world } = server();
   const administrator = 'Gwenllian Prys-Abercrombie';
   const { key, record } = chat('Women’s 2nds');
@@ -552,7 +552,7 @@ it('has a team’s chat follow its team: its name, a coach who is taken off, and
   expect(isIn('Wren Ito')).toBeGreaterThan(0);
 });
 
-it('lets who only reads the club’s news leave them, and change nothing else there', async () => {
+it('lets readers of the club’s news leave the conversation, but change nothing else', async () => {
   const { ask, chat, world } = server();
   const { key, record } = chat('Club news');
   const targetUserAccountId = record.creatorId;
@@ -574,7 +574,7 @@ it('lets who only reads the club’s news leave them, and change nothing else th
   expect(record.title).toBe('Laila’s news');
 });
 
-it('tells who left a group nothing of its later title and people', async () => {
+it('hides a group’s later title and members from people who have left the group', async () => {
   const { ask, chat, world } = server();
   const { key } = chat('Tour committee');
   const wren = world.personNamed('Wren Ito').userAccountId;
@@ -589,7 +589,7 @@ it('tells who left a group nothing of its later title and people', async () => {
   ).not.toContain(bo);
 });
 
-it('has chats also when the first who asks comes after a founder has left', async () => {
+it('creates the demo conversations even if a founder has left before the first request', async () => {
   const { ask, world } = server();
   for (const name of ['Gwenllian Prys-Abercrombie', 'Wren Ito']) {
     world.leave('saltmarsh', world.personNamed(name).userAccountId);
@@ -601,7 +601,7 @@ it('has chats also when the first who asks comes after a founder has left', asyn
   expect(conversations.length).toBeGreaterThan(1);
 });
 
-it('lets only the team of a match, and who manages it, start its chat', async () => {
+it('lets only the team of a match and its managers start the match’s conversation', async () => {
   const { ask, world } = server();
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   const match = [...calendarOf(world, 'saltmarsh').events.values()].find(
@@ -612,7 +612,7 @@ it('lets only the team of a match, and who manages it, start its chat', async ()
   expect(await ask('Tomasz Quill', 'createConversation', asked)).toContain('Only the team');
   const coach = 'Oluwaseun Adébáyò-Fairweather';
   const { conversationId } = await ask(coach, 'createConversation', asked);
-  // Who is picked later is in it, too, with who answers for them.
+  // A player who is selected later joins the conversation together with their guardian.
   const sami = world.personNamed('Sami Haddad').userAccountId;
   const pick = { eventFixtureId: match.eventFixtureId, targetUserAccountId: sami };
   await ask(coach, 'dropFromEvent', pick);
@@ -620,12 +620,12 @@ it('lets only the team of a match, and who manages it, start its chat', async ()
   members.splice(0);
   await ask(coach, 'selectForEvent', pick);
   expect(members.map(({ firstName }) => firstName)).toEqual(['Sami', 'Noor']);
-  // Whoever manages the team comes in, others don't.
+  // Managers of the team can open the conversation. Other members can’t.
   expect(await ask('Bo Li', 'getConversation', { conversationId })).toContain('no such');
   expect(await ask(coach, 'getConversation', { conversationId })).toMatchObject({ conversationId });
 });
 
-it('takes who is dropped from a match out of its chat, with who is there for them only', async () => {
+it('removes a player who is dropped from a match from its conversation, together with their guardian', async () => {
   const { ask, world } = server();
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   const { eventFixtureId } = [...calendarOf(world, 'saltmarsh').events.values()].find(
@@ -654,7 +654,7 @@ it('takes who is dropped from a match out of its chat, with who is there for the
   expect(isIn()).toEqual([false, false, true]);
 });
 
-it('lets people answer the polls of their own conversations only', async () => {
+it('lets members answer only the polls in their own conversations', async () => {
   const { ask, world } = server();
   const [pollQuestionId] = chatsOf(world).polls.keys();
   const resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
@@ -669,7 +669,7 @@ it('lets people answer the polls of their own conversations only', async () => {
   expect(await ask('Tomasz Quill', 'pollById', { pollQuestionId })).toContain('no such');
 });
 
-it('keeps the newer answer to a poll when an older one comes late from a phone without a network', async () => {
+it('keeps the newer answer to a poll if an older one arrives late from a phone without a connection', async () => {
   const { ask, world } = server();
   const [poll] = chatsOf(world).polls.values();
   const { pollQuestionId, pollAnswerOptions, pollAnswers } = poll!;
@@ -688,7 +688,7 @@ it('keeps the newer answer to a poll when an older one comes late from a phone w
   expect(now.find((answer) => answer.userAccountId === userAccountId)?.pollAnswerOptionId).toBe(other);
 });
 
-it('keeps what went to some people out of the club’s news, and mails a copy to who answers for a child', async () => {
+it('keeps a message to some members out of the club’s news, and e-mails a child’s copy to the guardian', async () => {
   const { ask, world } = server();
   const ids = ['Wren Ito', 'Sami Haddad'].map((name) => world.personNamed(name).userAccountId);
   const to = {
@@ -714,16 +714,16 @@ it('keeps what went to some people out of the club’s news, and mails a copy to
   const { record, members } = chatsOf(world).all.get(conversationId) ?? { members: [] };
   expect([record?.title, members.length]).toEqual(['Helpers', 1]);
   expect([...(record?.sentTo ?? [])].sort()).toEqual([...ids].sort());
-  // Teams of this club only, and those of all that went there.
+  // Only teams of this club count, and the list includes the teams of all earlier messages.
   expect(record?.linkedTeams?.map(({ contactLabelId }) => contactLabelId)).toEqual([team, other]);
-  // The next message also goes to who joins the team until then.
+  // The next message also goes to members who join the team in the meantime.
   expect(record?.chosen).toEqual({ teamIds: [other], memberIds: [ids[0]] });
   const again = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...to, userAccountIds: ids });
   expect(chatsOf(world).all.get(again.conversationId)?.members).toHaveLength(1);
   const mails = world.outbox.letters.filter(({ text }) => text.includes('For you two'));
   expect(mails[0]?.text).toMatch(/^For you two\nAnd nobody else$/m);
   expect(mails.map(({ to: address }) => address).sort()).toEqual(['noor@club.example', 'wren@club.example']);
-  // Each is led to the chat in which they can answer.
+  // Each e-mail links to the conversation in which its reader can answer.
   for (const { to: address, text } of mails) {
     const chat = chatsOf(world).all.get(Number(/\/app\/chats\/open\/(\d+)$/.exec(text)?.[1]));
     const readers = chat?.members.map(({ userAccountId }) => world.accounts.get(userAccountId)?.email);
@@ -731,7 +731,7 @@ it('keeps what went to some people out of the club’s news, and mails a copy to
   }
 });
 
-it('brings nothing from somebody whom the person blocked, by mail or in a group of the two, either', async () => {
+it('delivers nothing from a blocked member, neither by e-mail nor in a group of only the two', async () => {
   const { ask, world } = server();
   const [noor, wren, maelle] = ['Noor Haddad', 'Wren Ito', 'Maëlle Kowalczyk'].map(
     (name) => world.personNamed(name).userAccountId,
@@ -753,7 +753,7 @@ it('brings nothing from somebody whom the person blocked, by mail or in a group 
   expect(world.outbox.letters.map((letter) => letter.to)).toEqual(['wren@club.example']);
 });
 
-it('keeps a test to oneself apart from what others got, with a copy by mail', async () => {
+it('keeps a test message to oneself separate from real messages, and e-mails a copy', async () => {
   const { ask, world } = server();
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   const wren = world.personNamed('Wren Ito').userAccountId;
@@ -783,7 +783,7 @@ it('keeps a test to oneself apart from what others got, with a copy by mail', as
   expect(mails.map(({ to }) => to)).toEqual([world.accounts.get(userAccountId)?.email]);
 });
 
-it('takes a message once that a device sends again after the server was started anew', async () => {
+it('saves a message only once if a device sends it again after a restart of the server', async () => {
   const { world, ask, chat } = server();
   const { key } = chat('Tour committee');
   const written = { ...said, ...key, sentLocal: 77 };
@@ -797,7 +797,7 @@ it('takes a message once that a device sends again after the server was started 
   expect(chat('Tour committee').messages.filter(({ sentLocal }) => sentLocal === 77)).toHaveLength(1);
 });
 
-it('lets the support write to several of those who asked it something, and to nobody else', async () => {
+it('lets the support team write to several people who contacted it, and to nobody else', async () => {
   const { world, chat } = server();
   const asSupport = async (userAccountIds: number[]) => {
     const fields = { ...said, broadcast: true, userAccountIds, conversationHash: 'broadcast' };
@@ -820,7 +820,7 @@ it('lets the support write to several of those who asked it something, and to no
   expect(await asSupport([stranger?.userAccountId ?? 0])).toBe('error');
 });
 
-it('says of itself in a chat only what has happened there', async () => {
+it('accepts a status message in a conversation only if the event really happened', async () => {
   const { ask, world } = server();
   const ids = ['Bo Li', 'Wren Ito'].map((name) => world.personNamed(name).userAccountId);
   const wish = { localId: 1, userAccountIds: ids, title: 'Bibs', image: '', conversationType: 'Group' };

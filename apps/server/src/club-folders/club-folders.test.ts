@@ -20,13 +20,13 @@ async function setUp() {
   return { world, ask, look, idOf, top, committee, minutes };
 }
 
-it('gives nothing of a locked folder to who may not open it, by any method', async () => {
+it('gives no content of a locked folder to members without access, by any method', async () => {
   const { ask, look, top, committee, minutes, idOf } = await setUp();
   const [secret] = (await look(minutes)).sessions;
   const { sessionEntityId = 0 } = secret ?? {};
   const policies = idOf('Policies', top);
 
-  // That there is such a folder is no secret, but what lies in it is.
+  // Members may know that the folder exists, but not what it contains.
   const found = await ask(player, 'findFolder', { sessionFolderId: committee });
   expect(found.folder).toMatchObject({ folderName: 'Committee' });
   expect(await ask(player, 'findFolder', { sessionFolderId: minutes })).toEqual({});
@@ -47,7 +47,7 @@ it('gives nothing of a locked folder to who may not open it, by any method', asy
   expect(member.docs.sessions).toHaveLength(2);
 });
 
-it('lets administrators and managers change what they may open, and nobody else', async () => {
+it('lets only administrators and managers change folders, and only folders that they can open', async () => {
   const { ask, look, top, idOf, committee } = await setUp();
   const sessionFolderId = idOf('Under 12 Otters', top);
   await expect(ask('Sami Haddad', 'getFolder', { sessionFolderId })).resolves.toBeTruthy();
@@ -73,7 +73,7 @@ it('lets administrators and managers change what they may open, and nobody else'
   expect(await ask(administrator, 'findFolder', old)).toEqual({});
 });
 
-it('keeps a folder shut that is open to a team that has ended', async () => {
+it('keeps a folder locked if the only team with access was deleted', async () => {
   const { ask, committee } = await setUp();
   const folder = { sessionFolderId: committee };
   const { contactLabelIds = [] } = (await ask(administrator, 'findFolder', folder)).folder ?? {};
@@ -86,7 +86,7 @@ it('keeps a folder shut that is open to a team that has ended', async () => {
   await expect(ask(player, 'getFolder', folder)).rejects.toThrow('can’t open');
 });
 
-it('keeps a folder shut that a colleague has locked since somebody looked who may open it', async () => {
+it('keeps a folder locked if a colleague locked it while its access was being edited', async () => {
   const { ask, top, committee } = await setUp();
   const locked = top.folders.find((folder) => folder.sessionFolderId === committee)!;
   const before = { contactLabelIds: [] };
@@ -100,14 +100,14 @@ it('keeps a folder shut that a colleague has locked since somebody looked who ma
   expect(new Set((await save([other])).contactLabelIds)).toEqual(new Set([...locked.contactLabelIds, other]));
 });
 
-it('names only the club of a folder that belongs to another one', async () => {
+it('returns only the club’s number for a folder of another club', async () => {
   const { ask, committee } = await setUp();
   const asked = { sessionFolderId: committee };
   expect(await ask(coach, 'findFolder', asked, { club: 'brannocs' })).toEqual({ expectedDravoVoucherId: 1 });
   await expect(ask(coach, 'getFolder', asked, { club: 'brannocs' })).rejects.toThrow('can’t open');
 });
 
-it('opens a pack of drills to the members of the club that has the offer', async () => {
+it('opens a pack of drills to the members of a club that has the offer', async () => {
   const { ask, world } = await setUp();
   const pack = { sessionFolderId: 13996909 };
   await expect(ask(administrator, 'getFolder', pack)).rejects.toThrow('can’t open');

@@ -6,7 +6,7 @@ import { mandatesOf } from '../payments/accounts/mandates';
 import { setUp, treasurer } from '../testing/club-money';
 import { whole } from '../testing/whole';
 
-it('claims the tax once on what somebody gave, when the money is there', async () => {
+it('claims tax on a donation only once, after the payment has arrived', async () => {
   const { world, id, ask, named, charge } = await setUp();
   const charityId = 'AB12345';
   await ask(treasurer, 'setCharityId', whole('setCharityId', { charityId }));
@@ -35,7 +35,7 @@ it('claims the tax once on what somebody gave, when the money is there', async (
   await expect((await pay('Water bottle', 0))()).rejects.toThrow('no gift');
   const declare = await pay('New floodlights', 40);
   await declare();
-  // Beside something else it counts for what came of both, which the club has made less.
+  // In an invoice with other items, the donation counts with its share of the payment, which the club has reduced.
   const [gift, bottle] = await Promise.all(['New floodlights', 'Water bottle'].map(named));
   const invoiceItems = [gift!, bottle!].map(({ currentStripeInvoiceProductId }, place) => ({
     stripeInvoiceProductId: currentStripeInvoiceProductId,
@@ -66,7 +66,7 @@ it('claims the tax once on what somebody gave, when the money is there', async (
   clockOf(world).advanceBy(DAY_MS);
   expect(world.outbox.letters.slice(letters).filter(({ subject }) => subject.startsWith('Gift'))).toEqual([]);
 
-  // Nothing comes of the next one.
+  // The next payment fails, so there is no claim.
   await (
     await pay('New floodlights', 80)
   )();

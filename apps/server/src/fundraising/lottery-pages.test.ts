@@ -3,7 +3,7 @@ import { FileResponse, type PathRequest, Session } from '../handlers';
 import { World } from '../world';
 import { ticketPages } from './lottery-pages';
 
-it('sells a ticket, draws a winner, and sends the sales to who can import them', async () => {
+it('sells a ticket, draws a winner, and sends the sales report to people who can import it', async () => {
   const world = new World();
   const pages = ticketPages(world);
   const visitor = { session: (club: string) => new Session(world, 0, club) };

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { at } from '../demo/tools';
 import { administrator, setUp, treasurer } from '../testing/club-money';
 
-it('books a ticket once that two treasurers import in the same moment', async () => {
+it('records a ticket only once if two treasurers import it at the same moment', async () => {
   const { ask, id } = await setUp();
   const [userAccountId, created] = [id('Wren Ito'), at(0)];
   const ticket = { userAccountId, created, gbpClubAmount: 2.5, status: 'Approved', rewardSource: 'LOTTERY' };
@@ -19,7 +19,7 @@ it('books a ticket once that two treasurers import in the same moment', async ()
   expect(await booked()).toHaveLength(3);
 });
 
-it('books the ticket of somebody who has left the club since', async () => {
+it('records the ticket of a former member', async () => {
   const { world, ask, id } = await setUp();
   const [userAccountId, created] = [id('Wren Ito'), at(0)];
   await ask(administrator, 'deleteContact', { targetUserAccountId: userAccountId });

@@ -7,7 +7,7 @@ import { World } from '../world';
 import { bulletinsOf } from './reports';
 import { mailsOf } from './timeline';
 
-it('lets only the member, their parents and administrators say which mails come', async () => {
+it('lets only the member, their parents and administrators change the member’s e-mail settings', async () => {
   const world = new World();
   const answering = new Answering(world);
   const idOf = (name: string) => world.personNamed(name).userAccountId;
@@ -30,7 +30,7 @@ it('lets only the member, their parents and administrators say which mails come'
   expect(Object.values(responseData.addresses)).toMatchObject([{ stopBrivelMailTimestamp: 5 }]);
 });
 
-it('takes of somebody’s wishes for mails what was changed in them, and no older ones', async () => {
+it('saves only the changed e-mail settings, and ignores older changes', async () => {
   const world = new World();
   const answering = new Answering(world);
   const { userAccountId: wren } = world.personNamed('Wren Ito');
@@ -52,11 +52,11 @@ it('takes of somebody’s wishes for mails what was changed in them, and no olde
   };
   const now = Date.now();
   await wish('Wren Ito', { stopBrivelMailTimestamp: now }, {});
-  // An administrator still sees them as they were.
+  // The administrator’s page still shows the previous settings.
   const summary = { stopBrivelSummaryEmailTimestamp: now };
   const stops = { stopBrivelMailTimestamp: now, ...summary };
   expect(await wish('Gwenllian Prys-Abercrombie', summary, {})).toMatchObject(stops);
-  // It was said on a phone without a network, long before.
+  // This change was made much earlier, on a phone without a connection.
   expect(await wish('Wren Ito', { stopBrivelMailTimestamp: -1 }, stops, 600_000)).toMatchObject(stops);
   expect(await wish('Wren Ito', { stopBrivelMailTimestamp: -1 }, stops)).toMatchObject({
     stopBrivelMailTimestamp: -1,
@@ -64,14 +64,14 @@ it('takes of somebody’s wishes for mails what was changed in them, and no olde
   });
 });
 
-it('keeps e-mails as pages that a browser can read, whatever the club is called', () => {
+it('stores e-mails as valid HTML, even if the club’s name contains special characters', () => {
   const world = new World();
   const pages = [...mailsOf(world), ...bulletinsOf(world)].map(({ html }) => html);
   expect(pages.some((html) => html.includes('&amp;'))).toBe(true);
   expect(pages.filter((html) => /&(?!amp;|lt;|gt;)/.test(html))).toEqual([]);
 });
 
-it('reports what somebody mailed to several members, to administrators and the sender', async () => {
+it('shows the report on an e-mail to several members only to its sender and the administrators', async () => {
   const world = new World();
   const answering = new Answering(world);
   const idOf = (name: string) => world.personNamed(name).userAccountId;

@@ -3,7 +3,7 @@ import { type PathRequest, Session } from '../handlers';
 import { World } from '../world';
 import { paths } from './handlers';
 
-it('gives the prepared figures of a club only to who keeps its money', () => {
+it('gives a club’s prepared figures only to its administrators and treasurers', () => {
   const world = new World();
   const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
   const ask = (name: string) => {

@@ -3,7 +3,7 @@ import { Session } from '../handlers';
 import { World } from '../world';
 import { dayCalendar } from './widgets';
 
-it('goes on showing the club’s calendar on its own site once whoever fetched its code has left', () => {
+it('still shows the club’s calendar on the club’s own site after the member who copied the code has left', () => {
   const world = new World();
   const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
   world.join('saltmarsh', userAccountId, { administrator: true });

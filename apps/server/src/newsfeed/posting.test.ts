@@ -14,7 +14,7 @@ function setUp() {
 }
 const administrator = 'Gwenllian Prys-Abercrombie';
 
-it('takes posts only from those whom the club lets write', async () => {
+it('accepts posts only from members who may write them', async () => {
   const { world, ask } = setUp();
   const club = world.clubs.get('saltmarsh')!;
   const post = { postItems: [{ caption: 'Hello', customPracticeId: -1, link: '' }], multiPostCaption: '' };
@@ -25,7 +25,7 @@ it('takes posts only from those whom the club lets write', async () => {
   await expect(write(administrator)).resolves.toHaveProperty('newsfeedPost');
 });
 
-it('takes a photo without a word, but nothing empty', async () => {
+it('accepts a photo without a caption, but no empty post', async () => {
   const { world, ask } = setUp();
   const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
   const photo = [...mediaOf(world).values()].find((item) => item.dravoVoucherId === dravoVoucherId)!;
@@ -42,7 +42,7 @@ it('takes a photo without a word, but nothing empty', async () => {
   await expect(write(-1)).rejects.toThrow('empty');
 });
 
-it('tells every member who looks after safeguarding, and not what they may do', async () => {
+it('shows every member the safeguarding officer, but not the officer’s access rights', async () => {
   const { world, ask } = setUp();
   const { userAccountId } = world.personNamed(administrator);
   const { addressId } = world.membership('saltmarsh', userAccountId)!;
@@ -56,7 +56,7 @@ it('tells every member who looks after safeguarding, and not what they may do', 
   expect(officer?.address.clubAccesses).toEqual(post);
 });
 
-it('tells a mother nothing from somebody whom she has blocked, unless it is written to her child', async () => {
+it('hides a blocked member’s comments from a mother, unless they are addressed to her child', async () => {
   const { world, ask } = setUp();
   const id = (name: string) => world.personNamed(name).userAccountId;
   const contactsFilter = { blockedUserAccountIds: [id('Wren Ito')] };
@@ -72,7 +72,7 @@ it('tells a mother nothing from somebody whom she has blocked, unless it is writ
   expect([await countHeard('Noor Haddad'), await countHeard('Sami Haddad')]).toEqual([0, 1]);
 });
 
-it('shows a discussion to who takes part, and to administrators only while there is a complaint', async () => {
+it('shows a discussion to its participants, and to administrators only during a complaint', async () => {
   const { world, ask } = setUp();
   const id = (name: string) => world.personNamed(name).userAccountId;
   const reads = async (name: string) => {
@@ -98,7 +98,7 @@ it('shows a discussion to who takes part, and to administrators only while there
   expect(unviewedNotifications.map((told) => told.comment?.discussionId)).toContain(discussionId);
 });
 
-it('tells administrators of a complaint until one of them has decided, or the post is gone', async () => {
+it('shows administrators a complaint until one of them decides or the post is deleted', async () => {
   const { world, ask } = setUp();
   const { newsfeedPosts = [] } = await ask('Noor Haddad', 'syncNewsfeed', { syncTimestamp: -1 });
   const post = newsfeedPosts.find(
@@ -125,7 +125,7 @@ it('tells administrators of a complaint until one of them has decided, or the po
   expect(await reports()).toBe(0);
 });
 
-it('says where the film of a post lies', async () => {
+it('returns the address of a post’s video', async () => {
   const { world, ask } = setUp();
   const film = { mimeType: 'video/mp4', fileSize: 9, fileName: 'cup.mp4', objectData: {} };
   const { sketch, awsDirectoryKey } = await ask(
@@ -152,7 +152,7 @@ it('says where the film of a post lies', async () => {
   expect(URLs.expiringUrl).toBe(`storage/${externalFilePath}`);
 });
 
-it('puts nothing into a post but what its author may say and show', async () => {
+it('accepts only text and pictures in a post that its author may use', async () => {
   const { world, ask } = setUp();
   const noor = 'Noor Haddad';
   const item = { caption: 'Us', customPracticeId: -1, link: '' };
@@ -187,7 +187,7 @@ it('puts nothing into a post but what its author may say and show', async () => 
   await expect(ask(noor, 'reactToPost', { ...reaction, postItemId: 5000 })).rejects.toThrow('gone');
 });
 
-it('sends nobody the text of what was deleted, and of what has a complaint only to who decides', async () => {
+it('sends nobody deleted text, and sends reported text only to administrators', async () => {
   const { world, ask } = setUp();
   const pushed: { userIds?: number[]; data: unknown }[] = [];
   world.deliver = (push) => pushed.push(push);
@@ -216,7 +216,7 @@ it('sends nobody the text of what was deleted, and of what has a complaint only 
   expect(await readers()).toEqual([false, false]);
 });
 
-it('keeps no empty place for a picture that was deleted for good', async () => {
+it('removes a deleted picture from its posts without leaving a gap', async () => {
   const { world, ask } = setUp();
   const pushed: { method: string; userIds?: number[] }[] = [];
   const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
@@ -261,7 +261,7 @@ it('keeps no empty place for a picture that was deleted for good', async () => {
   expect(told).toEqual(expect.arrayContaining(['savePostItem', 'deleteNewsfeedPost']));
 });
 
-it('takes no answer to a comment that was deleted or is hidden meanwhile', async () => {
+it('refuses a reply to a comment that has been deleted or hidden', async () => {
   const { ask } = setUp();
   const { newsfeedPosts = [] } = await ask(administrator, 'syncNewsfeed', { syncTimestamp: -1 });
   const { newsfeedPostId, comments = [] } = newsfeedPosts.find((post) => (post.comments?.length ?? 0) > 1)!;

@@ -60,7 +60,7 @@ function setUp() {
   return { world, paths, save };
 }
 
-it('puts a family into the waiting room once, however often it is sent', () => {
+it('adds a family to the waiting room only once, however often the form is sent', () => {
   const { world, save } = setUp();
   const family = [[person('Leo', '')], [person('Ana', 'ana@people.example')]] as const;
   const reply = save('one', [...family[0]], [...family[1]]);
@@ -75,7 +75,7 @@ it('puts a family into the waiting room once, however often it is sent', () => {
   expect(world.ownerOf(reply.userHash)).toBe(reply.userAccountId);
 });
 
-it('notes that who registers has told the club about themselves, since nobody is signed in there yet', () => {
+it('records that new members have completed their profile in the form, since they are not signed in yet', () => {
   const { world, save } = setUp();
   const ana = save('one', [person('Ana', 'ana@people.example', { gender: 'FEMALE' })]);
   const leo = save('two', [person('Leo', 'leo@people.example')]);
@@ -86,7 +86,7 @@ it('notes that who registers has told the club about themselves, since nobody is
   ]);
 });
 
-it('registers nobody twice whose form is sent again with a change, and keeps what was saved first', () => {
+it('registers nobody twice if a form is sent again with changes, and keeps everyone who was saved first', () => {
   const { world, save } = setUp();
   const first = save('one', [person('Leo', ''), person('Kofi', '')], [person('Ana', 'ana@peple.example')]);
   const ana = person('Ana', 'ana@people.example');
@@ -104,12 +104,12 @@ it('registers nobody twice whose form is sent again with a change, and keeps wha
     [kofi, 'Kofi', ''],
     [mia, 'Mia', ''],
   ]);
-  // Who reads there has the account for themselves since, and no older form leads into it.
+  // Ana has since proved that the address is hers, so an older form can no longer change her account.
   provenAccount(world, ana.email);
   expect(() => save('one', [person('Leo', '')], [ana])).toThrow('already has an account');
 });
 
-it('knows a child again whom a parent registers once more, and shows them the waiting room', () => {
+it('recognises a child whom a parent registers again, and shows that the child is in the waiting room', () => {
   const { world, save } = setUp();
   const birthday = `1/2/${new Date().getFullYear() - 9}`;
   const leo = person('Leo', '', { dateOfBirth: birthday });
@@ -128,7 +128,7 @@ it('knows a child again whom a parent registers once more, and shows them the wa
   expect(save('last', [leo], [ana]).guardians[0]?.contactAccount).toBe(true);
 });
 
-it('has who was declined wait again once they register anew, where administrators see them', () => {
+it('puts declined people back into the waiting room when they register again', () => {
   const { world, save } = setUp();
   const ana = person('Ana', 'ana@people.example');
   const { players, userAccountId, userHash } = save('one', [person('Leo', '')], [ana]);
@@ -146,14 +146,14 @@ it('has who was declined wait again once they register anew, where administrator
   expect(waiting.some((data) => data?.declinedById)).toBe(false);
 });
 
-it('has no child answer for another who comes along', () => {
+it('does not accept a child as the guardian of another child', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Sami Haddad');
   const sami = person('Sami', email, { userAccountId, userHash: world.signIn(userAccountId) });
   expect(() => save('one', [person('Leo', '')], [sami])).toThrow('adult');
 });
 
-it('gives a mother the address by which the club knows her child, and the child stays who it is', () => {
+it('moves a child’s e-mail address to the mother’s new account, and keeps the child’s own account', () => {
   const { world, save } = setUp();
   const leo = world.addAccount({ firstName: 'Leo', lastName: 'Ruiz', email: 'ana@people.example' });
   world.join('saltmarsh', leo.userAccountId);
@@ -166,11 +166,11 @@ it('gives a mother the address by which the club knows her child, and the child 
   expect(reply.players[0]?.userAccountId).toBe(userAccountId);
   expect([leo.email, world.accounts.get(reply.userAccountId)?.email]).toEqual(['', 'ana@people.example']);
   expect(world.membership('saltmarsh', userAccountId)?.guardianIds).toEqual([reply.userAccountId]);
-  // The club has let the child in, and writes to that address.
+  // The club has already accepted the child and writes to that address.
   expect(reply.guardians[0]?.waiting).toBe(false);
 });
 
-it('keeps where a family lives, with each of them', () => {
+it('saves the family’s address for each of its members', () => {
   const { world, save } = setUp();
   const address = { address1: 'Calle Mayor, 12', city: 'Talavera', postCode: '45600' };
   const there = { address, countryId: 1207 } as Partial<RegistrationPerson>;
@@ -186,7 +186,7 @@ it('keeps where a family lives, with each of them', () => {
   }
 });
 
-it('gives nobody the account of another by their e-mail address', () => {
+it('gives nobody access to another person’s account by its e-mail address', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Wren Ito');
   expect(() => save('one', [person('Wren', email)])).toThrow(/already has an account/);
@@ -196,7 +196,7 @@ it('gives nobody the account of another by their e-mail address', () => {
   expect(world.ownerOf(given)).toBe(userAccountId);
 });
 
-it('takes somebody back as who they were, with the surname, address and number that they have now', () => {
+it('restores a returning member’s account with their new surname, address and number', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Wren Ito');
   world.leave('saltmarsh', userAccountId);
@@ -212,12 +212,12 @@ it('takes somebody back as who they were, with the surname, address and number t
   const wren = world.accounts.get(userAccountId)!;
   expect(wren).toMatchObject({ lastName: 'Ruiz', mobiles: [{ number: '+447911123456' }] });
   expect(new Contacts(world, 'saltmarsh').find(userAccountId)?.address).toMatchObject(address);
-  // Nobody has shown yet that they read there.
+  // The new e-mail address is used only after the member has confirmed it.
   expect(wren.email).toBe(email);
   expect(world.outbox.letters.some(({ to }) => to === 'wren@new.example')).toBe(true);
 });
 
-it('knows what somebody says of themselves who registers where the club had invited them', () => {
+it('replaces what the club entered about an invited member with what the member registers', () => {
   const { world, save } = setUp();
   const ana = provenAccount(world, 'ana@people.example');
   Object.assign(ana, { firstName: 'Ana', lastName: 'Ruiz', dob: '12/06/1990' });
@@ -232,7 +232,7 @@ it('knows what somebody says of themselves who registers where the club had invi
   });
 });
 
-it('has children active at once where others become so when they log in', () => {
+it('makes children active at once, even if other new members start as inactive', () => {
   const { world, save } = setUp();
   world.clubs.get('saltmarsh')!.registrationSettings = { newMembersInactive: true };
   const { players, guardians } = save('one', [person('Leo', '')], [person('Ana', 'ana@people.example')]);
@@ -243,7 +243,7 @@ it('has children active at once where others become so when they log in', () => 
   expect(isInactive).toEqual([false, true]);
 });
 
-it('gives nobody the account of somebody whom the club entered', () => {
+it('gives nobody access to an account that the club entered', () => {
   const { world, save } = setUp();
   const entered = world.addAccount({ firstName: 'Ana', lastName: 'Ruiz', email: 'ana@people.example' });
   entered.registered = -1;
@@ -251,7 +251,7 @@ it('gives nobody the account of somebody whom the club entered', () => {
   expect(() => save('one', [person('Ana', 'ana@people.example')])).toThrow(/already has an account/);
 });
 
-it('takes a child who has an account along with a parent, and with nobody else', () => {
+it('adds a child’s existing account only together with the child’s parent', () => {
   const { world, save } = setUp();
   const noor = world.personNamed('Noor Haddad');
   const { userAccountId } = world.personNamed('Sami Haddad');
@@ -267,7 +267,7 @@ it('takes a child who has an account along with a parent, and with nobody else',
 
 describe('a child', () => {
   const dateOfBirth = '01/02/2015';
-  /** Two guardians by the word of one club, and the forms of three. */
+  /** Sets up a child whose two guardians are named by only one club, and forms for three clubs. */
   function known(account: Partial<Account> = {}) {
     const { world, paths, save } = setUp();
     const never = { email: '', dob: dateOfBirth, registered: -1, lastActive: -1 };
@@ -288,13 +288,13 @@ describe('a child', () => {
     return { world, paths, child, member, wren, bo, bring, proofOf };
   }
 
-  it('is taken as it is by the club that named its guardians, which says nothing to others', () => {
+  it('keeps its account in the club that named its guardians, and that club tells other clubs nothing', () => {
     const { child, member, wren, bring } = known({ email: 'leo@people.example' });
     expect(bring('saltmarsh', wren, { mobileNumber: '+447700900444' })).toBe(child.userAccountId);
     expect([child.mobiles, child.parentIds, member.guardianIds.length]).toEqual([[], undefined, 2]);
   });
 
-  it('is somebody new elsewhere for whom only a club named, unless it comes with its own code', () => {
+  it('gets a new account in another club if only one club names the guardian, unless the form has the child’s own code', () => {
     const { world, child, wren, bring } = known({ email: 'leo@people.example' });
     const other = bring('tern', wren);
     expect(other).not.toBe(child.userAccountId);
@@ -306,7 +306,7 @@ describe('a child', () => {
     expect(world.parentsOf(child.userAccountId)).toEqual([wren.userAccountId]);
   });
 
-  it('whom nobody but one club knows goes along with the first guardian who brings it to the next', () => {
+  it('keeps its account if only one club knows it and a guardian from there brings it to another club', () => {
     const { world, child, wren, bo, bring } = known();
     expect(bring('tern', wren, { mobileNumber: '+447700900444' })).toBe(child.userAccountId);
     expect(world.parentsOf(child.userAccountId)).toEqual([wren.userAccountId]);
@@ -314,13 +314,13 @@ describe('a child', () => {
     expect(bring('brannocs', bo)).not.toBe(child.userAccountId);
   });
 
-  it('has the birthday that a guardian gives where the club knows none', () => {
+  it('gets the birthday that a guardian enters if the club has none', () => {
     const { world, child, wren, bring } = known({ dob: '', email: 'leo@people.example' });
     bring('saltmarsh', wren);
     expect(world.personIn('saltmarsh', child.userAccountId)?.dob).toBe(dateOfBirth);
   });
 
-  it('whom a second club typed in is itself there for a guardian whom both name, and not for who only names himself', () => {
+  it('keeps its account if two clubs name the same guardian, but not for a guardian who only named himself', () => {
     const { world, child, wren, bring, proofOf } = known({ email: 'leo@people.example' });
     const founder = proofOf('Tomasz Quill');
     const found = [founder, wren].map((guardian, place) => {
@@ -334,7 +334,7 @@ describe('a child', () => {
     expect(world.membership('hollowood', child.userAccountId)?.entered).toBeUndefined();
   });
 
-  it('keeps the birthday that only the second club typed when a guardian whom both name opens that one', async () => {
+  it('keeps the birthday that only the second club entered when a guardian named by both clubs opens that club', async () => {
     const { world, child, wren } = known({ dob: '' });
     const guardianIds = [wren.userAccountId];
     const entered = { ...child, dob: dateOfBirth };
@@ -347,7 +347,7 @@ describe('a child', () => {
     ]);
   });
 
-  it('needs its own code where only another club says whose it is, and none once a parent has registered it', () => {
+  it('needs its own code if only another club names its guardian, but not after a parent has registered it', () => {
     const { child, paths, wren, bring, world } = known({ email: 'leo@people.example' });
     const needsCode = (club: string, { userAccountId: userId } = wren) => {
       const fields = { club, userAccountId: String(child.userAccountId) };
@@ -361,7 +361,7 @@ describe('a child', () => {
   });
 });
 
-it('has who registers somebody in their care answer for them and read their mail, whatever their age', () => {
+it('makes the person who registers a dependant their guardian, who also gets their e-mails, whatever the dependant’s age', () => {
   const { world, save } = setUp();
   const [kwame, ana] = [
     person('Kwame', '', { dateOfBirth: '01/02/2001' }),
@@ -374,7 +374,7 @@ it('has who registers somebody in their care answer for them and read their mail
   expect(readers.map(({ id }) => id)).toContain(userAccountId);
 });
 
-it('leaves an adult who answers and pays for them also once they sign in, until an officer ends it', async () => {
+it('keeps an adult’s guardian and payer after the adult signs in, until an administrator removes them', async () => {
   const { world, save } = setUp();
   const ask = asking(world);
   const kwame = person('Kwame', '', { dateOfBirth: '01/02/1985' });
@@ -393,7 +393,7 @@ it('leaves an adult who answers and pays for them also once they sign in, until 
   expect(carers()).toEqual([[], 0]);
 });
 
-it('lets in a child whom a member adds, unless the club wants to see it first', () => {
+it('accepts a child whom a member adds, unless the club wants to approve new children first', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Noor Haddad');
   const noor = person('Noor', email, { userAccountId, userHash: world.userHash(userAccountId) });
@@ -404,7 +404,7 @@ it('lets in a child whom a member adds, unless the club wants to see it first', 
   expect(isWaiting('two')).toBe(true);
 });
 
-it('shows who asks for a team no names, and no child', () => {
+it('shows a team’s public registration page without names and without children', () => {
   const { world, paths } = setUp();
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   const found = paths['GET /brivel/Club/TeamRegistration.do']?.({
@@ -416,7 +416,7 @@ it('shows who asks for a team no names, and no child', () => {
   expect(found.members).not.toContainEqual({ portraitSource: child.portraitSource });
 });
 
-it('shows who asks for a team nobody who refuses photos', () => {
+it('leaves members who refuse photos out of a team’s public registration page', () => {
   const { world, paths } = setUp();
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
   const { userAccountId, portraitSource } = world.personNamed('Wren Ito');
@@ -435,7 +435,7 @@ it('shows who asks for a team nobody who refuses photos', () => {
   expect(shown()).toBe(false);
 });
 
-it('tells strangers of a club what they need to join it, and nothing of its money', () => {
+it('tells visitors what they need to join a club, but nothing about its money', () => {
   const { world, paths } = setUp();
   const club = { ...world.clubs.get('saltmarsh')!, billingAddress: { address1: '1 Secret Lane' } };
   world.clubs.set('saltmarsh', { ...club, stripeConnectedAccountId: 4711, clientSettings: {} });
@@ -447,7 +447,7 @@ it('tells strangers of a club what they need to join it, and nothing of its mone
   }
 });
 
-it('puts everybody on all the teams that they chose, and parents who play in nobody’s care', () => {
+it('adds people to every team that they chose, and gives a parent who plays no guardian', () => {
   const { world, save } = setUp();
   const [one, two] = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'team');
   const ids = [one!.teamId, two!.teamId];
@@ -466,7 +466,7 @@ it('puts everybody on all the teams that they chose, and parents who play in nob
   expect([mother, child].map((member) => member?.roles.map(({ teamId }) => teamId))).toEqual([[ids[1]], ids]);
 });
 
-it('leads into this season’s copy of a group, and saves nothing when a group is gone', () => {
+it('adds people to this season’s copy of a group, and saves nothing if the group was deleted', () => {
   const { world, save } = setUp();
   const old = labelsOf(world, 'saltmarsh').find(({ archiveSeasonId }) => archiveSeasonId > 0)!;
   const [player] = save('one', [
@@ -481,7 +481,7 @@ it('leads into this season’s copy of a group, and saves nothing when a group i
   expect([save('two', [gone]), world.accounts.size]).toEqual(['regGroup', count]);
 });
 
-it('lets newcomers begin inactive where the club wants it', () => {
+it('makes new members inactive if the club’s settings say so', () => {
   const { world, save } = setUp();
   const club = world.clubs.get('saltmarsh')!;
   club.registrationSettings = { ...club.registrationSettings, newMembersInactive: true };
@@ -489,7 +489,7 @@ it('lets newcomers begin inactive where the club wants it', () => {
   expect(new Contacts(world, 'saltmarsh').find(userAccountId)?.address.inactive).toBeGreaterThan(1);
 });
 
-it('puts who is in the club already on a further team, or asks those who run it', () => {
+it('adds an existing member to another team, or asks the team’s managers', () => {
   const { world, save } = setUp();
   const labels = labelsOf(world, 'saltmarsh');
   const team = (wanted: string) => labels.find(({ name }) => name === wanted)!;
@@ -514,7 +514,7 @@ it('puts who is in the club already on a further team, or asks those who run it'
         .membership('saltmarsh', world.personNamed(name).userAccountId)!
         .roles.map((role) => [world.teams.get(role.teamId)?.name, role.name]),
     );
-  /** Of those who were asked, each must run the team. */
+  /** Returns the teams that members were asked about. Everyone who was asked must manage the team. */
   const asked = () => {
     const teams = world.members('saltmarsh').flatMap(({ userAccountId }) =>
       notificationsOf(world)
@@ -533,7 +533,8 @@ it('puts who is in the club already on a further team, or asks those who run it'
   expect(asks.players[0]).toMatchObject({ waiting: false, asked: true });
   expect([placesOf('Noor Haddad'), asked()]).toEqual([before, ['Veterans']]);
 
-  // A member brings her child, who keeps the other team; the mother is on both.
+  // A member registers her child for another team. The child stays on the first team, and the mother is on both as a
+  // guardian.
   save('two', [proven('Sami Haddad', 'Under 14 Herons', 'Committee')], [proven('Noor Haddad')]);
   expect([...placesOf('Sami Haddad').keys()]).toEqual(['Under 12 Otters', 'Under 14 Herons']);
   expect(placesOf('Noor Haddad')).toEqual(new Map([...before, ['Under 14 Herons', 'Guardian']]));
@@ -545,12 +546,12 @@ it('puts who is in the club already on a further team, or asks those who run it'
   expect(placesOf('Noor Haddad').get('Veterans')).toBe('Player');
   expect(asked()).toEqual(['Committee']);
 
-  // A mother joins the family's team, on which she was for her child only.
+  // The mother, who was only a guardian on her child’s team, now joins as a player.
   save('four', [proven('Noor Haddad', 'Under 14 Herons')]);
   expect(placesOf('Noor Haddad').get('Under 14 Herons')).toBe('Player');
 });
 
-it('offers who still waits no group that newcomers don’t get', () => {
+it('offers people in the waiting room only the groups that are open to new members', () => {
   const { world, save } = setUp();
   const committee = world.teamsOf('saltmarsh').find(({ name }) => name === 'Committee')!;
   const { userAccountId, email } = world.personNamed('Priyanka Venkataraghavan');
@@ -560,7 +561,7 @@ it('offers who still waits no group that newcomers don’t get', () => {
   expect(roles.map(({ teamId }) => teamId)).not.toContain(committee.teamId);
 });
 
-it('takes the parent who is a member onto the team of a new child', () => {
+it('adds a parent who is already a member to the new child’s team', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Noor Haddad');
   const noor = person('Noor', email, { userAccountId, userHash: world.userHash(userAccountId) });
@@ -572,7 +573,7 @@ it('takes the parent who is a member onto the team of a new child', () => {
   expect(roles.find(({ teamId }) => teamId === herons)?.name).toBe('Guardian');
 });
 
-it('lets nobody skip the waiting room or take over a child by naming somebody as being in their care', () => {
+it('does not let members bypass the waiting room or take over a child by naming someone as their dependant', () => {
   const { world, save } = setUp();
   const proven = (name: string) => {
     const { userAccountId, firstName, email } = world.personNamed(name);
@@ -594,7 +595,7 @@ it('lets nobody skip the waiting room or take over a child by naming somebody as
   expect(save('two', [child], [proven('Tomasz Quill')]).players[0]?.userAccountId).not.toBe(sami);
 });
 
-it('has a child wait whom another parent brought before, since only an administrator may join the two', () => {
+it('puts a child into the waiting room if another parent registered the same child before, since only an administrator may merge the two', () => {
   const { world, save } = setUp();
   const club = world.clubs.get('saltmarsh')!;
   club.registrationSettings = { ...club.registrationSettings, waitingRoom: false };
@@ -609,7 +610,7 @@ it('has a child wait whom another parent brought before, since only an administr
   expect(world.membership('saltmarsh', sami.userAccountId)?.guardianIds).toEqual(guardianIds);
 });
 
-it('takes for a parent’s what was proven in their child’s account, and nothing else', () => {
+it('moves a phone number’s proof from a child’s account to the parent’s, and no other proof', () => {
   const { world, save } = setUp();
   const [email, mobileNumber] = ['later@people.example', '+447700955700'];
   const dateOfBirth = `1/2/${new Date().getFullYear() - 9}`;

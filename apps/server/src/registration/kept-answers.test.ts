@@ -84,13 +84,16 @@ it.each<[string, Partial<RegistrationOption>, Said, Said, Said]>([
   ],
   ['yes to photos', { type: 'BOOLEAN', ...photos }, no, yes, no],
   ['no to photos', { type: 'BOOLEAN', ...photos }, yes, no, no],
-])('takes from a child %s, and keeps what protects it', async (_, change, mothers, childs, kept) => {
-  const { answer } = setUp(change);
-  expect((await answer('Noor Haddad', mothers)).kept).toBeUndefined();
-  expect((await answer('Sami Haddad', childs)).value).toMatchObject(kept);
-  // The mother has the last word.
-  expect((await answer('Noor Haddad', childs)).value).toMatchObject(childs);
-});
+])(
+  'accepts %s from a child, and keeps the information that protects the child',
+  async (_, change, mothers, childs, kept) => {
+    const { answer } = setUp(change);
+    expect((await answer('Noor Haddad', mothers)).kept).toBeUndefined();
+    expect((await answer('Sami Haddad', childs)).value).toMatchObject(kept);
+    // The mother’s answer always replaces the child’s.
+    expect((await answer('Noor Haddad', childs)).value).toMatchObject(childs);
+  },
+);
 
 it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>, Said, Said]>([
   ['a yes', {}, words('Nut allergy'), { type: 'BOOLEAN' }, no, { ...yes, ...words('Nut allergy') }],
@@ -106,7 +109,7 @@ it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>,
     words('Allergies,Asthma'),
   ],
 ])(
-  'lets a child answer what the club asks for in another way since: %s',
+  'lets a child answer a question that the club has changed since: %s',
   async (_, before, mothers, change, childs, expected) => {
     const { answer, question } = setUp(before);
     await answer('Noor Haddad', mothers);
@@ -121,7 +124,7 @@ it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>,
   ['words', {}, words('Nut allergy'), { type: 'BOOLEAN' }, { ...yes, ...words('Nut allergy') }],
   ['a yes', { type: 'BOOLEAN' }, yes, { type: 'TEXT' }, yes],
 ])(
-  'keeps %s that a parent told, when they leave open what the club asks now',
+  'keeps %s that a parent answered if they leave the changed question open',
   async (_, before, told, change, kept) => {
     const { answer, question } = setUp(before);
     await answer('Noor Haddad', told);
@@ -130,13 +133,13 @@ it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>,
     expect(leftOpen.value).toMatchObject(kept);
     expect(needsAnswer(leftOpen)).toBe(false);
     expect(hasMedicalInfo(leftOpen)).toBe(true);
-    // Who says that there is nothing has the last word.
+    // The parent’s “no” replaces the earlier answer.
     const isNothing = question.type === 'BOOLEAN' ? no : words('None');
     expect(hasMedicalInfo(await answer('Noor Haddad', isNothing))).toBe(false);
   },
 );
 
-it('keeps the words for an allergy with each yes, until somebody says no', async () => {
+it('keeps the description of an allergy with every “yes”, until someone answers “no”', async () => {
   const { answer, question } = setUp();
   await answer('Noor Haddad', words('Nut allergy'));
   Object.assign(question, { type: 'BOOLEAN' });
@@ -146,14 +149,14 @@ it('keeps the words for an allergy with each yes, until somebody says no', async
   for (const said of [no, yes]) {
     expect((await answer('Noor Haddad', said)).value).not.toHaveProperty('textValue');
   }
-  // Who had nothing to tell has now.
+  // The mother’s earlier answer was “None”, so no description is kept.
   Object.assign(question, { type: 'TEXT' });
   await answer('Noor Haddad', words('None'));
   Object.assign(question, { type: 'BOOLEAN' });
   expect((await answer('Noor Haddad', yes)).value).not.toHaveProperty('textValue');
 });
 
-it('lets a child take back nothing of its health, nor what it told itself, which a parent puts right', async () => {
+it('does not let a child remove health information, not even their own, which only a parent can correct', async () => {
   const { answer } = setUp();
   const says = async (who: string, said: Said) => {
     const { value, kept } = await answer(who, said);
@@ -165,19 +168,19 @@ it('lets a child take back nothing of its health, nor what it told itself, which
   expect(await says('Noor Haddad', words('Asthma'))).toEqual(['Asthma', undefined]);
 });
 
-it('lets a child put into words what a parent only said yes to', async () => {
+it('lets a child describe in words what a parent only answered with “yes”', async () => {
   const { answer, question } = setUp({ type: 'BOOLEAN' });
   await answer('Noor Haddad', yes);
   Object.assign(question, { type: 'TEXT' });
   await answer('Sami Haddad', words('None'));
   expect((await answer('Sami Haddad', words('Nut allergy'))).value).toMatchObject(words('Nut allergy'));
-  // The club goes back to yes or no.
+  // The club changes the question back to “yes” or “no”.
   Object.assign(question, { type: 'BOOLEAN' });
   expect((await answer('Sami Haddad', yes)).value).toMatchObject({ ...yes, ...words('Nut allergy') });
   expect((await answer('Sami Haddad', no)).value).toMatchObject(yes);
 });
 
-it('keeps a no to photos, wherever it was said, and the rest of a profile that a child saves', async () => {
+it('keeps a “no” to photos, wherever it was given, and saves the other changes to a child’s profile', async () => {
   const { answer, record, write } = setUp({ type: 'BOOLEAN', ...photos });
   await write('Noor Haddad', { photoPermission: false, publicationConsent: false });
   await expect(write('Sami Haddad', { photoPermission: true })).rejects.toThrow('stays a no');
@@ -190,7 +193,7 @@ it('keeps a no to photos, wherever it was said, and the rest of a profile that a
   expect(record()).toMatchObject({ photoPermission: false, publicationConsent: false });
 });
 
-it('lets those answer as before who are grown up, or whom nobody in the club answers for', async () => {
+it('lets members change their answers freely if they are adults or have no guardian in the club', async () => {
   for (const change of [
     ({ sami }: ReturnType<typeof setUp>) => (sami.dob = '01/02/2000'),
     ({ member }: ReturnType<typeof setUp>) => (member.guardianIds = []),
@@ -204,7 +207,7 @@ it('lets those answer as before who are grown up, or whom nobody in the club ans
   }
 });
 
-it('takes what comes by the link in a parent’s mail for the parent’s word, and by the child’s own for the child’s', () => {
+it('treats answers through the link in a parent’s e-mail as the parent’s, and through the child’s own link as the child’s', () => {
   const { world, member, sami } = setUp();
   sami.email = 'sami@people.example';
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');

@@ -33,7 +33,7 @@ const photo = {
   originalFileName: '../../<b>Łódź</b> 🏆',
 };
 
-it('lets members change and delete their own uploads, and those in charge all of them', async () => {
+it('lets members change and delete their own uploads, and administrators and managers all uploads', async () => {
   const { world, ask } = setUp();
   const all = { excludeCreatomate: true } as const;
   const { clubMedia, uploadUri } = await ask('Noor Haddad', 'initUpload', photo);
@@ -53,7 +53,7 @@ it('lets members change and delete their own uploads, and those in charge all of
   expect((await ask('Maëlle Kowalczyk', 'editClubMedia', caption)).clubMedia.caption).toBe('Ours');
   const { name, clubMedia: whole } = await ask('Maëlle Kowalczyk', 'getClubMedia', all);
   expect(whole.length).toBeGreaterThan(20);
-  // A device that has the list isn't sent it again.
+  // The list is not sent again to a device that already has it.
   const again = () => ask('Maëlle Kowalczyk', 'getClubMedia', { ...all, known: name });
   expect(await again()).toEqual({ name });
   await ask('Maëlle Kowalczyk', 'editClubMedia', { clubMediaId, caption: 'Theirs' });
@@ -65,7 +65,7 @@ it('lets members change and delete their own uploads, and those in charge all of
   expect(storageOf(world).find(originalFileLocation)).toBeUndefined();
 });
 
-it('says of an upload that was never confirmed that nobody works on it, once its file is there', async () => {
+it('stops showing an unconfirmed upload as “processing” once its file has arrived', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { world, ask } = setUp();
   const { clubMedia, uploadUri } = await ask('Noor Haddad', 'initUpload', photo);
@@ -84,7 +84,7 @@ it('says of an upload that was never confirmed that nobody works on it, once its
   vi.useRealTimers();
 });
 
-it('tells those who see a video when it is ready, and nobody else', async () => {
+it('tells only the people who can see a video when the video is ready', async () => {
   vi.useFakeTimers();
   const { world, ask } = setUp();
   const told: unknown[] = [];
@@ -99,7 +99,7 @@ it('tells those who see a video when it is ready, and nobody else', async () => 
   expect(viewers).not.toContain(world.personNamed('Bo Li').userAccountId);
 });
 
-it('leaves a video deleted that somebody deletes while it is worked on', async () => {
+it('does not bring back a video that was deleted during its conversion', async () => {
   vi.useFakeTimers();
   const { world, ask } = setUp();
   const told: unknown[] = [];
@@ -114,7 +114,7 @@ it('leaves a video deleted that somebody deletes while it is worked on', async (
   expect(told).toEqual([]);
 });
 
-it('deletes the others also when a colleague has deleted one of them before', async () => {
+it('deletes the chosen files even if a colleague has already deleted one of them', async () => {
   const { world, ask } = setUp();
   const { clubMedia } = await ask('Maëlle Kowalczyk', 'getClubMedia', { excludeCreatomate: true });
   const clubMediaIds = (clubMedia as ClubMedia[]).slice(0, 3).map(({ clubMediaId }) => clubMediaId);
@@ -126,7 +126,7 @@ it('deletes the others also when a colleague has deleted one of them before', as
   expect(await remove()).toEqual({ removedAssets: true });
 });
 
-it('leaves no copy in the library of a picture that can’t be read when its background is to go', async () => {
+it('leaves no copy in the library if the background of an unreadable picture can’t be removed', async () => {
   const { world, ask } = setUp();
   const { clubMedia, uploadUri } = await ask('Noor Haddad', 'initUpload', photo);
   const { clubMediaId } = clubMedia as ClubMedia;
@@ -144,7 +144,7 @@ it('leaves no copy in the library of a picture that can’t be read when its bac
   expect(await own()).toEqual(before);
 });
 
-it('keeps a picture as long as a product shows it, such as the copy of another season', async () => {
+it('keeps a picture while any product shows it, including the product’s copy in another season', async () => {
   const { world, ask } = setUp();
   const shop = shopOf(world)('saltmarsh');
   const product = [...shop.products.values()].find(({ clubMedias }) => clubMedias?.length)!;
@@ -161,7 +161,7 @@ it('keeps a picture as long as a product shows it, such as the copy of another s
   expect(storageOf(world).find(picture!.originalFileLocation)).toBeUndefined();
 });
 
-it('lets the copy of a picture show who has left the club since, and nobody else from outside', async () => {
+it('allows tagging a former member only on a copy of a picture that already has their tag', async () => {
   const { world, ask } = setUp();
   const admin = 'Gwenllian Prys-Abercrombie';
   const { clubMedia } = await ask(admin, 'getClubMedia', { excludeCreatomate: true });
@@ -172,7 +172,7 @@ it('lets the copy of a picture show who has left the club since, and nobody else
     return ask(name, 'addResourceTags', { tags });
   };
   const [first] = (await tag(admin, picture!.clubMediaId)).tags;
-  // Somebody else says the same of it.
+  // A second person adds the same tag.
   expect((await tag('Maëlle Kowalczyk', picture!.clubMediaId)).tags).toEqual([first]);
   world.leave('saltmarsh', targetId);
   const { tags } = await tag(admin, copy!.clubMediaId);
@@ -180,7 +180,7 @@ it('lets the copy of a picture show who has left the club since, and nobody else
   await ask(admin, 'deleteClubMedia', { clubMediaIds: [picture!.clubMediaId, copy!.clubMediaId] });
   const other = (clubMedia as ClubMedia[])[2]!.clubMediaId;
   expect(await tag(admin, other)).toMatch(/no such member/);
-  // Somebody else who is on it was named in the same moment.
+  // One request tags a former member and a current member.
   const ids = [targetId, world.personNamed('Noor Haddad').userAccountId];
   const both = ids.map((id) => ({
     resourceType: 'CLUB_MEDIA',

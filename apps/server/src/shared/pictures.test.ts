@@ -5,7 +5,7 @@ import { postsOf } from '../vimbly/posts';
 
 const png = Buffer.from('\x89PNG picture', 'latin1').toString('base64');
 
-it('takes the picture of a member from them, their family and those who look after them', async () => {
+it('accepts a member’s picture from the member, their family, and the managers and administrators', async () => {
   const server = await serve();
   onTestFinished(() => server.close());
   const id = (name: string) => server.world.personNamed(name).userAccountId;
@@ -31,7 +31,7 @@ it('takes the picture of a member from them, their family and those who look aft
   }
   expect(await post('Noor Haddad', 'Sami Haddad')).toBe(shown());
 
-  // A family that waits to be let in shows who they are; who else waits has no say.
+  // A family that is still waiting for approval may upload its own pictures. Other waiting people may not.
   for (const who of ['Noor Haddad', 'Oluwaseun Adébáyò-Fairweather', 'Sami Haddad']) {
     for (const { club } of server.world.clubsOf(id(who))) {
       server.world.membership(club, id(who))!.waiting = { since: Date.now(), teamId: 0, message: '' };
@@ -41,7 +41,7 @@ it('takes the picture of a member from them, their family and those who look aft
   expect(await post('Oluwaseun Adébáyò-Fairweather', 'Sami Haddad')).toBe('error');
 });
 
-it('leaves a mask of somebody else where it is', async () => {
+it('lets members replace only their own masks', async () => {
   const server = await serve();
   onTestFinished(() => server.close());
   const addressBookId = String(server.world.clubs.get('saltmarsh')!.addressBookId);
@@ -58,7 +58,7 @@ it('leaves a mask of somebody else where it is', async () => {
   expect(await post('Wren Ito', 'new.png', 'wren.png')).toContain('new.png');
   expect((await fetch(server.url + fullUrl)).status).toBe(404);
 
-  // A copy of the post still shows the one before.
+  // A copy of the post still shows the previous mask, so the mask is kept.
   const shown = JSON.parse(await post('Wren Ito', 'shown.png', 'new.png')) as { fullUrl: string };
   const sections = [{ type: 'Media', data: { mediaSettings: { maskFilename: shown.fullUrl } } }];
   postsOf(server.world).set(2, { sections } as unknown as VimblyPost);

@@ -12,7 +12,7 @@ const neighbour = createServer((request, answer) => {
 
 afterEach(() => vi.restoreAllMocks());
 
-it('reads nothing of this machine, whatever name leads there and whenever', async () => {
+it('refuses to read a page from this machine, even if the host name points here only later', async () => {
   await new Promise<void>((open) => neighbour.listen(0, '127.0.0.1', open));
   const { port } = neighbour.address() as AddressInfo;
   const found: string[][] = [['127.0.0.1'], ['203.0.113.1', '127.0.0.1'], ['203.0.113.1'], ['127.0.0.1']];

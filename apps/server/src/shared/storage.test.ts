@@ -14,7 +14,7 @@ async function setUp() {
   return { world: server.world, storage, at, put };
 }
 
-it('takes a file in parts, in any order and again, and gives ranges of it', async () => {
+it('accepts a file in parts, in any order and repeatedly, and serves ranges of the file', async () => {
   const { storage, at, put } = await setUp();
   const address = storage.expect('clubs/1/media/x/originals/original.webm', 'video/webm');
   const film = Buffer.alloc(UPLOAD_CHUNK_BYTES + 10, 'film');
@@ -41,14 +41,14 @@ it('takes a file in parts, in any order and again, and gives ranges of it', asyn
   expect(await ranged('bytes=-5')).toEqual([206, `bytes ${size - 5}-${size - 1}/${size}`, 5]);
   expect(await ranged(`bytes=${size}-`)).toEqual([416, `bytes */${size}`, 0]);
 
-  // Its answer may have got lost. What is there stays as it is.
+  // The server’s reply may have been lost, so the device sends the file again. The stored file stays as it is.
   expect(await (await at(address)).json()).toEqual({ parts: [0, 1] });
   await put(`${address}/0`, 'another');
   expect((await at(address, { method: 'POST' })).status).toBe(200);
   expect(storage.find(path.replace('/storage/', ''))?.content).toHaveLength(size);
 });
 
-it('refuses what is too large or not what it says, and then shows nothing of it', async () => {
+it('refuses a file that is too large or has the wrong type, and does not serve it', async () => {
   const { storage, at, put } = await setUp();
   const address = storage.expect('clubs/1/media/y/originals/original.png', 'image/png');
   expect((await put(`${address}/10`, 'x')).status).toBe(413);
@@ -57,7 +57,7 @@ it('refuses what is too large or not what it says, and then shows nothing of it'
   expect((await at('/storage/clubs/1/media/y/originals/original.png')).status).toBe(404);
 });
 
-it('gives the address of a file to who announced it, and nobody one beside it', async () => {
+it('gives the upload address only to the member who announced the file, and only for that file', async () => {
   const { world, at } = await setUp();
   const [noor, wren] = ['Noor Haddad', 'Wren Ito'].map((name) => {
     return world.userHash(world.personNamed(name).userAccountId);
@@ -92,7 +92,7 @@ it.each([
   [`${'a'.repeat(500)}.jpeg`, `${'a'.repeat(120)}.jpeg`],
 ])('cleans the name %s', (name, clean) => expect(cleanFileName(name)).toBe(clean));
 
-it('gives a photo as small as it is shown, in the sizes that pages use', async () => {
+it('serves photos in the small sizes that pages use', async () => {
   const { storage, at } = await setUp();
   const create = { width: 1920, height: 780, channels: 3, background: '#7b1e3e' } as const;
   storage.save('websites/1/cover.jpeg', 'image/jpeg', await sharp({ create }).jpeg().toBuffer());

@@ -2,7 +2,7 @@ import { Environment } from '@common/environment';
 import { expect, it, onTestFinished } from 'vitest';
 import { serve } from '../serve';
 
-it('hands on to the support what somebody wrote, letter by letter', async () => {
+it('forwards a message to the support team unchanged', async () => {
   const server = await serve();
   onTestFinished(() => server.close());
   const text = 'Zoë & Łukasz 🙂: +44 1632 960983 = 50%';

@@ -27,7 +27,7 @@ function setUp() {
     const request = { query: new URLSearchParams(query), fields: query, rest, userId, language: 'en' };
     return paths[path as keyof typeof paths]?.(request as unknown as PathRequest);
   };
-  /** Asks for a code, and tells where it went. */
+  /** Requests a code and returns it with the address or number that received it. */
   const send = (way: string, userId = 0) => {
     const before = world.outbox.letters.length;
     if (way === number) {
@@ -58,59 +58,67 @@ const both = { firstName: 'Ana', lastName: 'Ruiz', email };
 it.each([
   ['number', number, email],
   ['address', email, number],
-])('gives an account to who first proves its %s, and nobody who held it before stays in', (_, way, other) => {
-  const { world, send, enter } = setUp();
-  const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
-  world.unverifiedAccountIds.add(account.userAccountId);
-  const kept = world.signIn(account.userAccountId);
-  const { to, code: early } = send(other);
-  expect(to).toBe(other);
+])(
+  'gives the account to the first person who proves its %s, and signs everyone else out',
+  (_, way, other) => {
+    const { world, send, enter } = setUp();
+    const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
+    world.unverifiedAccountIds.add(account.userAccountId);
+    const kept = world.signIn(account.userAccountId);
+    const { to, code: early } = send(other);
+    expect(to).toBe(other);
 
-  const own = enter(way, send(way).code)!;
-  expect([world.ownerOf(own), world.ownerOf(kept)]).toEqual([account.userAccountId, 0]);
-  expect(enter(other, early)).toBeUndefined();
-  // It is most often their own, too, and so stays.
-  expect([account.email, account.mobiles[0]?.number]).toEqual([email, number]);
-});
+    const own = enter(way, send(way).code)!;
+    expect([world.ownerOf(own), world.ownerOf(kept)]).toEqual([account.userAccountId, 0]);
+    expect(enter(other, early)).toBeUndefined();
+    // The other address or number usually belongs to the same person, so the account keeps it.
+    expect([account.email, account.mobiles[0]?.number]).toEqual([email, number]);
+  },
+);
 
 it.each([
   ['number', number, email],
   ['address', email, number],
-])('lets nobody in by a mistyped %s, who takes it out of the account', async (_, way, proven) => {
-  const { world, ask, send, enter } = setUp();
-  const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: proven === number }] });
-  if (proven === number) {
-    world.unverifiedAccountIds.add(account.userAccountId);
-  }
-  const kept = world.signIn(account.userAccountId);
-  const { to, code } = send(way);
-  expect(to).toBe(proven);
-  const { text } = world.outbox.letters.filter((letter) => letter.to === way).at(-1)!;
-  expect(text).not.toContain(code);
-  const [confirms = '', releases = ''] = [...text.matchAll(/confirm\/([\w-]+)/g)].map(([, secret]) => secret);
+])(
+  'lets nobody sign in by a mistyped %s, and lets its real owner remove it from the account',
+  async (_, way, proven) => {
+    const { world, ask, send, enter } = setUp();
+    const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: proven === number }] });
+    if (proven === number) {
+      world.unverifiedAccountIds.add(account.userAccountId);
+    }
+    const kept = world.signIn(account.userAccountId);
+    const { to, code } = send(way);
+    expect(to).toBe(proven);
+    const { text } = world.outbox.letters.filter((letter) => letter.to === way).at(-1)!;
+    expect(text).not.toContain(code);
+    const [confirms = '', releases = ''] = [...text.matchAll(/confirm\/([\w-]+)/g)].map(
+      ([, secret]) => secret,
+    );
 
-  // Whoever reads there can't say that the account is theirs: only who is in it.
-  const page = 'POST /brivel/profile/confirm/';
-  const confirm = (userId: number) =>
-    signInHandlers.confirmSignIn!({ secret: confirms }, new Session(world, userId, ''));
-  expect(() => ask(page, { rest: confirms })).toThrow('in the app');
-  expect(() => confirm(world.personNamed('Bo Li').userAccountId)).toThrow('another account');
-  ask(page, { rest: releases });
-  expect([account.email, ...account.mobiles.map((mobile) => mobile.number)].filter(Boolean)).toEqual([
-    proven,
-  ]);
-  expect(world.ownerOf(kept)).toBe(account.userAccountId);
+    // The person who reads the message can’t confirm the account. Only someone who is signed in to the account can.
+    const page = 'POST /brivel/profile/confirm/';
+    const confirm = (userId: number) =>
+      signInHandlers.confirmSignIn!({ secret: confirms }, new Session(world, userId, ''));
+    expect(() => ask(page, { rest: confirms })).toThrow('in the app');
+    expect(() => confirm(world.personNamed('Bo Li').userAccountId)).toThrow('another account');
+    ask(page, { rest: releases });
+    expect([account.email, ...account.mobiles.map((mobile) => mobile.number)].filter(Boolean)).toEqual([
+      proven,
+    ]);
+    expect(world.ownerOf(kept)).toBe(account.userAccountId);
 
-  // The owner, who didn't mistype it, gets in, and from then on by it as well.
-  Object.assign(account, { email, mobiles: [{ number, mobileVerified: proven === number }] });
-  expect(world.ownerOf(enter(way, code)!)).toBe(account.userAccountId);
-  await confirm(account.userAccountId);
-  vi.useFakeTimers({ now: Date.now() + 120_000 });
-  expect(send(way).to).toBe(way);
-  vi.useRealTimers();
-});
+    // If nothing was mistyped, the owner signs in with the code, and can then use the address or number as well.
+    Object.assign(account, { email, mobiles: [{ number, mobileVerified: proven === number }] });
+    expect(world.ownerOf(enter(way, code)!)).toBe(account.userAccountId);
+    await confirm(account.userAccountId);
+    vi.useFakeTimers({ now: Date.now() + 120_000 });
+    expect(send(way).to).toBe(way);
+    vi.useRealTimers();
+  },
+);
 
-it('opens a club only to who reads at the number that it invited', async () => {
+it('opens a club only to a person who reads messages at the invited number', async () => {
   const { world, send } = setUp();
   const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
   const { userAccountId } = account;
@@ -125,7 +133,7 @@ it('opens a club only to who reads at the number that it invited', async () => {
   expect(open()).toBeTruthy();
 });
 
-it('opens a club to who read at the address that it invited, also after they changed it, and to nobody else', async () => {
+it('keeps a club open to an invited member who changes their proven address, and to nobody else', async () => {
   const { world, ask, send, enter } = setUp();
   const [old, wanted] = ['before@people.example', 'after@people.example'];
   const [inviting = '', trusted = ''] = [...world.clubs.keys()];
@@ -157,7 +165,7 @@ it('opens a club to who read at the address that it invited, also after they cha
   const owner = invited(true);
   await change(owner);
   expect(opens(owner)).toBe(true);
-  // The club meant somebody else, after all.
+  // The club changes the invitation to another person’s address.
   const place = world.membership(inviting, owner.userAccountId)!;
   place.entered!.email = 'other@people.example';
   expect(opens(owner)).toBe(false);
@@ -168,7 +176,7 @@ it('opens a club to who read at the address that it invited, also after they cha
   expect(opens(pretender)).toBe(false);
   pretender.email = '';
 
-  // The owner agreed to an address that a club mistyped, and whoever reads there gets the account.
+  // The owner agreed to an address that a club had mistyped, so the person who reads e-mails there gets the account.
   const left = invited(true);
   const administrator = world.members(trusted).find((member) => member.administrator)!;
   changeSignIn(new Session(world, administrator.userAccountId, trusted), left, { email: wanted });
@@ -178,14 +186,14 @@ it('opens a club to who read at the address that it invited, also after they cha
   expect(opens(left)).toBe(false);
 });
 
-it('signs nobody out who proves a number of their own while they are signed in', () => {
+it('keeps members signed in when they prove their own number', () => {
   const { world, send, enter } = setUp();
   const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
   const { userAccountId } = account;
   const here = world.signIn(userAccountId);
   const { to, code } = send(number, userAccountId);
   expect(to).toBe(number);
-  // The code is of no use to who reads there without being in the account.
+  // The code is useless to anyone who is not signed in to the account.
   expect(enter(number, code)).toBeUndefined();
   enter(number, code, userAccountId);
   expect(world.ownerOf(here)).toBe(userAccountId);
@@ -193,7 +201,7 @@ it('signs nobody out who proves a number of their own while they are signed in',
   expect(send(email).to).toBe(email);
 });
 
-it('lets nobody in through another service by an address that was never proven, either', () => {
+it('does not let anyone sign in through another service by an unproven address', () => {
   const { world, ask, send, enter } = setUp();
   const mobiles = [{ number, mobileVerified: false }];
   const sam = { firstName: 'Sam', lastName: 'Newcomer', email: 'sam.google@people.example', mobiles };
@@ -207,7 +215,7 @@ it('lets nobody in through another service by an address that was never proven, 
   expect(login()).toEqual({ error: 'please use your phone' });
 });
 
-it('sends another code to a phone at once when the last one is spent', () => {
+it('sends a new code to a phone at once after the last one was used or ended', () => {
   const { world, send, enter } = setUp();
   world.addAccount({ ...both, mobiles: [{ number, mobileVerified: true }] });
   expect(enter(number, send(number).code)).toBeTruthy();
@@ -219,7 +227,7 @@ it('sends another code to a phone at once when the last one is spent', () => {
   expect(enter(number, send(number).code)).toBeTruthy();
 });
 
-it('shows who merely typed an address nothing of a club that invites it, and its owner all', async () => {
+it('shows nothing of an inviting club until the invited address is proven, and then everything', async () => {
   const { world, send, enter } = setUp();
   const account = world.addAccount({ ...both, mobiles: [] });
   const { userAccountId } = account;
@@ -253,7 +261,7 @@ it('shows who merely typed an address nothing of a club that invites it, and its
   expect(await told()).toEqual([true, true, true]);
 });
 
-it('lets nobody lock out whom a club invited by changing their address through a mailed link', () => {
+it('does not lock out an invited member if someone changes their address through a mailed link', () => {
   const { world } = setUp();
   const bo = world.personNamed('Bo Li');
   const entered = { ...bo, mobiles: [], registered: -1 };
@@ -262,13 +270,13 @@ it('lets nobody lock out whom a club invited by changing their address through a
   const found = new Session(world, bo.userAccountId, 'tern', undefined, '', pass);
   changeSignIn(found, entered, { email: 'finder@people.example' });
   expect(isMeant(world, member)).toBe(true);
-  // The club means somebody else, after all.
+  // The club changes the invitation to another person’s address.
   const officer = world.members('tern').find(({ administrator }) => administrator)!;
   changeSignIn(new Session(world, officer.userAccountId, 'tern'), entered, { email: 'other@people.example' });
   expect(isMeant(world, member)).toBe(false);
 });
 
-it('keeps nobody out of their phone’s account by guessing codes', () => {
+it('still accepts the owner’s code after many wrong guesses by others', () => {
   const { world, ask } = setUp();
   const { userAccountId } = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: true }] });
   const send = () => {

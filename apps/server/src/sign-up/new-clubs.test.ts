@@ -19,7 +19,7 @@ function setUp() {
   return { world, founder, create };
 }
 
-it('replaces a club whose founder thought better of it, while nobody else is in it', () => {
+it('replaces a club if its founder creates it again while nobody else is a member', () => {
   const { world, founder, create } = setUp();
   expect(create('Rowing club', 'rowing')).toBe('rowing');
   expect(create('Rowing society', 'rowing')).toBe('rowing');
@@ -33,7 +33,7 @@ it('replaces a club whose founder thought better of it, while nobody else is in 
 });
 
 it.each(['brivel', 'support', 'favicons'])(
-  'gives no club the code “%s”, which is the product’s own',
+  'gives no club the code “%s”, which the product itself uses',
   (code) => {
     expect(setUp().create('Summer cup', code)).toBe(`${code}2`);
   },

@@ -25,7 +25,7 @@ function setUp() {
   };
 }
 
-it('signs the owner of an address in, once, and tells a wrong, used and old code apart', () => {
+it('signs in the owner of an address once, and distinguishes wrong, used and expired codes', () => {
   vi.useFakeTimers();
   const { world, send, check, lastCode } = setUp();
   const noor = [...world.accounts.values()].find(({ firstName }) => firstName === 'Noor')!;
@@ -43,7 +43,7 @@ it('signs the owner of an address in, once, and tells a wrong, used and old code
   expect(check(noor.email, lastCode())).toEqual({ refused: 'old' });
 });
 
-it('gives a newcomer an account, or the one that a club made for that address', () => {
+it('gives a new person a new account, or the account that a club created for the address', () => {
   const { world, send, check, lastCode } = setUp();
   expect(send('SendOneTimeLogin', 'new@people.example')).toEqual({ result: 'please_use_register' });
   send('SendOneTimeRegister', 'new@people.example');
@@ -66,7 +66,7 @@ it('gives a newcomer an account, or the one that a club made for that address', 
   });
 });
 
-it('ends a code after five wrong tries, and keeps nobody else out', () => {
+it('ends a code after five wrong attempts, without affecting other people', () => {
   const { send, check, lastCode, lastLink } = setUp();
   const [mine, theirs] = ['mine@people.example', 'theirs@people.example'];
   const guess = (times: number) => {
@@ -82,12 +82,12 @@ it('ends a code after five wrong tries, and keeps nobody else out', () => {
   guess(5);
   expect(check(mine, first)).toEqual({ refused: 'ended' });
 
-  // With a new one for each five it would only take longer.
+  // Requesting a new code after every five attempts only slows the guessing down.
   for (let round = 0; round < 3; round++) {
     send('SendOneTimeRegister', mine);
     guess(5);
   }
-  // So the next one is longer, and its owner gets in whatever others go on guessing.
+  // The next code is therefore longer, and the owner can sign in however many attempts others make.
   expect(send('SendOneTimeRegister', mine)).toMatchObject({ aLen: 8 });
   guess(200);
   expect(send('SendOneTimeRegister', mine)).toMatchObject({ aLen: 8 });
@@ -97,7 +97,7 @@ it('ends a code after five wrong tries, and keeps nobody else out', () => {
   expect(check(theirs, other)).toMatchObject({ clubs: [] });
 });
 
-it('gives an account that a stranger made for an address to its owner alone', () => {
+it('gives an account to the owner of its address, even if a stranger created it', () => {
   const { world, send, check, lastCode } = setUp();
   const account = register(world, 'later@people.example');
   const { userAccountId } = account;
@@ -113,12 +113,12 @@ it('gives an account that a stranger made for an address to its owner alone', ()
     0,
     false,
   ]);
-  // Later devices end nothing.
+  // Signing in on another device ends no earlier sign-in.
   proven();
   expect(world.ownerOf(own)).toBe(userAccountId);
 });
 
-it('floods nobody with codes for which others ask, and leaves them the last one', () => {
+it('limits the codes that others can request for an address, and keeps the last code valid', () => {
   const { world, send, check, lastCode } = setUp();
   const { email } = world.personNamed('Noor Haddad');
   const before = world.outbox.letters.length;

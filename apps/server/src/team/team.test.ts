@@ -6,7 +6,7 @@ import { directoryOf } from '../contacts/state';
 import { asking } from '../testing/asking';
 import { World } from '../world';
 
-it('invents no steps for who has just joined', async () => {
+it('invents no step counts for a new member', async () => {
   const world = new World();
   const { userAccountId } = world.addAccount({
     firstName: 'Ana',
@@ -21,7 +21,7 @@ it('invents no steps for who has just joined', async () => {
   expect(await answer()).toEqual({ userFitnessActivity: [{ userAccountId, fitnessActivity: [] }] });
 });
 
-it('counts the steps of a week abroad, and each day of a year in New Zealand', async () => {
+it('assigns steps to the right days after a week abroad, and over a whole year in New Zealand', async () => {
   const world = new World();
   const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
   const ask = asking(world);
