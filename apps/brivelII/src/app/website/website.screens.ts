@@ -32,15 +32,15 @@ import type { OpenEvent } from './render/site-open-event.service';
 
 export type { OpenEvent };
 
-// What other areas may open here.
+// Modals and components that other areas can use.
 
-/** The club's articles, one beside the other. Open it with `ContentReaderService`. */
+/** Shows the club's articles side by side. Use `ContentReaderService` to open it. */
 export const contentReader: ModalLoader<
   { content: ReaderItem[]; initialIndex: number; currentClub: ClubRecord },
   void
 > = () => import('./pages/content-reader.page').then((m) => m.ContentReaderModalComponent);
 
-/** Makes the record of a page, or changes it; with `createNews` that of an article. Closes with it once it is stored. */
+/** Creates or edits the record of a page, or of an article if `createNews` is true. Returns the saved page. */
 export const createPage: ModalLoader<
   {
     pageData?: SitePage;
@@ -53,13 +53,13 @@ export const createPage: ModalLoader<
   SitePage
 > = () => import('./pages/create-page.page').then((m) => m.CreatePageComponent);
 
-/** What kind of page it becomes. */
+/** Lets the webmaster choose the template of a page. */
 export const selectTemplate: ModalLoader<
   { anchorText: string; pageName: string; currentClub: ClubRecord; pageData?: SitePage },
   TemplateChoice
 > = () => import('./pages/select-template.page').then((m) => m.SelectTemplateComponent);
 
-/** Chooses pictures of the website, or brings new ones. With `singleImage` there is one at most. */
+/** Selects or uploads pictures of the website. With `singleImage`, only one can be selected. */
 export const siteImageLibrary: ModalLoader<
   {
     imageBlockData: SiteImage[] | undefined;
@@ -73,7 +73,7 @@ export const siteImageLibrary: ModalLoader<
   SiteImage[]
 > = () => import('./pages/site-image-library.page').then((m) => m.SiteImageLibraryComponent);
 
-/** Adds or changes an entry of the site's menu. */
+/** Creates or edits an entry of the website's menu. */
 export const editMenuItem: ModalLoader<
   {
     menuItem?: MenuItem;
@@ -85,33 +85,33 @@ export const editMenuItem: ModalLoader<
   MenuItem | 'delete'
 > = () => import('./pages/edit-menu-item.page').then((m) => m.EditMenuItemComponent);
 
-/** Whether the menu lies on top of the pages. */
+/** Lets the webmaster choose whether the menu is above the pages. */
 export const menuSettings: ModalLoader<{ horizontal: boolean }, boolean> = () =>
   import('./pages/menu-settings.page').then((m) => m.MenuSettingsComponent);
 
-/** Writes the text of a page, and saves it. Closes with whether anything was changed. */
+/** Edits and saves the text of a page. Returns whether anything was changed. */
 export const pageEditor: ModalLoader<{ webPage: SitePage }, boolean> = () =>
   import('./pages/page-editor.page').then((m) => m.DiyLayoutOnePage);
 
-/** Arranges the first page of the site, and saves it. Closes with whether anything was changed. */
+/** Edits and saves the home page. Returns whether anything was changed. */
 export const homeEditor: ModalLoader<{ page: SitePage; club: ClubRecord }, boolean> = () =>
   import('./pages/website-home-editor.page').then((m) => m.WebsiteHomeEditorPage);
 
-/** Chooses whose matches stand on the first page. */
+/** Chooses the teams whose matches are shown on the home page. */
 export const homeSections: ModalLoader<{ sections: HomeSections }, HomeSections> = () =>
   import('./pages/home-sections.page').then((m) => m.HomeSectionsPage);
 
-/** Chooses what is added to a page. */
+/** Lets the person choose a new block for a page. */
 export const addContent: ModalLoader<
   { layout: PageLayout['layout']; hasBot: boolean },
   { contentType: BlockType | 'TAGS' }
 > = () => import('./pages/add-content.page').then((m) => m.AddContentPopoverComponent);
 
-/** Ticks what an article is about, among all that it could be. Closes with all of them. */
+/** Selects the tags of an article. Returns all tags with their state. */
 export const pageTags: ModalLoader<{ listAllTags: PageTag[] }, PageTag[]> = () =>
   import('./pages/page-tags-picker.page').then((m) => m.PageTagsPickerComponent);
 
-/** Fill blocks of a page: buttons, documents, members. */
+/** These modals edit blocks of a page: link buttons, documents and members. */
 export const linksBlock: ModalLoader<{ linkBlock: BlockLink[] }, BlockLink[]> = () =>
   import('./pages/links-block.page').then((m) => m.LinkBlockEditorComponent);
 export const documentsBlock: ModalLoader<{ documentsBlock: SiteDocument[] }, SiteDocument[]> = () =>
@@ -119,39 +119,39 @@ export const documentsBlock: ModalLoader<{ documentsBlock: SiteDocument[] }, Sit
 export const contactsBlock: ModalLoader<{ contactList: BlockContact[] }, BlockContact[]> = () =>
   import('./pages/contacts-block.page').then((m) => m.SiteContactsEditorComponent);
 
-/** When and where a team trains. Closes with the list, and whether it was changed. */
+/** Edits a team's training times. Returns the list, and whether it was changed. */
 export const editSessions: ModalLoader<
   { data: ContactLabel },
   { hasChanges: boolean; trainingTimes: TrainingTime[] }
 > = () => import('./pages/edit-sessions.page').then((m) => m.EditSessionsComponent);
 
-/** Puts the squad of a team in order. Closes with the new list. */
+/** Edits the order of a team's squad. Returns the new list. */
 export const organiseSquad: ModalLoader<{ teamData: SquadPerson[] }, SquadPerson[]> = () =>
   import('./pages/organise-squad.page').then((m) => m.OrganiseSquadComponent);
 
-/** An event's card on the site. Open it with `PublishEventLoaderService`. */
+/** Shows an event as on the website. Use `PublishEventLoaderService` to open it. */
 export const publishEvent: ModalLoader<{ openEvent: OpenEvent }, void> = () =>
   import('./pages/publish-event.page').then((m) => m.PublishEventPage);
 
-/** Finds one among the pages of the club's website. */
+/** Lets the person search for a page of the website. */
 export const pageFinder: ModalLoader<
   { fromManager?: boolean; currentUser?: CurrentUser; canWrite?: boolean },
   SitePage
 > = () => import('./pages/page-finder.page').then((m) => m.PageFinderComponent);
 
-/** Where a link of the site may lead. */
+/** Lets the person choose the target of a link. */
 export const linkOptions: ModalLoader<
   { canBeSubMenu: boolean; noTarget: string; hidesTeams: boolean; hidesOutside: boolean },
   LinkTarget
 > = () => import('./pages/link-options.page').then((m) => m.SelectOptionsComponent);
 
-/** Adds or changes a sponsor, and saves it. */
+/** Creates or edits a sponsor, and saves it. */
 export const addSponsor: ModalLoader<
   { sponsorData?: Sponsor; sponsorType: 'Headline' | 'Secondary'; fromVimbly: boolean },
   Sponsor
 > = () => import('./pages/add-sponsor.page').then((m) => m.AddSponsorComponent);
 
-/** The ways to publish the site. Open it with `PublishService`, like the list of what is being published. */
+/** The options to publish the website. Use `PublishService` to open them, or the list with the progress. */
 export const publishOptions: ModalLoader<
   { publishDueCount: number; publishedOnce: boolean; currentlyPublishing: boolean; ifDev: boolean },
   PublishChoice
@@ -162,43 +162,43 @@ export const publishTasks: ModalLoader<
   void
 > = () => import('./pages/publish-tasks.page').then((m) => m.PublishTaskModalComponent);
 
-/** Takes the address of a film. Open it with `WebImagesService`. */
+/** Asks for the address of a video. Use `WebImagesService` to open it. */
 export const siteVideoLink: ModalLoader<object, SiteFilm> = () =>
   import('./pages/site-video-link.page').then((m) => m.SiteVideoLinkComponent);
 
-/** How search engines see the site. */
+/** Lists how the pages appear in search engines. */
 export const seoReview: ModalLoader<object, void> = () =>
   import('./pages/seo-review.page').then((m) => m.SeoReviewComponent);
 
-/** Where old addresses lead now. */
+/** Edits the redirects from old addresses. */
 export const redirectMap: ModalLoader<object, void> = () =>
   import('./pages/redirect-map.page').then((m) => m.RedirectMapComponent);
 
-/** The way to the club's own domain. */
+/** Guides the webmaster through moving the website to the club's own domain. */
 export const launchSteps: ModalLoader<object, void> = () =>
   import('./pages/launch-steps.page').then((m) => m.LaunchProgressComponent);
 
-/** A strip of the club's sponsors, for the newsfeed. */
+/** The club's sponsors for the newsfeed. */
 export const newsfeedSponsors: PageLoader<{ currentClub: ClubRecord }> = () =>
   import('./components/newsfeed-sponsors.component').then((m) => m.NewsfeedSponsorsComponent);
 
-/** The assistant's answers, for a popover. It closes with one of them and the role "send" or "edit". */
+/** Lists the chatbot's answers in a popover. Returns one of them with the role "send" or "edit". */
 export const intentList: PageLoader<{ intents: readonly BotIntent[] }> = () =>
   import('./components/intent-list.component').then((m) => m.IntentListComponent);
 
-/** Changes one of them, or without an id makes one. Closes with what a page keeps of it. */
+/** Edits an answer of the chatbot, or creates one if there is no id. Returns the data to store on the page. */
 export const faqChatbot: ModalLoader<
   { editIntentId: string; blockData: { isBlockEdit: boolean; blockData: FaqBlockData } | undefined },
   FaqBlockData
 > = () => import('./pages/faq-chatbot.page').then((m) => m.FaqChatbotPage);
 
-/** What the author of a page put into it. `openPage` opens another page of the same site. */
+/** Shows the blocks of a page. `openPage` opens another page of the same website. */
 export const siteBlocks: PageLoader<{
   blocks: ContentBlock[];
   openPage: ((page: string) => unknown) | undefined;
 }> = () => import('./components/site-blocks.component').then((m) => m.SiteBlocksComponent);
 
-/** A page of a club's website as it reads within the app. */
+/** Shows a page of a club's website within the app. */
 export const pageReader: PageLoader<{
   page: SitePage;
   club: ClubRecord;
@@ -207,7 +207,7 @@ export const pageReader: PageLoader<{
   isGuide: boolean;
 }> = () => import('./components/diy-content-reader.component').then((m) => m.DIYContentReaderComponent);
 
-/** Asks the webmaster to feature an event or a page on the club's website. Closes with whether that was sent. */
+/** Asks the webmaster to feature an event or page. Returns whether the request was sent. */
 export const requestFeature: ModalLoader<
   {
     event?: EventFixture;
@@ -219,10 +219,10 @@ export const requestFeature: ModalLoader<
   boolean
 > = () => import('./pages/request-feature.page').then((m) => m.RequestFeatureComponent);
 
-/** Decides on an item of the featured reel, and saves it. */
+/** Edits and saves a featured item. */
 export const reelItem: ModalLoader<{ reel: WebsiteFeature }, WebsiteFeature> = () =>
   import('./pages/reel-item.page').then((m) => m.ReelItemComponent);
 
-/** Turns a request to be featured down. Closes with whether that was done. */
+/** Rejects a request for a feature. Returns whether this was done. */
 export const denyFeature: ModalLoader<{ reel: WebsiteFeature; currentUser: CurrentUser }, true> = () =>
   import('./pages/deny-feature.page').then((m) => m.DenyFeatureComponent);

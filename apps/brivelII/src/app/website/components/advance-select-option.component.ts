@@ -12,17 +12,17 @@ import { isWebAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { linkOptions } from '../website.screens';
 
-/** Shorter texts are only begun. */
+/** Don't show an error for an address that is shorter than this, because the person is still typing. */
 const BEGUN = 5;
 
-/** Few people type the "https" of an address. */
+/** Adds "https://" to an address if it is missing. */
 function completeAddress(text: string): string {
   const typed = text.trim();
   const isComplete = isWebAddress(typed) || typed.includes('@');
   return (!isComplete && toWebUrl(typed)) || typed;
 }
 
-/** Chooses where a link leads; for another site its address is typed below. */
+/** Lets the webmaster choose where a link leads. For another website, a field for its address appears. */
 @Component({
   selector: 'app-advance-select-option',
   imports: [ionic, TranslatePipe],
@@ -82,14 +82,14 @@ export class AdvanceSelectOptionComponent {
 
   readonly target = model.required<LinkTarget>();
   readonly label = input('website.links.to');
-  /** Of the field for another site. */
+  /** The label of the field for another website's address. */
   readonly addressLabel = input('website.links.address');
   readonly addressHint = input('website.links.hint');
   readonly canBeSubMenu = input(false);
-  /** What it means when the link names no page, where it needn't. */
+  /** The text that is shown while no page is chosen, for links that don't need one. */
   readonly noTarget = input('');
   readonly hidesTeams = input(false);
-  /** It can only lead to a page of the site. */
+  /** Allows only pages of the club's own website. */
   readonly hidesOutside = input(false);
   readonly disabled = input(false);
 
@@ -111,7 +111,7 @@ export class AdvanceSelectOptionComponent {
           this.language.text(`website.links.${part}`),
         ),
   );
-  /** The person has gone on to something else. */
+  /** True once the person has left the field. */
   protected readonly isTyped = signal(false);
   protected readonly isWrong = computed(() => {
     const { length } = this.target().page;
@@ -119,7 +119,7 @@ export class AdvanceSelectOptionComponent {
   });
 
   private readonly typed = signal('');
-  /** The text as it was typed, and once the person has left the field, the whole address. */
+  /** The address as it was typed. Once the person has left the field, it is shown with "https://". */
   protected readonly shownAddress = computed(() => {
     const { page } = this.target();
     return completeAddress(this.typed()) === page ? this.typed() : page;

@@ -20,7 +20,7 @@ import { RoPublishService } from '../data/ro-publish.service';
 import { SiteWriter } from '../data/site-writer';
 import { pageEditor, requestFeature } from '../website.screens';
 
-/** What can be done with an article by who reads it. */
+/** Buttons below an article: share it, feature it, edit it or write to its author. */
 @Component({
   selector: 'app-article-actions',
   imports: [ionic, TranslatePipe],
@@ -77,7 +77,7 @@ export class ArticleActionsComponent {
 
   readonly page = input.required<SitePage>();
   readonly club = input.required<ClubRecord>();
-  /** The page as it is after it was edited. */
+  /** Emits the article after it was edited. */
   readonly changed = output<SitePage>();
 
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
@@ -87,7 +87,7 @@ export class ArticleActionsComponent {
     () => !!this.club().sitesData?.sitesContent?.promotedContent && !isWaiting(this.user()),
   );
   private readonly authorId = computed(() => this.page().authorId || this.page().data.authorId || 0);
-  /** Webmasters, and who wrote the report of an event. */
+  /** Whether the person can edit the article. Webmasters can, and so can the author of an event's report. */
   protected readonly showEdit = computed(() => {
     const isOwnReport = !!this.page().data.eventFixtureId && this.authorId() === this.user().userAccountId;
     return this.writer.mayEdit(this.club()) || isOwnReport;
@@ -118,7 +118,7 @@ export class ArticleActionsComponent {
     }
   }
 
-  /** With everything that lists it. */
+  /** Publishes the article and all pages that list it. */
   protected readonly republish = new Task(async () => {
     const { PublishService } = await import('../data/publish.service');
     this.republished.set(await this.injector.get(PublishService).publishRelative(this.page()));

@@ -2,7 +2,7 @@ import { Component, input, output } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { BlockType } from '../data/blocks';
 
-/** What a new block will look like, drawn instead of described. */
+/** Lets the webmaster choose the type of a new block from small drawings. */
 @Component({
   selector: 'app-block-kinds',
   imports: [TranslatePipe],

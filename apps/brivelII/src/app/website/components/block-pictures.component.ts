@@ -11,7 +11,7 @@ import { moved } from '../data/moved';
 import { videoOf } from '../data/site-video';
 import { WrittenDirective } from './written.directive';
 
-/** The pictures of a block, with captions that are written on them. */
+/** The pictures of a block on a page. Captions are edited directly on the pictures. */
 @Component({
   selector: 'app-block-pictures',
   imports: [ionic, CdkDrag, CdkDragHandle, CdkDropList, TranslatePipe, WrittenDirective],
@@ -86,7 +86,7 @@ export class BlockPicturesComponent {
   private readonly moreInfo = inject(MoreInfoService);
 
   readonly images = input.required<readonly BlockImage[]>();
-  /** In pixels; without one they keep their shape. */
+  /** The height in pixels. Without it, the pictures keep their proportions. */
   readonly height = input<number>();
   readonly isFixed = input(false);
   readonly isWriting = input(false);

@@ -26,7 +26,7 @@ import {
 import { TablePlace } from '../data/table-place';
 import { RichWrittenDirective } from './rich-written.directive';
 
-/** A table whose cells are written in their place. */
+/** A table on a page. Its cells are edited in place. */
 @Component({
   selector: 'app-block-table',
   imports: [ionic, RichWrittenDirective, TranslatePipe],
@@ -104,7 +104,7 @@ export class BlockTableComponent {
   readonly isFixed = input(false);
   readonly isWriting = input(false);
   readonly changed = output<TableBlockData>();
-  /** With what was typed a moment ago, which hasn't come back yet. */
+  /** The table with the latest changes, which the parent component may not have passed back yet. */
   private readonly latest = linkedSignal(() => this.table());
 
   protected readonly colour = headColour;
@@ -113,7 +113,7 @@ export class BlockTableComponent {
   protected readonly mostColumns = MOST_COLUMNS;
 
   constructor() {
-    // A new one waits for its first word, as a text does.
+    // Put the cursor into a new table, so that the person can type immediately.
     afterNextRender(() => this.isWriting() && setTimeout(() => this.focus(0, 0)));
   }
 
@@ -132,7 +132,7 @@ export class BlockTableComponent {
     }
   }
 
-  /** Behind the last cell there is another row, until one stays empty. */
+  /** In the last cell, the Tab key adds another row, unless the last row is still empty. */
   protected goOn(event: Event): void {
     const { data, cols } = this.latest();
     const isCell = event.target instanceof Element && event.target.matches('td, th');
@@ -160,7 +160,7 @@ export class BlockTableComponent {
     this.changed.emit(table);
   }
 
-  /** To a cell that is new. It is drawn at once: what is typed next belongs there. */
+  /** Moves the cursor to a new cell. The table is rendered immediately, so that no key press gets lost. */
   private goTo(row: number, column: number): void {
     this.application.tick();
     this.focus(row, column);

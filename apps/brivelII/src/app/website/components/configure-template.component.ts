@@ -16,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { chosenVenues, liveSections, venueLabel } from '../data/home-page';
 import { WebPagesService } from '../data/web-pages.service';
 
-/** What a calendar, a contact page or an index of news needs to know. */
+/** The settings of pages with a special template, such as a calendar, a contact page or a news index. */
 @Component({
   selector: 'app-configure-template',
   imports: [ionic, LoadingStateComponent, NgTemplateOutlet, TranslatePipe],
@@ -57,7 +57,10 @@ export class ConfigureTemplateComponent {
   protected readonly name = computed(() => this.template().toLowerCase());
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   protected readonly kinds = ['fixtures', 'training', 'socials'] as const;
-  /** Teams with the section above the first of each; for an index the sections themselves. */
+  /**
+   * The teams to choose from, with the name of the section above its first team. For a news index, these are the
+   * sections themselves.
+   */
   protected readonly teamLabels = computed(() => {
     const labels = this.labels() ?? [];
     const isCalendar = this.name() === 'calendar';
@@ -79,7 +82,7 @@ export class ConfigureTemplateComponent {
       return { label, isFirst, section: section ? section.name : '', status };
     });
   });
-  /** Those of one section stand together, and those of none. */
+  /** Groups the teams by section. Teams without a section form their own group. */
   protected readonly groups = computed(() => {
     const groups: ReturnType<typeof this.teamLabels>[] = [];
     for (const row of this.teamLabels()) {
@@ -93,7 +96,7 @@ export class ConfigureTemplateComponent {
     return groups;
   });
 
-  /** Of the product's own club: the tags by which an index may choose its articles. */
+  /** All pages of the site. Brivel's own website uses their tags to filter a news index. */
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   protected readonly moreTags = computed(() => {
     const isProduct = this.currentClub().dravoVoucherId === Environment.brivelDravoVoucherId;
@@ -133,14 +136,14 @@ export class ConfigureTemplateComponent {
 
   protected toggleLabel(id: number, isOn: boolean): void {
     const field = this.name() === 'calendar' ? 'teamIds' : 'newsSectionIds';
-    // Those that were deleted go with the next change.
+    // This also removes the ids of deleted teams.
     const ids = this.teamLabels().flatMap(({ label: { contactLabelId }, status }) =>
       (contactLabelId === id ? isOn : status) ? [contactLabelId] : [],
     );
     this.change({ [field]: ids });
   }
 
-  /** Asks for a venue, which takes the place of the one in that row, or stands below the others. */
+  /** Lets the person choose a venue. It replaces the one in the given row, or is added at the end. */
   protected async selectAddress(row?: number): Promise<void> {
     const chosen = await this.pickers.selectLocation(undefined);
     if (!chosen) return;
@@ -148,7 +151,7 @@ export class ConfigureTemplateComponent {
     const locations = [...this.locations()];
     locations[row ?? locations.length] = chosen.venue.addressId;
     this.change({ locations });
-    // It may be a new one.
+    // The person may have created a new venue, so load the list again.
     this.venueList.reload();
   }
 

@@ -30,7 +30,7 @@ import { videoOf } from '../data/site-video';
 import { tagName } from '../data/tag-groups';
 import { SiteBlocksComponent } from './site-blocks.component';
 
-/** A page of the club's website as it reads within the app: an article, or a page of several parts. */
+/** Shows a page of the club's website within the app. */
 @Component({
   selector: 'app-diy-content-reader',
   imports: [
@@ -59,14 +59,14 @@ export class DIYContentReaderComponent {
   readonly page = input.required<SitePage>();
   readonly club = input.required<ClubRecord>();
   readonly siteSettings = input<SiteSettings>({});
-  /** The text, where it is known; else it is loaded. */
+  /** The page's text. If it isn't given, it is loaded. */
   readonly templateData = input<PageLayout>();
-  /** What a report is about, where it is known. */
+  /** The event that the page is about. If it isn't given, it is loaded. */
   readonly event = input<EventFixture>();
-  /** Within a page that says itself what can be done. */
+  /** Hides the actions, because the page around this one has its own. */
   readonly isGuide = input(false);
 
-  /** Undefined while it loads, null when nobody has written it. */
+  /** Undefined while the text is loading, null if the page has none. */
   protected readonly layout = computed(
     () => this.templateData() ?? (this.loaded.hasValue() ? this.loaded.value() : undefined),
   );
@@ -75,7 +75,7 @@ export class DIYContentReaderComponent {
     loader: async ({ params: { page, club } }) => (await this.reader.getLayout(page, club)) ?? null,
   });
   protected readonly isArticle = computed(() => this.page().template !== 'Information');
-  /** Of an article only the first part is to be read. */
+  /** The parts of the page without empty blocks. Articles only have one part. */
   protected readonly parts = computed(() => {
     const parts = (this.layout()?.subPages ?? []).map((part) => ({
       ...part,
@@ -91,7 +91,7 @@ export class DIYContentReaderComponent {
     const name = this.isArticle() ? this.layout()?.videoFileName : undefined;
     return name ? videoOf(name) : undefined;
   });
-  /** One that can't be had, such as of another site. */
+  /** The address of a picture that couldn't be loaded, for example from another website. */
   protected readonly missing = signal('');
   protected readonly picture = computed(() => {
     const banner = this.page().bannerImageUrl;
@@ -101,7 +101,7 @@ export class DIYContentReaderComponent {
     const picture = address ? toSafeImageUrl(address) : '';
     return picture === this.missing() ? '' : picture;
   });
-  /** Members come bit by bit. */
+  /** Updates the author when more members have loaded. */
   private readonly known = toSignal(this.addressBook.viewAddressBook);
   protected readonly author = computed(() => {
     this.known();
@@ -118,7 +118,7 @@ export class DIYContentReaderComponent {
   );
   protected readonly isShared = computed(() => !this.isGuide() && isPublicPage(this.page()));
 
-  /** Other pages of the site open where visitors find them. */
+  /** Links to other pages open the published website. */
   protected readonly addressOf = (page: string) => toExternalUrl(liveAddress(this.club(), page));
 
   protected readonly share = new Task(() => this.sharing.share(this.page(), this.club()));

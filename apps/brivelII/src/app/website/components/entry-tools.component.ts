@@ -3,7 +3,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What can be done with one entry of a list. */
+/** The buttons of a list entry, to edit or delete it. */
 @Component({
   selector: 'app-entry-tools',
   imports: [ionic, TranslatePipe],

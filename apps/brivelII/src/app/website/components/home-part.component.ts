@@ -3,7 +3,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A part of the first page: what it shows in a line, a switch, and below them its settings while it is open. */
+/** A section in the settings of the home page: a summary, a switch, and its settings while it is open. */
 @Component({
   selector: 'app-home-part',
   imports: [ionic, TranslatePipe],
@@ -82,9 +82,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class HomePartComponent {
   readonly part = input.required<string>();
   readonly summary = input('');
-  /** Without it the part is always there. */
+  /** Undefined if the section can't be switched off. */
   readonly isOn = model<boolean | undefined>(undefined);
-  /** The one part of the page that is open. */
+  /** The name of the open section. Only one is open at a time. */
   readonly open = model<string>();
   protected readonly isOpen = computed(() => this.open() === this.part());
   protected readonly heading = computed(() => `website.home.${this.part()}`);

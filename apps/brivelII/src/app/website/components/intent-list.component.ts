@@ -6,7 +6,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { isDraft } from '../data/bot-intents';
 
-/** The assistant's answers, to be sent or changed. Closes with one, and with the role "send" or "edit". */
+/** Lists the chatbot's answers, to send or edit one. Closes with the answer and the role "send" or "edit". */
 @Component({
   selector: 'app-intent-list',
   imports: [ionic, TranslatePipe],

@@ -19,7 +19,10 @@ import { SponsorsService } from '../data/sponsors.service';
 
 const EACH = 1500;
 
-/** The club's sponsors, one after the other. Who touches them, or asked for less motion, moves them alone. */
+/**
+ * Shows the club's sponsors one after another. They only move by themselves until somebody touches them, and not if the
+ * person prefers reduced motion.
+ */
 @Component({
   selector: 'app-newsfeed-sponsors',
   imports: [TranslatePipe],
@@ -32,7 +35,7 @@ export class NewsfeedSponsorsComponent {
   readonly currentClub = input.required<ClubRecord>();
 
   private readonly slides = viewChild<ElementRef<HTMLElement>>('slides');
-  /** Headline sponsors first; undefined until they are known. */
+  /** The sponsors, with headline sponsors first. Undefined until they are loaded. */
   protected readonly data = toSignal(
     toObservable(this.currentClub).pipe(
       switchMap(async (club) => {

@@ -8,7 +8,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { siteContacts } from '../data/email-lists';
 
-/** Tells webmasters that visitors can't write to the club, as nobody would get it, and leads to where that is mended. */
+/** Warns webmasters if the club has no email address for messages from visitors, and leads to the setting. */
 @Component({
   selector: 'app-no-address',
   imports: [ionic, TranslatePipe],
@@ -55,7 +55,7 @@ export class NoAddressComponent {
   protected readonly isMissing = computed(() => !siteContacts(this.club()).length);
 
   protected async mend(): Promise<void> {
-    // Whoever has begun a form is asked first.
+    // Open forms are closed first. The person may decide to stay.
     if (await this.modals.dismissAll()) {
       await this.navigation.navigateForward('/app/website/siteSettings', { fragment: 'contacts' });
     }

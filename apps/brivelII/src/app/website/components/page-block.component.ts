@@ -20,7 +20,7 @@ import { TableToolsComponent } from './table-tools.component';
 import { TextToolsComponent } from './text-tools.component';
 import { WrittenDirective } from './written.directive';
 
-/** One block of a page as visitors see it, written where it stands. Below the one being written are its tools. */
+/** A block in the page editor. It looks as on the website and is edited in place, with its tools below. */
 @Component({
   selector: 'app-page-block',
   imports: [
@@ -49,15 +49,15 @@ export class PageBlockComponent {
   private readonly alerts = inject(AlertsService);
   private readonly clipboard = inject(ClipboardService);
   private readonly dialogs = inject(BlockDialogsService);
-  /** Keys with a blank, such as "MEDIA & TEXT", look like texts to others. */
+  /** Used directly, because other helpers would mistake a key with a space, such as "MEDIA & TEXT", for a text. */
   private readonly translations = inject(TranslateService);
   protected readonly draft = inject(PageDraft);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly block = input.required<ContentBlock>();
-  /** It can only be read. */
+  /** True if the block can't be edited. */
   readonly isFixed = input(false);
-  /** The person takes a picture to stand below this text. */
+  /** Emits if the person wants to add a photo below this text. */
   readonly photo = output();
 
   private readonly words = viewChild<ElementRef<HTMLElement>>('words');
@@ -72,12 +72,12 @@ export class PageBlockComponent {
       ? null
       : this.word(this.block().type === 'HEADER' ? 'editor.headingHint' : 'editor.textHint'),
   );
-  /** Links within the page that is edited lead nowhere. */
+  /** Links within the edited page don't open anything. */
   protected readonly stay = () => undefined;
   protected readonly isList = Array.isArray;
 
   constructor() {
-    // A new one waits for its first word, in sight.
+    // Scroll to a new block, and put the cursor into it.
     effect(() => {
       const element = this.words()?.nativeElement;
       if (!this.isWriting() || this.element.contains(document.activeElement)) return;
@@ -147,7 +147,7 @@ export class PageBlockComponent {
     }
   }
 
-  /** All captions in one place: on a phone there is little room on the pictures. */
+  /** Edits all captions in a dialog, because a phone has too little space on the pictures. */
   protected async editCaption(): Promise<void> {
     const block = this.block();
     if (block.type !== 'MEDIA & TEXT') return;

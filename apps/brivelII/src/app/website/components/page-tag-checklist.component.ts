@@ -4,7 +4,7 @@ import type { PageTag } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tagGroups, tagName } from '../data/tag-groups';
 
-/** Ticks what a page is about. */
+/** A list of tags for a page, to select some of them. */
 @Component({
   selector: 'app-page-tag-checklist',
   imports: [ionic, TranslatePipe],
@@ -43,7 +43,7 @@ import { tagGroups, tagName } from '../data/tag-groups';
   `,
 })
 export class PageTagChecklistComponent {
-  /** Those of one kind together. */
+  /** The tags, sorted by type. */
   readonly listAllTags = input.required<readonly PageTag[]>();
   readonly selectTag = output<{ tag: PageTag; tagsChecked: boolean }>();
 

@@ -2,7 +2,7 @@ import { Component, input, output } from '@angular/core';
 import type { ReelLayout } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Whether the words of a featured item stand below its picture or on it. */
+/** Lets the webmaster choose whether the text of a featured item is below its picture or on it. */
 @Component({
   selector: 'app-reel-layouts',
   imports: [TranslatePipe],
@@ -71,7 +71,7 @@ export class ReelLayoutsComponent {
   protected readonly choices: ReelLayout[] = ['boxed', 'layered'];
 
   readonly device = input.required<'desktop' | 'mobile'>();
-  /** As it is stored. */
+  /** The stored value. Undefined means "layered". */
   readonly layout = input<ReelLayout>();
   readonly chosen = output<ReelLayout>();
 }

@@ -16,7 +16,10 @@ import { SiteSettingsService } from '../data/site-settings.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { hasNoRecord } from '../render/page-types';
 
-/** A featured item on one line: its picture and title, who asked for it, and until when it stands. */
+/**
+ * A featured item in a list, with its picture, its title, the person who requested it and the date until which it is
+ * shown.
+ */
 @Component({
   selector: 'app-reel-row',
   imports: [ionic, DateTimePipe, SafePipe, StoreImageDirective, TranslatePipe],
@@ -97,7 +100,7 @@ export class ReelRowComponent {
   protected readonly picture = computed(() =>
     featurePicture(this.reel(), this.page(), this.settings()?.defaultHeaderImage),
   );
-  /** The first page leaves it out, such as a draft or what was deleted. */
+  /** True if the home page doesn't show this item, because its page is a draft or was deleted. */
   protected readonly isHidden = computed(() => {
     const page = this.page();
     if (page) return !isPublicPage(page);

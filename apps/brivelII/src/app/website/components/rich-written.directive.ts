@@ -3,7 +3,7 @@ import { markupNodes } from '@app/platform/data/markup';
 import { formatSelection } from '@app/shared/format-selection';
 import { PasteCleanService } from '../data/paste-clean.service';
 
-/** Formatted text that is written where it stands. What is pasted loses the looks that it came with. */
+/** Makes an element with formatted text editable. Pasted text loses its original design. */
 @Directive({
   selector: '[appRichWritten]',
   host: {
@@ -25,7 +25,7 @@ export class RichWrittenDirective {
   readonly appRichWritten = input.required<string>();
   readonly isFixed = input(false);
   readonly written = output<string>();
-  /** A table that was pasted into a cell. */
+  /** Emits the cells of a table that was pasted into a cell. */
   readonly cells = output<string[][]>();
 
   protected readonly isEmpty = signal(false);
@@ -35,14 +35,14 @@ export class RichWrittenDirective {
     effect(() => {
       const html = this.appRichWritten();
       this.isEmpty.set(!html);
-      // What it has said itself stays as it is, with the place where the person writes.
+      // Don't replace the text that was typed here, because the cursor would jump.
       if (html === this.known) return;
       this.known = html;
       this.element.replaceChildren(markupNodes(html));
     });
   }
 
-  /** Lines are paragraphs. */
+  /** Starts with a paragraph, so that each line becomes one. */
   protected begin(): void {
     formatSelection('defaultParagraphSeparator', 'p');
     if (this.element.matches('td, th') || this.element.textContent || this.element.querySelector('li'))
@@ -67,7 +67,7 @@ export class RichWrittenDirective {
     const cells = this.element.matches('td, th') ? this.pasting.cellsOf(html, text) : [];
     if (!cells[0]?.[0] && cells.flat().length < 2) return this.pasting.paste(event);
     event.preventDefault();
-    // A spreadsheet gives away one cell as a table, too.
+    // Spreadsheets copy even a single cell as a table. Treat it as text.
     if (cells.flat().length > 1) {
       this.cells.emit(cells);
     } else {
@@ -75,7 +75,7 @@ export class RichWrittenDirective {
     }
   }
 
-  /** Links within what is written lead nowhere. */
+  /** Links in the edited text don't open anything. */
   protected stay(event: Event): void {
     if (event.target instanceof Element && event.target.closest('a')) {
       event.preventDefault();

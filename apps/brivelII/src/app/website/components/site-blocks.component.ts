@@ -17,7 +17,7 @@ import { linkPages } from '../data/page-links';
 import { videoOf } from '../data/site-video';
 import { headColour, leastWidth } from '../data/table-block';
 
-/** What the author of a page put into it, one block below the other. */
+/** Shows the blocks of a page, one below the other. */
 @Component({
   selector: 'app-site-blocks',
   imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],
@@ -30,13 +30,13 @@ export class SiteBlocksComponent {
   private readonly chatOpener = inject(OpenChatService);
   private readonly moreInfo = inject(MoreInfoService);
 
-  /** Members come bit by bit. */
+  /** Updates the contacts when more members have loaded. */
   private readonly known = toSignal(this.addressBook.viewAddressBook);
 
   readonly blocks = input.required<ContentBlock[]>();
-  /** Where a link to another page of the same site leads; without an answer it isn't shown. */
+  /** Returns the address of another page of the same website. If it returns nothing, the link isn't shown. */
   readonly addressOf = input<(page: string) => string | undefined>(() => undefined);
-  /** Opens another page of the same site within the app, instead of its address. */
+  /** Opens another page of the same website within the app, instead of following the link. */
   readonly openPage = input<(page: string) => unknown>();
 
   protected readonly address = toSafeImageUrl;
@@ -44,7 +44,7 @@ export class SiteBlocksComponent {
   protected readonly colour = headColour;
   protected readonly leastWidth = leastWidth;
 
-  /** A text whose links to the site's other pages lead there from the app, too. */
+  /** Returns the text with working links to other pages of the website. */
   protected linked(text: string): string {
     return linkPages(text, (link, page) => {
       const address = this.addressOf()(page);
@@ -54,7 +54,7 @@ export class SiteBlocksComponent {
     });
   }
 
-  /** A link may name a heading of the same page, which the app would take for an address of its own. */
+  /** Scrolls to a heading if a link leads to one. The app would treat such a link as one of its own routes. */
   protected toHeading(tap: Event): void {
     const link = (tap.target as Element).closest('a');
     const [sign, ...name] = decodeUriSafely(link?.getAttribute('href') ?? '');

@@ -15,8 +15,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { SiteTourService } from '../data/site-tour.service';
 
 /**
- * The top of a page on which webmasters build the site, with its tutorial: once it opens by itself, `after` so many
- * milliseconds. Buttons stand at the end, anything else before the way to the tutorial.
+ * The header of the pages for webmasters, with a button for the tutorial. On the first visit, the tutorial opens by
+ * itself after `after` milliseconds. Buttons are placed at the end, other content before the tutorial button.
  */
 @Component({
   selector: 'app-site-head',

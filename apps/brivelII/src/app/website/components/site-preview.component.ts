@@ -20,12 +20,12 @@ import { reasonOf } from '../render/loaded';
 import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
-/** The frame gets this long to bring its scripts to rest. */
+/** How long to wait until the scripts in the frame have finished, in milliseconds. */
 const SETTLES = 500;
-/** When nothing was shown so long after the frame came, it is drawn once more. */
+/** If the frame shows nothing after this time, the page is rendered again. In milliseconds. */
 const AGAIN = 5000;
 
-/** A page of the club's website as visitors will see it, in a frame. Its links lead on within the frame. */
+/** A preview of a page of the club's website. Links open within the frame. */
 @Component({
   selector: 'app-site-preview',
   imports: [ionic, SafePipe, TranslatePipe],
@@ -53,23 +53,23 @@ export class SitePreviewComponent {
 
   /** The address of the page. */
   readonly page = input.required<string>();
-  /** A new one draws the page again. */
+  /** Renders the page again whenever this value changes. */
   readonly dt = input('');
   readonly shape = input<'desktop' | 'phone'>('desktop');
-  /** Selector of the part that stands out, and comes into sight. */
+  /** The CSS selector of a part to highlight and scroll to. */
   readonly lit = input('');
-  /** The visitor followed a link to another page of the site. */
+  /** Emits the address when somebody follows a link to another page of the website. */
   readonly followed = output<string>();
 
   protected readonly holder = Environment.sitePreview;
   protected readonly failed = signal('');
   private readonly previewReady = signal(false);
-  /** Nothing was shown since the page was asked for. */
+  /** True until the frame shows something. */
   private noPreview = true;
   private inSight = '';
-  /** A page that was asked for later takes the place of one that is still drawn. */
+  /** Identifies the latest request. If another page was requested in the meantime, the result is ignored. */
   private turn = 0;
-  /** What the frame has of the parts that it asked for. */
+  /** The shared parts that were already sent to the frame. */
   private readonly partialsSent = new Map<string, string>();
 
   constructor() {
@@ -108,7 +108,7 @@ export class SitePreviewComponent {
       const { partial } = JSON.parse(text) as { partial: string };
       this.partialsSent.set(partial, '-');
       const failed = await this.renderPartialService.renderPartials([partial]);
-      // The rest of the page doesn't wait for it.
+      // Send an empty part, so that the rest of the page can be shown.
       if (failed.size) {
         this.send({ part: { path: partial, html: '' } });
       }
@@ -138,14 +138,14 @@ export class SitePreviewComponent {
     this.noPreview = true;
     this.failed.set('');
     this.partialsSent.clear();
-    // The same page stays in sight while it is drawn again.
+    // If the same page is rendered again, the old version stays visible until then.
     if (page !== this.inSight || pageOffset !== undefined) {
       this.send({ overlay: 'true' });
     }
     this.inSight = page;
     const turn = ++this.turn;
     try {
-      // Another preview may lie over this one, with a page of its own.
+      // Another preview may be open on top of this one, and show another page.
       const target = await this.renderService.render(page, 'PREVIEW', pageOffset);
       if (target && turn === this.turn) {
         this.send({ page: { html: target.htmlData } });

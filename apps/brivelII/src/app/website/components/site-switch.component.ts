@@ -4,7 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A switch on a line of a list; what it does is explained beside it where a word isn't enough. */
+/** A switch in a list, with an optional explanation. */
 @Component({
   selector: 'app-site-switch',
   imports: [ionic, TranslatePipe],
@@ -29,7 +29,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class SiteSwitchComponent {
   private readonly moreInfo = inject(MoreInfoService);
 
-  /** Keys of the dictionary. */
+  /** Translation keys. */
   readonly label = input.required<string>();
   readonly more = input('');
   readonly isOn = model(false);

@@ -2,12 +2,12 @@ import { Component, input, ViewEncapsulation } from '@angular/core';
 import type { Markup } from '@app/platform/data/markup';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 
-/** A squad as visitors see it. Its cards come as markup, which has the classes of the published pages. */
+/** A squad as visitors see it. Its HTML uses the CSS classes of the published pages. */
 @Component({
   selector: 'app-squad-sheet',
   imports: [SafePipe],
   encapsulation: ViewEncapsulation.None,
-  // The form behind the cards' links is only there for visitors.
+  // The links open a contact form that only exists on the published website.
   host: { '(click)': '$event.preventDefault()' },
   template: `<div [innerHTML]="html() | safe: 'own'"></div>`,
   styles: `

@@ -19,7 +19,7 @@ import { TextToolsComponent } from './text-tools.component';
 
 type Menu = 'row' | 'column' | 'look';
 
-/** Changes the row and the column where the person writes, and how the table looks. */
+/** The tools for a table: they change the current row and column, and the design. */
 @Component({
   selector: 'app-table-tools',
   imports: [ionic, ColorPickerComponent, FormsModule, TextToolsComponent, TranslatePipe],

@@ -8,14 +8,14 @@ import { PageDraft } from '../data/page-draft';
 
 interface Tool {
   command: string;
-  /** A letter, or the lines of a drawing. */
+  /** The icon of the button: a letter or the paths of an SVG drawing. */
   letter?: string;
   lines?: string;
-  /** Behind the three dots, where there is little room. */
+  /** Hidden behind the button with three dots if there is little space. */
   isRare?: boolean;
-  /** Not within a table. */
+  /** Not available in tables. */
   isLong?: boolean;
-  /** Still being tried out. */
+  /** Only available to testers so far. */
   isTried?: boolean;
 }
 
@@ -56,7 +56,7 @@ const tools: Tool[] = [
   { command: 'alphaList', letter: 'a.', isRare: true, isLong: true, isTried: true },
 ];
 
-/** Formats what is selected in the text above. */
+/** The buttons to format the selected text. */
 @Component({
   selector: 'app-text-tools',
   imports: [TranslatePipe],
@@ -125,10 +125,10 @@ export class TextToolsComponent {
   private readonly links = inject(LinkDialogService);
 
   readonly inTable = input(false);
-  /** Others stand in the same row. */
+  /** True if there are other buttons in the same row, which leaves less space. */
   readonly isTight = input(false);
 
-  /** A text alone on its line can have every kind of list. */
+  /** True if all kinds of lists are available. This needs a text that has the full width. */
   readonly hasAll = input(false);
 
   private readonly isTester = Environment.devApp || inject(EndpointHostsService).isTestInstanceApp();
@@ -156,7 +156,7 @@ export class TextToolsComponent {
     this.readFormats();
   }
 
-  /** What holds for the text where the person writes. */
+  /** Highlights the formats of the text at the cursor. */
   protected readFormats(): void {
     const asked = document as unknown as { queryCommandState: (command: string) => boolean };
     const isSet = ({ command }: Tool) =>
@@ -167,7 +167,7 @@ export class TextToolsComponent {
   }
 }
 
-/** A numbered list whose numbers are letters. */
+/** Creates an ordered list with letters instead of numbers. */
 function letterList(): void {
   formatSelection('insertOrderedList');
   const list = getSelection()?.anchorNode?.parentElement?.closest('ol');

@@ -1,6 +1,6 @@
 import { Directive, effect, ElementRef, inject, input, output } from '@angular/core';
 
-/** A line of plain text that is written where it stands. */
+/** Makes a line of plain text editable. */
 @Directive({
   selector: '[appWritten]',
   host: {
@@ -28,7 +28,7 @@ export class WrittenDirective {
 
   protected typed(): void {
     const text = lineOf(this.element);
-    // Browsers leave a line break behind, which would hide the hint.
+    // Browsers leave a line break in an empty element. Remove it, so that the placeholder is visible.
     if (!text) {
       this.element.replaceChildren();
     }

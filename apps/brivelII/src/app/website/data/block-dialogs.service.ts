@@ -14,12 +14,12 @@ import { newTable } from './table-block';
 
 const look = (id: string): ModalStyle => ({ id, cssClass: 'modal-fullscreen-center' });
 
-/** Fills the blocks of a page that aren't written in their place. */
+/** Opens dialogs for the blocks of a page that aren't edited in place. */
 @Injectable({ providedIn: 'root' })
 export class BlockDialogsService {
   private readonly modals = inject(ModalService);
 
-  /** What the person made of the block's data; nothing when they turned back. */
+  /** Opens the dialog for a block. Returns its new data, or undefined if the person cancels. */
   async fill(type: BlockType, data: unknown, tags: string[]): Promise<unknown> {
     switch (type) {
       case 'IMAGES':

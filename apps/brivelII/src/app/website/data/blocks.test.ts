@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { isBlankBlock } from './blocks';
 import { newTable } from './table-block';
 
-test('readers get no frames in which nothing stands', () => {
+test('recognises blocks without content, which readers should not see', () => {
   const isBlank = (type: string, blockData: unknown) =>
     isBlankBlock({ id: '1', type, blockData } as ContentBlock);
   const table = newTable();

@@ -2,7 +2,9 @@ import type { ContentBlock } from '@common/wire/website';
 
 export type BlockType = ContentBlock['type'];
 
-/** In the order in which they are offered; questions only where the club has an assistant. */
+/**
+ * The types of blocks, in the order in which they are offered. Questions are only available if the club has a chatbot.
+ */
 export const blockTypes = [
   'TEXT',
   'HEADER',
@@ -15,10 +17,10 @@ export const blockTypes = [
   'FAQs',
 ] as BlockType[];
 
-/** These are written in their place. */
+/** Whether this type of block is edited in place. */
 export const isTyped = (type: string) => ['HEADER', 'TEXT', 'MEDIA & TEXT'].includes(type);
 
-/** A block as it is when it is added. */
+/** Creates an empty block. */
 export function newBlock(type: BlockType, blockData?: unknown): ContentBlock {
   const plain = type === 'MEDIA & TEXT' ? { text: '', images: '', direction: 'leftRight' } : '';
   return { id: crypto.randomUUID(), type, blockData: blockData ?? plain } as ContentBlock;
@@ -26,7 +28,7 @@ export function newBlock(type: BlockType, blockData?: unknown): ContentBlock {
 
 const isBlank = (text: string) => !text.replace(/<(?!img|iframe)[^>]*>|&nbsp;/g, '').trim();
 
-/** Nobody has filled it in yet, and readers would only see its frame. */
+/** Whether a block has no content yet. Readers would only see its frame. */
 export function isBlankBlock({ type, blockData }: ContentBlock): boolean {
   if (type === 'TABLE') {
     const { data = [] } = blockData;

@@ -1,7 +1,7 @@
 import type { BotRichResponse } from '@common/wire/chats';
 import type { BotIntent } from '@common/wire/website';
 
-/** Still being written. */
+/** True if the answer isn't finished. */
 export function isDraft({ messages }: BotIntent): boolean {
   return messages.length === 2 && !!messages[1]?.payload?.includes('isDraft');
 }
@@ -10,14 +10,14 @@ export function intentId({ name }: BotIntent): string {
   return name.split('agent/intents/')[1] ?? '';
 }
 
-/** The answer as a message: its text, then what is drawn below it, which a plain text hides. */
+/** Converts an answer into a chat message: its text, and the rich response in a comment that isn't shown as text. */
 export function asMessage({ messages: [first, second] }: BotIntent): string {
-  // The end of a comment within it would show the rest.
+  // Escape "-->", which would end the comment too early.
   const payload = second?.payload?.replaceAll('-->', '--\\u003e') ?? '';
   return `${first?.text?.text[0] ?? ''} <!-- ${payload} --> <!-- confidence: 1.0 -->`;
 }
 
-/** Nothing for what isn't one. */
+/** Undefined if the text isn't valid JSON for a rich response. */
 export function readRichResponse(text: string): BotRichResponse | undefined {
   try {
     const found: unknown = JSON.parse(text);

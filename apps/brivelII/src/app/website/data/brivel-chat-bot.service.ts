@@ -4,13 +4,13 @@ import { toastOnError } from '@app/session/data/toast-on-error';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { BotIntent, IntentSaveRequest } from '@common/wire/website';
 
-/** The questions that the product's assistant knows, with their answers. They are for the support's staff. */
+/** Manages the questions and answers of Brivel's chatbot, for the support staff. */
 @Injectable({ providedIn: 'root' })
 export class BrivelChatBotService {
   private readonly wss = inject(WebsocketService);
   private readonly toasts = inject(ToastService);
 
-  /** False after a failure, which the person is told of; so are the others. */
+  /** Returns false on failure; the person has seen an error then. The other methods do the same. */
   async listIntents(): Promise<BotIntent[] | false> {
     const answer = await toastOnError(this.toasts, this.wss.request('listBotIntents', {}));
     return answer && answer.intents;

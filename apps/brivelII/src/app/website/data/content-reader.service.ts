@@ -14,7 +14,7 @@ export interface ReaderItem {
   contentType: 'News article';
 }
 
-/** Members read the club's articles within the app. */
+/** Lets members read the website's articles within the app. */
 @Injectable({ providedIn: 'root' })
 export class ContentReaderService {
   private readonly account = inject(UserAccountService);
@@ -26,7 +26,7 @@ export class ContentReaderService {
 
   private held?: { club: string; settings: Promise<SiteSettings> };
 
-  /** Of the club's website; empty when it has none. Read once as long as the same club is asked for. */
+  /** The settings of the club's website, or an empty object if it has none. They are cached for the current club. */
   getSettings(club: ClubRecord): Promise<SiteSettings> {
     if (this.held?.club !== club.club) {
       const settings = this.files.find<SiteSettings>(club, 'site-settings.json').then(
@@ -41,12 +41,12 @@ export class ContentReaderService {
     return this.held.settings;
   }
 
-  /** The text of a page; nothing while nobody has written it. Fails when it can't be had now. */
+  /** Loads the text of a page. Returns undefined if it has none, and throws if it can't be loaded. */
   async getLayout({ data }: SitePage, club: ClubRecord): Promise<PageLayout | undefined> {
     return data.srcUrl ? this.files.find<PageLayout>(club, `${data.srcUrl}.json`) : undefined;
   }
 
-  /** Opens the article at this address, as links in messages name it. */
+  /** Opens an article from a link in a message. */
   async openArticle(url: string): Promise<void> {
     const club = this.account.clubService.getCurrentClub();
     const content = await this.loader.withLoader(() => this.readers.loadPage(url, club));
@@ -55,7 +55,7 @@ export class ContentReaderService {
     await this.openReader([{ content, contentType: 'News article' }], 0, club);
   }
 
-  /** Opens the articles at one of them; the others are a swipe away. */
+  /** Opens an article. The others in the list can be reached by swiping. */
   async openReader(content: ReaderItem[], initialIndex: number, currentClub: ClubRecord): Promise<void> {
     await this.modals.open(
       contentReader,

@@ -2,16 +2,16 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type * as Delayed from './delayed-save';
 
 let DelayedSave: typeof Delayed.DelayedSave;
-// It guards its page once, which may have been that of an earlier test.
+// The module adds its listeners to the page only once. Load it again for each test.
 beforeEach(async () => {
   vi.resetModules();
   ({ DelayedSave } = await import('./delayed-save'));
 });
 
-/** Whether the browser asks who reloads the page. */
+/** Whether the browser asks for confirmation before reloading the page. */
 const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
 
-it('asks who reloads the page while something isn’t saved, and saves it meanwhile', async () => {
+it('asks for confirmation before a reload with unsaved changes, and saves them in the meantime', async () => {
   let isOnline = false;
   const save = vi.fn(async () => isOnline);
   const saver = new DelayedSave(save);
@@ -30,7 +30,7 @@ it('asks who reloads the page while something isn’t saved, and saves it meanwh
   expect(asks()).toBe(false);
 });
 
-it('saves at once when a phone shows another app, since it may end this one', async () => {
+it('saves immediately when a phone switches to another app, because it may close this one', async () => {
   const save = vi.fn(async () => true);
   const saver = new DelayedSave(save);
   saver.later();

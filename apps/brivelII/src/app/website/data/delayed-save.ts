@@ -3,13 +3,13 @@ import { guardPageUnload } from '@app/platform/data/unsaved-changes';
 
 const WAITS = 5000;
 
-/** Those with something to save. */
+/** All instances with unsaved changes. */
 const waiting = new Set<DelayedSave>();
 let isGuarded = false;
 
 const saveAll = () => waiting.forEach((save) => void save.now());
 
-/** Who reloads or closes the page is asked, and has it saved meanwhile. */
+/** Asks for confirmation before the page is closed with unsaved changes, and saves them in the meantime. */
 function guard(): void {
   if (isGuarded) return;
   isGuarded = true;
@@ -17,7 +17,7 @@ function guard(): void {
     saveAll();
     return waiting.size > 0;
   });
-  // Phones ask nobody, and who turns to another app there may not come back to this one.
+  // Phones don't ask for confirmation, and may close the page after the person has switched to another app.
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) {
       saveAll();
@@ -25,7 +25,7 @@ function guard(): void {
   });
 }
 
-/** Saves by itself once a person has paused, and keeps what couldn't be saved for the next time. */
+/** Saves changes automatically after a short pause. If this fails, they are saved the next time. */
 export class DelayedSave {
   readonly pending = signal(false);
   private timer?: ReturnType<typeof setTimeout>;
@@ -33,11 +33,11 @@ export class DelayedSave {
   private version = 0;
   private running?: { version: number; done: Promise<void> };
 
-  /** `save` answers whether it was done. */
+  /** `save` returns whether it was successful. */
   constructor(
     private readonly save: () => Promise<boolean>,
     private readonly waits = WAITS,
-    /** After so long it tries again what wasn't done, and then after twice as long; 0 for never. */
+    /** The delay before a failed save is repeated. It doubles after each failure. 0 means that it isn't repeated. */
     private readonly retries = 0,
   ) {}
 
@@ -51,7 +51,7 @@ export class DelayedSave {
     this.timer = setTimeout(() => void this.now(), this.waits);
   }
 
-  /** Nothing is left to save: it was saved in another way, or given up. */
+  /** Discards the pending changes, because they were saved in another way or are no longer needed. */
   stop(): void {
     this.version++;
     clearTimeout(this.timer);
@@ -62,7 +62,7 @@ export class DelayedSave {
   async now(): Promise<void> {
     clearTimeout(this.timer);
     if (!this.pending()) return;
-    // Who leaves a page asks for it twice.
+    // This can be called twice when a page is closed. Both calls share one request.
     if (this.running?.version !== this.version) {
       this.running = { version: this.version, done: this.run(this.version) };
     }
@@ -71,7 +71,7 @@ export class DelayedSave {
 
   private async run(version: number): Promise<void> {
     try {
-      // What was changed meanwhile has its own turn.
+      // Changes that are made during the request are saved separately.
       const isDone = await this.save();
       if (version !== this.version) return;
       if (isDone) {

@@ -1,13 +1,13 @@
 import type { ClubRecord } from '@common/wire/session';
 
-/** Who gets what visitors write, as the form shows it. */
+/** A row of the form with the email addresses for visitors' messages. */
 export interface EmailListRow {
   label: string;
-  /** With commas between them. */
+  /** The email addresses, separated by commas. */
   emails: string;
-  /** A key of the dictionary, or empty. */
+  /** A translation key, or an empty text. */
   error: string;
-  /** What is wrong, for the error. */
+  /** The invalid email address, which is shown in the error. */
   piece: string;
 }
 
@@ -19,22 +19,22 @@ export function rowsOf(lists: Record<string, string[]>): EmailListRow[] {
     .map(([label, emails]) => ({ label: label.trim(), emails: emails.join(', '), error: '', piece: '' }));
 }
 
-/** The rows with what is wrong in them, and the lists; none while something is. */
+/** Returns the rows with their errors, and the lists if there are none. */
 export function checkRows(rows: readonly EmailListRow[]): {
   rows: EmailListRow[];
   lists?: Record<string, string[]>;
 } {
   const lists: Record<string, string[]> = {};
   const checked = rows.map((row, at): EmailListRow => {
-    // The first list has no field for its name while it is the only one.
+    // While there is only one list, it has no field for its name.
     const label = row.label.replace(/[^\p{L}\p{N}]/gu, '') || (!at && row.emails.trim() ? 'general' : '');
     if (!label) return { ...row, label, piece: '', error: at ? 'website.settings.noLabel' : '' };
 
-    // The first list may be empty: then those who run the club get what visitors write.
+    // If the first list is empty, the club's administrators get the messages.
     const isEmpty = !at && !row.emails.trim();
     const pieces = isEmpty ? [] : row.emails.split(',').map((piece) => piece.trim());
     const wrong = pieces.filter((piece) => !address.test(piece)).at(-1);
-    // Two names may be the same once they are cleaned: then it is one list.
+    // Two names can become the same after special characters are removed. Their lists are merged then.
     lists[label] = [...new Set([...(lists[label] ?? []), ...pieces.filter((piece) => address.test(piece))])];
     return {
       ...row,
@@ -46,7 +46,7 @@ export function checkRows(rows: readonly EmailListRow[]): {
   return checked.some(({ error }) => error) ? { rows: checked } : { rows: checked, lists };
 }
 
-/** Who gets what visitors write: the names of the club's lists. Their addresses stay with the club. */
+/** The names of the lists for visitors' messages. The addresses aren't published. */
 export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sitesData'>): string[] {
   if (!club) return [];
   return Object.entries(sitesData?.clubEmail ?? {}).flatMap(([label, emails]) =>

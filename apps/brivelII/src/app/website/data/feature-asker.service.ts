@@ -7,7 +7,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { WebsiteFeature } from '@common/wire/website';
 import { combineLatest, map, type Observable, of } from 'rxjs';
 
-/** Who would like to see something featured, with what they are in which teams. */
+/** Finds the person who requested a featured item, with their roles and teams. */
 @Injectable({ providedIn: 'root' })
 export class FeatureAskerService {
   private readonly addressBook = inject(AddressBookService);

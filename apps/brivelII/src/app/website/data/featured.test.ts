@@ -7,7 +7,7 @@ const now = Date.now();
 const feature = (title: string, changed: Partial<WebsiteFeature> = {}) =>
   ({ title, requested: now, activated: -1, denied: -1, expiry: -1, ...changed }) as WebsiteFeature;
 
-it('tells what is live from what is asked for, over, refused, or always there', () => {
+it('distinguishes live, requested, expired, rejected and permanent features', () => {
   const features = [
     feature('asked'),
     feature('second', { activated: now, expiry: now + HOUR_MS }),
@@ -26,7 +26,7 @@ it('tells what is live from what is asked for, over, refused, or always there', 
   expect(titles('default')).toEqual(['standing', 'standing below']);
 });
 
-it('shows the picture that the page has now, and else that of the site', () => {
+it('shows the current picture of the page, or else the default picture of the website', () => {
   const asked = { imageUrl: 'then.png' };
   expect(featurePicture(asked, { bannerImageUrl: 'now.png' }, 'site.png')).toBe('now.png');
   expect(featurePicture(asked, { bannerImageUrl: '' }, 'site.png')).toBe('site.png');

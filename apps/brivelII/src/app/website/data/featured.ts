@@ -1,10 +1,10 @@
 import { type FeatureState, featureStateOf } from '@common/site-features';
 import type { SitePage, WebsiteFeature } from '@common/wire/website';
 
-/** The first page has room for these. */
+/** The maximum number of featured items on the home page. */
 export const REEL = 5;
 
-/** Those of one state, in the order in which they are shown. */
+/** The features with this status, in the order in which they are shown. */
 export function featuresIn<Feature extends WebsiteFeature>(
   state: FeatureState,
   features: readonly Feature[],
@@ -22,7 +22,7 @@ export function featuresIn<Feature extends WebsiteFeature>(
     .sort((one, other) => place(one) - place(other));
 }
 
-/** Of an event its own, else that of the page as it is now. */
+/** The picture of a feature: its own, that of the current page, or the website's default. */
 export function featurePicture(
   { overideImageUrl, imageUrl }: Pick<WebsiteFeature, 'overideImageUrl' | 'imageUrl'>,
   page: Pick<SitePage, 'bannerImageUrl'> | undefined,

@@ -11,7 +11,7 @@ type HeldPage = StoreRows[StoreCollection.HELD_PAGES];
 
 const RETRIES = 15_000;
 
-/** Lets go of pages that somebody doesn't write any more, also when they were left without a connection. */
+/** Unlocks pages that the person no longer edits, even if the editor was closed without a connection. */
 @Injectable({ providedIn: 'root' })
 export class HeldPagesService {
   private readonly account = inject(UserAccountService);
@@ -20,7 +20,10 @@ export class HeldPagesService {
   private readonly store = inject(StoreWorkerAdapterService);
   private timer?: ReturnType<typeof setTimeout>;
 
-  /** Ask before the page is taken. Until the answer is called, no window of this device lets go of the page. */
+  /**
+   * Has to be called before the page is locked. Until the returned function is called, no window on this device unlocks
+   * the page.
+   */
   async begin(name: string): Promise<() => Promise<void>> {
     if (!navigator.locks) return async () => undefined;
     return new Promise((begun) => {
@@ -39,12 +42,12 @@ export class HeldPagesService {
     await this.store.updateStore({ collectionName: StoreCollection.HELD_PAGES, row }).catch(() => undefined);
   }
 
-  /** Others can write it already. */
+  /** Forgets a page that is already unlocked. */
   async forget(name: string): Promise<void> {
     await this.store.removeRows(StoreCollection.HELD_PAGES, [name]).catch(() => undefined);
   }
 
-  /** Lets go of all that no window writes, and tries until that is done. */
+  /** Unlocks all pages that no window is editing. Repeats this until it works. */
   async letGo(waits = RETRIES): Promise<void> {
     clearTimeout(this.timer);
     const rows = await this.store.getCollectionData(StoreCollection.HELD_PAGES).catch(() => []);
@@ -57,7 +60,7 @@ export class HeldPagesService {
     }
   }
 
-  /** The text stays as the site has it: what wasn't saved waits on the device. */
+  /** Removes only the lock. The text on the website stays the same, and unsaved changes are stored on the device. */
   private async free(row: HeldPage): Promise<void> {
     const { name, srcUrl, addressBookId, lockTimeStamp } = row;
     const { userAccountId } = this.account.getCurrentUser();

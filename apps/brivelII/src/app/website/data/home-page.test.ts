@@ -18,17 +18,17 @@ const venues = [
   { addressId: 2, homeFixture: 'Home', venueName: 'The Park', address1: '', city: 'Oxley', postCode: 'OX1' },
 ] as EventVenue[];
 
-test('a first page that nobody arranged shows also what the club gets later: a ground, teams, and who reads its mail', () => {
+test('includes new venues, teams and contacts on a home page that nobody has configured', () => {
   const begun = beginning(saved({ infoText: 'Hello' }));
   expect(begun.fixturesResults).toEqual({ show: true, calendarUrl: '' });
   expect(everySection(labels)).toEqual([{ sectionContactLabelId: 10, teamContactLabelIds: [11] }]);
   expect(begun).toMatchObject({ infoText: 'Hello', showNews: true, showContactUs: true });
   expect([chosenVenues(begun, []), chosenVenues(begun, venues)]).toEqual([[], [2]]);
-  // Who took the ground out wants none.
+  // The webmaster has removed all venues.
   expect(chosenVenues({ ...begun, locations: [] }, venues)).toEqual([]);
 });
 
-test('teams that stand in no section yet are there by themselves', () => {
+test('treats teams without a section as sections of their own', () => {
   const teams = [11, 12].map((id) => label(id, { displayTeam: true }));
   expect(everySection(teams)).toEqual([
     { sectionContactLabelId: 11, teamContactLabelIds: [11] },
@@ -36,7 +36,7 @@ test('teams that stand in no section yet are there by themselves', () => {
   ]);
 });
 
-test('what was arranged stays, and news are shown unless they were switched off', () => {
+test('keeps the configured settings, and shows news unless they were switched off', () => {
   const fixturesResults = { show: false, sections: [] };
   expect(beginning(saved({ fixturesResults }))).toEqual({
     fixturesResults,
@@ -45,12 +45,12 @@ test('what was arranged stays, and news are shown unless they were switched off'
   expect(beginning(saved({ fixturesResults, showNews: false })).showNews).toBe(false);
 });
 
-test('what a page was given before it was ever saved is nobody’s decision', () => {
+test('ignores the default settings of a page that was never saved', () => {
   const data = { fixturesResults: { show: false, sections: [] } };
   const { fixturesResults } = beginning({ ...saved(data), sitesPageId: -1 });
   expect(fixturesResults).toEqual({ show: true, calendarUrl: '' });
 });
 
-test('the name of a venue leaves out what is missing', () => {
+test('leaves out missing parts of a venue’s name', () => {
   expect(venues.map(venueLabel)).toEqual(['', 'The Park, Oxley OX1']);
 });

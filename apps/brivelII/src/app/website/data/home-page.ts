@@ -6,11 +6,11 @@ import { followed } from './site-links';
 
 export type HomeSections = NonNullable<NonNullable<SitePageData['fixturesResults']>['sections']>;
 
-/** What the webmaster switched on for the first page. */
+/** The webmaster's settings for the home page. */
 export interface HomePageData extends SitePageData {
   showSponsors?: boolean;
   showNews?: boolean;
-  /** Where the link beside the news leads. */
+  /** The page that the link beside the news leads to. */
   newsUrl?: string;
   infoText?: string;
   showInfoText?: boolean;
@@ -26,10 +26,13 @@ export interface HomePageData extends SitePageData {
   instaCardsCode?: string;
 }
 
-/** What the webmaster arranged on a page. Before it was saved once, nobody decided on anything. */
+/** The webmaster's settings for a page. They are ignored if it was never saved, because they are only defaults then. */
 export const arranged = ({ sitesPageId, data }: SitePage): HomePageData => (sitesPageId > 0 ? data : {});
 
-/** The first page's own links after a page got another address, or with none is gone; nothing when none leads there. */
+/**
+ * Updates the home page's own links after a page has moved. Without `to`, the page was deleted. Returns undefined if no
+ * link is affected.
+ */
 export function withFollowed(
   { newsUrl, fixturesResults, ...data }: HomePageData,
   from: string,
@@ -48,7 +51,7 @@ export function withFollowed(
 
 const isThere = (label: ContactLabel) => isLive(label) && isInCurrentSeason(label);
 
-/** Of a young club, whose teams stand in no section yet, each team is one by itself. */
+/** The club's sections. Teams without a section count as sections of their own. */
 export function liveSections(labels: readonly ContactLabel[]): ContactLabel[] {
   const sections = labels.filter((label) => label.displayAddressBook && isThere(label));
   const ids = new Set(sections.map(({ contactLabelId }) => contactLabelId));
@@ -70,17 +73,17 @@ export const liveTeams = (labels: readonly ContactLabel[], sectionId: number) =>
       [label.parentSectionContactLabelId, label.contactLabelId].includes(sectionId),
   );
 
-/** All of the club's matches: what the page shows until somebody chooses, also those of teams that are new by then. */
+/** All sections and teams of the club. The home page shows their matches until the webmaster chooses some. */
 export const everySection = (labels: readonly ContactLabel[]): HomeSections =>
   liveSections(labels).map(({ contactLabelId }) => ({
     sectionContactLabelId: contactLabelId,
     teamContactLabelIds: liveTeams(labels, contactLabelId).map((team) => team.contactLabelId),
   }));
 
-/** Whether the website shows a page of the team to everybody. */
+/** Whether the team has a public page on the website. */
 export const isPublicTeam = ({ sitesData }: ContactLabel) => !!sitesData?.public;
 
-/** The places that a page names. Until somebody chooses, it is where the club plays at home, also a ground that it gets later. */
+/** The venues on a page. Until the webmaster chooses some, this is the club's home ground. */
 export function chosenVenues({ locations }: SitePageData, venues: readonly EventVenue[]): number[] {
   const home = venues.find(({ homeFixture, deleted = -1 }) => homeFixture === 'Home' && deleted < 1);
   return locations ?? (home ? [home.addressId] : []);
@@ -89,7 +92,7 @@ export function chosenVenues({ locations }: SitePageData, venues: readonly Event
 export const venueLabel = ({ venueName, address1, city, postCode }: EventVenue) =>
   [venueName, address1, [city, postCode].filter(Boolean).join(' ')].filter(Boolean).join(', ');
 
-/** The settings that the editor begins with; those of a page that was arranged before stay as they are. */
+/** The initial settings for the editor. Existing settings of the page are kept. */
 export function beginning(page: SitePage): HomePageData & Required<Pick<HomePageData, 'fixturesResults'>> {
   const data = arranged(page);
   const { fixturesResults, showNews = true } = data;

@@ -2,31 +2,31 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import { isWebAddress, plainAddress } from './site-links';
 
-/** Where a link of the site leads: to one of its pages, to a team's, out of the site, or nowhere. */
+/** The target of a link on the website: one of its pages, a team's page, another website, or nothing. */
 export interface LinkTarget {
   page: string;
   pageData: { contactLabelId: number } | null;
   externalDestination: boolean;
-  /** In the menu: it leads nowhere and holds other entries. */
+  /** True for a menu entry that has no page of its own, but contains other entries. */
   holdsOthers?: boolean;
 }
 
 export const nowhere: LinkTarget = { page: '', pageData: null, externalDestination: false };
 
-/** An outside address has to be a whole one. */
+/** Whether a link is valid. Links to other websites need a complete address. */
 export const isSound = ({ page, externalDestination }: LinkTarget) =>
   !externalDestination || isWebAddress(page);
 
-/** Pages that a link may lead to: those that have something to show. */
+/** Whether a link can lead to this page. Pages without content are left out. */
 export const isLinkable = ({ url, template, data }: SitePage) =>
   url !== '/404' && (template !== 'Information' || !!data?.srcUrl);
 
 export interface TeamPage extends LinkTarget {
-  /** Key of its name. */
+  /** The last part of its translation key. */
   part: 'teamPage' | 'calendar' | 'news' | 'squad';
 }
 
-/** What visitors may see of a team. */
+/** The public pages of a team. */
 export function teamPages({ contactLabelId, sitesData }: ContactLabel): TeamPage[] {
   if (!sitesData?.public) return [];
   const own = `teams/team/${contactLabelId}`;
@@ -44,16 +44,16 @@ export function teamPages({ contactLabelId, sitesData }: ContactLabel): TeamPage
   ];
 }
 
-/** The name of what a link leads to, or its address while nobody knows it. */
+/** The name of the page that a link leads to. If the page is unknown, its address is returned. */
 export function targetName(
   { page, pageData }: LinkTarget,
   pages: readonly SitePage[],
   labels: readonly ContactLabel[],
-  /** Names a part of a team's pages. */
+  /** Translates the name of a team's page. */
   nameOf = (part: string) => part,
 ): string {
   const [, id, part] = /teams\/team\/(\d+)(?:\/(\w+))?/.exec(page) ?? [];
-  // Only the menu notes the team beside the address.
+  // Only links in the menu store the team's id separately.
   const teamId = pageData?.contactLabelId ?? Number(id);
   const label = id ? labels.find(({ contactLabelId }) => contactLabelId === teamId) : undefined;
   if (label) return part ? `${label.name} > ${nameOf(part)}` : label.name;

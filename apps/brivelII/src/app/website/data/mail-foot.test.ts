@@ -5,7 +5,7 @@ import { mailFoot } from './mail-foot';
 
 const club = { club: 'heath', sitesData: { status: 'AWSREADY', setup: { domain: 'heath.example' } } };
 
-it('shows the sponsors marked for mails, whatever they are called, and links only to pages of the web', () => {
+it('shows all sponsors marked for emails, and links only to web addresses', () => {
   const sponsor = (sponsorName: string, targetPage: string, includeInEmail = true) => {
     const externalDestination = targetPage.includes(':');
     return { sponsorName, sponsorImage: '', targetPage, externalDestination, includeInEmail } as Sponsor;
@@ -25,7 +25,7 @@ it('shows the sponsors marked for mails, whatever they are called, and links onl
   ]);
 });
 
-it('invites to the lottery only while its banner is switched on', () => {
+it('shows the lottery banner only while it is switched on', () => {
   const banner = {
     footerImageUrl: 'https://media.example/banner.png',
     microSiteUrl: 'https://tickets.example/',

@@ -4,7 +4,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
 import { sponsorAddress } from './site-links';
 
-/** What the club puts below its mails, as markup; empty when that is nothing. */
+/** The HTML below the club's emails, with the lottery banner and the sponsors. Empty if there are none. */
 export function mailFoot(
   sponsors: readonly Sponsor[],
   club: Pick<ClubRecord, 'club' | 'partnerData' | 'sitesData'>,

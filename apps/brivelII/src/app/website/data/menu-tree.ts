@@ -35,7 +35,7 @@ export const plainFooter = (): SiteFooter => ({
   socialLinks: { showFacebook: true, showTwitter: true, showInstagram: true, showYoutube: true },
 });
 
-/** Of a new entry at the end of a list. */
+/** Creates an empty menu entry for the end of a list. */
 export const newItem = (orderIndex: number): MenuItem => ({
   ...joinLink(crypto.randomUUID()),
   editAnchor: true,
@@ -44,7 +44,7 @@ export const newItem = (orderIndex: number): MenuItem => ({
   subMenuItems: undefined,
 });
 
-/** Whether an entry, at any depth, opens this page or one below it. */
+/** Whether one of the entries, on any level, leads to this page or to one below it. */
 export function leadsTo(items: readonly MenuItem[], path: string): boolean {
   return items.some(({ page, subMenuItems }) => {
     const own = page?.replace(/^\//, '') ?? '';
@@ -52,19 +52,21 @@ export function leadsTo(items: readonly MenuItem[], path: string): boolean {
   });
 }
 
-/** It leads nowhere itself and holds others. */
+/** True if the entry only contains other entries, without a page of its own. */
 export function holdsOthers({ page, subMenuItems }: MenuItem): boolean {
   return !!subMenuItems && (!page || subMenuItems.length > 0);
 }
 
-/** The list with every entry at its place, and stamped where that is new. */
+/** Numbers the entries by their position. Entries that have moved get a new timestamp. */
 export function inOrder(items: MenuItem[], now = Date.now()): MenuItem[] {
   return items.map((item, orderIndex) =>
     item.orderIndex === orderIndex ? item : { ...item, orderIndex, lastEditedTimestamp: now },
   );
 }
 
-/** Changes the list below the entries of this path; an empty one names the top. All above it count as edited. */
+/**
+ * Changes the list of entries at this path. An empty path means the top level. All parent entries are marked as edited.
+ */
 export function changeList(
   items: MenuItem[],
   path: readonly string[],
@@ -86,7 +88,7 @@ export function changeList(
 
 const stampOf = ({ lastEditedTimestamp = 0 }: MenuItem) => lastEditedTimestamp;
 
-/** All of an entry but its place, which others change with each move. */
+/** The content of an entry without its position, which changes whenever other entries are moved. */
 const wordsOf = (item: MenuItem): string =>
   JSON.stringify(item, (name, value: unknown) =>
     ['orderIndex', 'lastEditedTimestamp'].includes(name) ? undefined : value,
@@ -95,20 +97,20 @@ const wordsOf = (item: MenuItem): string =>
 const isEdited = (item: MenuItem, known: MenuItem): boolean =>
   stampOf(item) > stampOf(known) && wordsOf(item) !== wordsOf(known);
 
-/** What two people made of the same entry; where both changed the same of it, the later one counts. */
+/** Merges two versions of an entry. If both people have changed the same field, the later change wins. */
 function mergeItem(mine: MenuItem, theirs: MenuItem, known: MenuItem | undefined): MenuItem {
   const [later, earlier] = stampOf(theirs) > stampOf(mine) ? [theirs, mine] : [mine, theirs];
   if (!known) return later;
-  // What stands below them has its own stamps.
+  // Sub-entries are merged separately, by their own timestamps.
   const plain = ({ subMenuItems, ...item }: MenuItem) => ({ ...item, holds: !!subMenuItems });
   const { holds, ...merged } = mergeChanges(plain(known), plain(later), plain(earlier));
   return { ...merged, ...(holds && { subMenuItems: later.subMenuItems ?? earlier.subMenuItems ?? [] }) };
 }
 
 /**
- * Brings together one's own list and that of the file, on which others work, too: of each entry the later edit counts.
- * `known` is the list as the file held it before: what is missing on one side since then was deleted there, and stays
- * so unless the other side edited it afterwards.
+ * Merges the person's list with the one in the file, which others may have edited. The later edit of each entry wins.
+ * `known` is the file's previous list: entries that are missing on one side were deleted there. They stay deleted
+ * unless the other side has edited them.
  */
 export function mergeTree(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[] = []): MenuItem[] {
   const find = (items: MenuItem[], { uuid }: MenuItem) => items.find((item) => item.uuid === uuid);
@@ -119,7 +121,7 @@ export function mergeTree(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[
     const winner = mergeItem(item, other, old);
     if (!winner.subMenuItems) return [winner];
 
-    // Two people may have worked on different entries below it.
+    // Merge the sub-entries too, because both people may have changed different ones.
     const below = mergeTree(item.subMenuItems ?? [], other.subMenuItems ?? [], old?.subMenuItems);
     return [{ ...winner, subMenuItems: below }];
   });
@@ -136,7 +138,7 @@ export function mergeTree(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[
 
 interface Place {
   item: MenuItem;
-  /** The entry that it stands below. */
+  /** The id of the parent entry. */
   parent: string;
 }
 
@@ -144,11 +146,11 @@ const placesOf = (items: MenuItem[] = [], parent = ''): Place[] =>
   items.flatMap((item) => [{ item, parent }, ...placesOf(item.subMenuItems, item.uuid)]);
 
 /**
- * The same for the whole menu. An entry that somebody took to another level while somebody else changed it stands only
- * where it went, as it is now.
+ * Merges the whole menu. If one person moves an entry to another level while another person edits it, the entry appears
+ * only once, at its new place and with the edits.
  */
 export function mergeMainMenu(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[] = []): MenuItem[] {
-  // Moved to another level it seems new there, though somebody else deleted it.
+  // An entry that was moved to another level looks new there, even if somebody else has deleted it.
   const isGone = (item: MenuItem): boolean => {
     const old = find(known, item.uuid)?.item;
     return !!old && !isEdited(item, old) && [mine, theirs].some((tree) => !find(tree, item.uuid));
@@ -179,11 +181,11 @@ export function mergeMainMenu(mine: MenuItem[], theirs: MenuItem[], known: MenuI
       return [{ ...latest, orderIndex, subMenuItems: subMenuItems && once(subMenuItems, item.uuid) }];
     });
   const all = once(merged, '');
-  // Two entries that went into each other would both be gone.
+  // If two people move two entries into each other, both would disappear. Keep the simple merge then.
   return placesOf(all).length === uuids.size ? all : merged;
 }
 
-/** The menu of the file, with what was changed here since `known` was read from it. */
+/** Merges the person's changes into the menu of the file. `known` is the version that they started from. */
 export function mergeMenu(mine: SiteMenu, theirs: SiteMenu, known?: SiteMenu): SiteMenu {
   const later = <Part extends { lastEditedTimestamp: number }>(own: Part, other: Part) =>
     other.lastEditedTimestamp > own.lastEditedTimestamp ? other : own;
@@ -195,7 +197,7 @@ export function mergeMenu(mine: SiteMenu, theirs: SiteMenu, known?: SiteMenu): S
   };
 }
 
-/** The same menu with each link changed, on whatever level and in whatever part of the page. */
+/** Applies a change to all links of the menu, the header and the footer. */
 export function mapLinks(menu: SiteMenu, change: (item: MenuItem) => MenuItem): SiteMenu {
   const all = (items: MenuItem[]): MenuItem[] => {
     const changed = items.map((item) => {
@@ -219,7 +221,7 @@ export function mapLinks(menu: SiteMenu, change: (item: MenuItem) => MenuItem): 
   };
 }
 
-/** The menu after a page got another address: its links lead there. Without one the page is gone, and so are they. */
+/** Updates the menu's links after a page has moved. Without `to`, the page was deleted and its links are removed. */
 export function followPage(menu: SiteMenu, from: string, to?: string, now = Date.now()): SiteMenu {
   const leadsThere = ({ externalDestination, page }: MenuItem) =>
     !externalDestination && !!page && plainAddress(page) === plainAddress(from);

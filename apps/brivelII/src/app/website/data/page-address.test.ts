@@ -16,7 +16,7 @@ it.each([
   expect(addressOf(name, template, folder)).toBe(address);
 });
 
-it('lets no two pages share a name or an address', () => {
+it('does not allow two pages with the same name or address', () => {
   const page = (uuid: string, url: string, pageName: string) => ({ uuid, url, pageName }) as SitePage;
   const pages = [page('a', 'about', 'About'), page('b', '/', 'Home')];
   expect(isTaken(page('a', 'about', 'About'), pages)).toBe(false);
@@ -25,7 +25,7 @@ it('lets no two pages share a name or an address', () => {
   expect(isTaken(page('c', 'index', 'Index'), pages)).toBe(true);
 });
 
-it('lets a page keep the name that it shares with another', () => {
+it('lets a page keep its name, even if another page has the same one', () => {
   const page = (uuid: string, url: string, pageName = 'Training') => ({ uuid, url, pageName }) as SitePage;
   const [report, other] = [page('a', 'events/reports/1'), page('b', 'events/reports/2')];
   expect(isTaken({ ...report, title: 'Mud' }, [report, other], report)).toBe(false);

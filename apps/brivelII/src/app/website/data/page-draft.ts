@@ -19,12 +19,12 @@ import { fixedTag, layoutName } from './web-pages';
 import { type PageHolder, WebPagesService } from './web-pages.service';
 
 const RETRIES = 15_000;
-/** How often somebody who waits for a page asks for it. */
+/** How often to check whether a page that somebody else is editing is free, in milliseconds. */
 const ASKS = 10_000;
 
 /**
- * A page of the website while somebody writes it. It saves by itself, and nobody else can write it meanwhile. An editor
- * provides one for itself.
+ * A page that is being edited. It is saved automatically, and locked for other people in the meantime. Each editor
+ * provides its own instance.
  */
 @Injectable()
 export class PageDraft {
@@ -38,9 +38,9 @@ export class PageDraft {
 
   readonly page = signal<SitePage | undefined>(undefined);
   readonly layout = signal<PageLayout | undefined>(undefined);
-  /** Somebody else writes the page: it can only be read. */
+  /** The person who is editing the page. It is read-only for everybody else. */
   readonly holder = signal<PageHolder | undefined>(undefined);
-  /** The block that is being written. */
+  /** The id of the block that is being edited. */
   readonly writing = signal('');
   private readonly selectedId = signal('');
 
@@ -50,13 +50,13 @@ export class PageDraft {
     () => this.subPages().find(({ id }) => id === this.selectedId()) ?? this.subPages()[0],
   );
   readonly blocks = computed(() => this.selected()?.blocks ?? []);
-  /** By which links within the page lead to them. */
+  /** The ids of the headings, for links within the page. */
   readonly headings = computed(() =>
     this.subPages().flatMap(({ blocks }) =>
       blocks.flatMap((block) => (block.type === 'HEADER' ? toAnchorText(block.blockData) : [])),
     ),
   );
-  /** With which pictures for this page are found again. */
+  /** The tags for the page's pictures, so that they can be found again in the library. */
   readonly imageTags = computed(() => {
     const name = this.page()?.pageName ?? '';
     return name.length >= 5 && !name.includes(' ') ? [name] : [];
@@ -64,39 +64,40 @@ export class PageDraft {
 
   private readonly savedAt = signal(0);
   private readonly failure = signal<'offline' | 'refused' | undefined>(undefined);
-  /** "saving", a word for why it isn't saved, or since when it is. */
+  /** "saving", the reason why saving failed, or the time of the last save. */
   readonly state = computed(() => {
     if (this.failure()) return this.failure();
     return this.saver.pending() ? 'saving' : this.savedAt();
   });
-  /** Somebody else has taken the page over, which the person was told. */
+  /** True if somebody else has taken over the page. The person has seen a message then. */
   readonly isLost = signal(false);
-  /** Nothing more is saved. */
+  /** True if nothing may be saved any more. */
   private isOver = false;
 
   private readonly saver = new DelayedSave(() => this.saveNow());
-  /** A save that lets go of the page has to be the last one. */
+  /** Saves run one after another, because the one that unlocks the page has to be the last. */
   private readonly turns = new Turns();
   private readonly beginning = newBlock('TEXT');
   private hadChange = false;
   private isFinishing = false;
   private retry?: ReturnType<typeof setTimeout>;
-  /** The text as the site has it. */
+  /** The saved text of the page. */
   private known = '';
-  /** The page's record as the site had it when this one last heard of it. */
+  /** The latest known version of the page on the server. */
   private before?: SitePage;
   private isKept = false;
-  /** The text as others know it while this one is written, and how that ends. */
+  /** The name of the page's lock on this device, and the function that ends it. */
   private place?: { name: string; end: () => Promise<void> };
 
   constructor() {
-    // Who turns to another app may not come back to this one.
+    // The phone may close the app while the person uses another one.
     inject(AppStateService)
       .paused.pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe(() => void this.saver.now());
     inject(DestroyRef).onDestroy(() => {
       clearTimeout(this.retry);
-      // A message that was tapped leads elsewhere: what was typed stays, and the page is free.
+      // The editor was closed in another way, for example by a tap on a notification. Save the changes and unlock the
+      // page.
       if (this.isOver || this.holder() || !this.page()) {
         this.isOver = true;
         void this.turns.run(() => this.letGo());
@@ -112,12 +113,14 @@ export class PageDraft {
     });
   }
 
-  /** Whether anything was changed since the page was opened. */
+  /** Whether the page was changed since it was opened. */
   get isChanged(): boolean {
     return this.hadChange || this.saver.pending();
   }
 
-  /** False when the page can't be opened, which the person was told. Fails when it can't be read now. */
+  /**
+   * Opens a page. Returns false if it can't be opened; the person has seen an error then. Throws if it can't be loaded.
+   */
   async open(asked: SitePage): Promise<boolean> {
     const given = await this.latest(asked);
     const isArticle = ['News article', 'News'].includes(given.template);
@@ -126,7 +129,7 @@ export class PageDraft {
     const { srcUrl, createdTimestamp } = given.data;
     if (!srcUrl || (isArticle && !createdTimestamp)) {
       const data = {
-        // A new article is news, and nobody sees it before it is live.
+        // A new article is tagged as news, and stays a draft until it is made live.
         ...(isArticle && !srcUrl && { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true }),
         ...given.data,
         srcUrl: srcUrl ?? layoutName(given.url),
@@ -146,7 +149,7 @@ export class PageDraft {
       await this.held.note({ ...place, lockTimeStamp: layout.lockTimeStamp ?? 0 });
     }
     if (this.isOver) {
-      // Who turned back before it was there doesn't keep it from others.
+      // The person left before the page was loaded, so unlock it for others.
       await this.letGo();
       return true;
     }
@@ -160,10 +163,10 @@ export class PageDraft {
       ({ page, layout } = kept ?? { page, layout });
     }
     const [first = newSubPage(), ...others] = layout.subPages;
-    // Somewhere to begin, which isn't kept while it is empty.
+    // Start with an empty block. It isn't saved while it stays empty.
     const begun = first.blocks.length || !isMine ? first : { ...first, blocks: [this.beginning] };
     const subPages = [begun, ...others];
-    // Whoever reads the page while they wait for it stays where they are.
+    // If the person was reading the page while waiting for it, keep the part that they have open.
     if (!this.selectedId()) {
       this.selectedId.set(begun.id);
     }
@@ -176,7 +179,7 @@ export class PageDraft {
     if (this.isKept) {
       this.saver.later();
     }
-    // What an article is about stands above its text.
+    // In articles, the title comes first, so the cursor isn't placed in the text.
     if (begun !== first && layout.layout === 'Information') {
       this.writing.set(this.beginning.id);
     }
@@ -227,7 +230,7 @@ export class PageDraft {
     this.changeLayout({ subPages: moved(this.subPages(), from, to) });
   }
 
-  /** Without a place it stands last. */
+  /** Inserts a block at a position, or at the end. */
   addBlock(block: ContentBlock, at = this.blocks().length): void {
     this.changeBlocks((blocks) => [...blocks.slice(0, at), block, ...blocks.slice(at)]);
   }
@@ -246,7 +249,10 @@ export class PageDraft {
     }
   }
 
-  /** Saves, and lets go of the page. False when somebody else has it. Fails when it wasn't saved: nothing is lost then. */
+  /**
+   * Saves the page and unlocks it. Returns false if somebody else has taken it over. Throws if saving fails, and keeps
+   * the changes then.
+   */
   async finish(): Promise<SitePage | false> {
     this.isFinishing = true;
     try {
@@ -262,7 +268,7 @@ export class PageDraft {
     }
   }
 
-  /** Saves what is typed, also when it isn't long enough ago. False when that can't be done now. */
+  /** Saves pending changes immediately. Returns false if this fails. */
   async keep(): Promise<boolean> {
     await this.saver.now();
     return !this.saver.pending() && !this.failure();
@@ -272,7 +278,7 @@ export class PageDraft {
     return this.saver.pending();
   }
 
-  /** What couldn't be saved waits on the device until the page is opened again. */
+  /** Closes the page. Changes that couldn't be saved are stored on the device until it is opened again. */
   async leaveHere(): Promise<void> {
     if (this.isUnsaved) {
       await this.keepWords();
@@ -281,9 +287,9 @@ export class PageDraft {
     this.saver.stop();
   }
 
-  /** False when somebody else holds the page now. */
+  /** Saves the page. Returns false if somebody else has taken it over. */
   store(clearLock = false): Promise<SitePage | false> {
-    // A poor line may take longer than a phone lets the app live.
+    // Also store the changes on the device, because the phone may close the app during a slow request.
     if (this.isUnsaved && !this.isOver) {
       void this.keepWords();
     }
@@ -292,11 +298,11 @@ export class PageDraft {
       if (!page || !layout || this.isOver) return false;
 
       const templateData = { ...layout, subPages: layout.subPages.map((one) => this.marked(one)) };
-      // A page without a title would be a blank in every list: it keeps the one it had until there is another.
+      // If the title is empty, keep the previous one, because lists need a title.
       const title = page.title.trim() ? page.title : this.before?.title || page.pageName;
       const sent = { ...page, title, data: withText(page, templateData) };
       const hasWritten = this.saver.pending();
-      // Who only looked at the page leaves nothing to publish.
+      // If nothing was changed, only unlock the page. Saving it would mark it as edited.
       if (clearLock && !this.isChanged && this.before) {
         const isFree = await this.webPages.letGo(sent);
         void this.held.forget(this.place?.name ?? '');
@@ -309,7 +315,8 @@ export class PageDraft {
         throw error;
       });
       if (!saved) {
-        // Somebody else has the page; the person finds their words when they open it again.
+        // Somebody else has taken over the page. The person's changes are stored on the device, and restored when they
+        // open the page again.
         if (hasWritten) {
           await this.keepHere({ page, layout: templateData });
         }
@@ -321,19 +328,19 @@ export class PageDraft {
       }
       this.known = textOf(templateData);
       this.before = saved;
-      // What was typed meanwhile has its own turn.
+      // Changes that were made during the request still have to be saved.
       if (this.page() === page && this.layout() === layout) {
         this.forget();
       } else if (this.isKept) {
         void this.keepWords();
       }
-      // What was typed meanwhile stays, as does what others changed of the page.
+      // Merge the server's version, so that changes by this person and by others are both kept.
       this.page.update((now) => now && mergeChanges({ ...page, title }, now, saved));
       return saved;
     });
   }
 
-  /** From here on no other window of this device lets go of the page. */
+  /** Marks the page as being edited, so that no other window on this device unlocks it. */
   private async begin({ data: { srcUrl = '' } }: SitePage) {
     const { dravoVoucherId, addressBookId } = this.webPages.currentClub;
     const name = `${dravoVoucherId}/${srcUrl}`;
@@ -341,7 +348,7 @@ export class PageDraft {
     return { name, srcUrl, dravoVoucherId, addressBookId };
   }
 
-  /** Others can write the page, also if this one wasn't saved. */
+  /** Unlocks the page for others, even if its last changes weren't saved. */
   private async letGo(): Promise<void> {
     await this.place?.end();
     await this.held.letGo();
@@ -369,12 +376,12 @@ export class PageDraft {
     this.isKept = false;
   }
 
-  /** Whoever waited for the page writes it once it is free, as it is by then. */
+  /** Checks whether the page is free, and then opens its latest version for editing. */
   private async askAgain(): Promise<void> {
     const page = this.page();
     if (!page || this.isOver) return;
     try {
-      // Nobody takes it from others who doesn't look at it.
+      // Don't take over the page while this window is hidden.
       if (!document.hidden && (await this.webPages.isLetGo(page.data.srcUrl ?? '')) && !this.isOver) {
         if (await this.open(await this.fresh(page))) {
           if (!this.holder() && !this.isOver) {
@@ -391,7 +398,7 @@ export class PageDraft {
     }
   }
 
-  /** A colleague may have begun to write a page that had no text when the list of pages was read. */
+  /** Loads the page again if it had no text, because somebody else may have started to write it. */
   private async latest(page: SitePage): Promise<SitePage> {
     return page.data.srcUrl || page.sitesPageId < 1 ? page : this.fresh(page);
   }
@@ -419,7 +426,7 @@ export class PageDraft {
   private async saveNow(): Promise<boolean> {
     clearTimeout(this.retry);
     if (this.isOver) return true;
-    // Done saves the same, and lets go of the page.
+    // `finish()` is already saving the same changes.
     if (this.isFinishing) return false;
     try {
       const saved = await this.store();
@@ -452,7 +459,7 @@ export class PageDraft {
   }
 }
 
-/** On its way the text travels in the record. */
+/** The server expects the text within the page's data. */
 const withText = ({ data }: SitePage, templateData: PageLayout) => ({ ...data, templateData });
 
 const newSubPage = (): SubPage => ({ id: crypto.randomUUID(), menuText: '', blocks: [] });

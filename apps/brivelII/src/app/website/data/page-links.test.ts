@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { linkPages } from './page-links';
 
-it('leads to other pages of the site, also as browsers store them, and leaves all other links alone', () => {
+it('resolves links to other pages of the site, even if the browser has escaped them, and keeps all other links', () => {
   const text =
     '<a href="<%= dirRoute %>/rules">1</a><a href="%3C%=%20dirRoute%20%%3E//a/b">2</a><a href="https://x.example/">3</a>';
   const box = document.createElement('div');

@@ -1,9 +1,9 @@
 import { markupNodes } from '@app/platform/data/markup';
 
-/** How the editor stores a link to another page of the same site; browsers escape some of it. */
+/** How the editor stores links to other pages of the same website. Browsers escape some of the characters. */
 const storedRoute = /^(<|%3C)%=( |%20)dirRoute( |%20)%(>|%3E)\/*/i;
 
-/** A written text after `lead` has said of each link to another page of its site where that goes. */
+/** Calls `lead` for each link to another page of the website, which sets its address. Returns the changed HTML. */
 export function linkPages(text: string, lead: (link: HTMLAnchorElement, page: string) => void): string {
   if (!text.includes('dirRoute')) return text;
   const box = document.createElement('div');

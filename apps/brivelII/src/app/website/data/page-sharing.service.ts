@@ -12,7 +12,7 @@ import { liveAddress } from './site-links';
 import { SiteWriter } from './site-writer';
 import { WebPagesService } from './web-pages.service';
 
-/** Hands on a page of the website. Who follows the link finds it: one that was never published is published first. */
+/** Shares pages of the website. A page that was never published is published first, so that the link works. */
 @Injectable({ providedIn: 'root' })
 export class PageSharingService {
   private readonly clipboard = inject(ClipboardService);
@@ -39,15 +39,15 @@ export class PageSharingService {
     await this.clipboard.write({ string: url }, url);
   }
 
-  /** False when visitors don't find it: not everybody may publish. */
+  /** Publishes the page if necessary. Returns false if visitors still can't see it. */
   async publishFirst(page: SitePage, club: ClubRecord): Promise<boolean> {
     if (page.lastPublishedTimestamp || !isPublicPage(page)) return true;
-    // Others only publish what they wrote about an event.
+    // Other members can only publish reports about events.
     if (!this.writer.mayEdit(club) && !page.data.eventFixtureId) return false;
 
     const publishing = () => this.readers.publishRoutes([pageRoute(page.url)], false, club);
     const isOnline = await this.loader.withLoader(publishing);
-    // Not everybody who may have a page drawn decides whether it counts as published.
+    // People who can publish a page may not be allowed to change its status.
     const isHere = club.club === this.webPages.currentClub.club;
     if (isOnline && isHere) {
       void this.webPages.setPagesPublished([page.sitesPageId], true);

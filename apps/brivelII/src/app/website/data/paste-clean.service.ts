@@ -4,10 +4,10 @@ import { cleanPastedHtml, parseHtml, paste } from '@app/shared/data/pasted-html'
 
 const known = /^(https?:|mailto:|tel:|#|<%= dirRoute %>)/i;
 
-/** Frees a text from what came along when it was pasted. */
+/** Cleans up pasted HTML. */
 @Injectable({ providedIn: 'root' })
 export class PasteCleanService {
-  /** Emphasis, lists, alignment and links stay; pictures, foreign styles and headings go. */
+  /** Keeps emphasis, lists, alignment and links. Removes pictures, headings and other styles. */
   cleanInput(html: string): string {
     const body = parseHtml(sanitise(html));
     for (const element of body.querySelectorAll('img, video, audio, picture, svg, iframe, script, style')) {
@@ -34,14 +34,17 @@ export class PasteCleanService {
     return body.textContent.trim() ? body.innerHTML : '';
   }
 
-  /** The same for what comes from another program. */
+  /** Cleans up HTML that was copied from another program. */
   cleanPaste(html: string): string {
     return cleanPastedHtml(html, (pasted) => this.cleanInput(pasted));
   }
 
   readonly paste = (event: ClipboardEvent) => paste(event, (html) => this.cleanPaste(html));
 
-  /** The rows of a table that was copied by itself, also from a spreadsheet; none for any other text. */
+  /**
+   * Returns the cells if the copied text is a single table, for example from a spreadsheet. Otherwise, the result is
+   * empty.
+   */
   cellsOf(html: string, text: string): string[][] {
     if (!html) {
       const isTable = text.includes('\t');

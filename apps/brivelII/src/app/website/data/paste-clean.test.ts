@@ -35,22 +35,22 @@ it.each([
     '<b style="font-weight:normal;" id="docs-internal-guid-1"><p dir="ltr"><span style="font-weight:400;">Tea </span><span style="font-weight:700;">now</span></p></b>',
     '<p>Tea <b>now</b></p>',
   ],
-])('takes from a paste only what it says: %s', (html, clean) =>
+])('keeps only the content of pasted text: %s', (html, clean) =>
   expect(new PasteCleanService().cleanPaste(html)).toBe(clean),
 );
 
-it('opens a link to another page of the site as its writer wanted', () => {
+it('keeps the target of a link to another page of the site', () => {
   const html = '<a href="<%= dirRoute %>/news" target="_blank">news</a>';
   expect(new PasteCleanService().cleanInput(html)).toContain('target="_blank"');
   expect(new PasteCleanService().cleanInput(html.replace('<%= dirRoute %>/', '#'))).not.toContain('target');
 });
 
-it('leaves nothing that runs', () => {
+it('removes everything that could run as code', () => {
   const html = '<a href="javascript:alert(1)//dirRoute" onclick="alert(1)">x</a><iframe src="//x"></iframe>';
   expect(new PasteCleanService().cleanInput(html)).not.toMatch(/javascript|onclick|iframe/);
 });
 
-it('finds the cells of a copied table, and none in a text that has one in its middle', () => {
+it('finds the cells of a copied table, but not in a text that also contains a table', () => {
   const service = new PasteCleanService();
   const table =
     '<style>td{}</style><table><tr><td colspan="2"><p class="MsoNormal">Subs &amp; fees</p></td></tr><tr><td>2025</td><td align="right"><p align="right">£9</p></td></tr></table>';

@@ -11,7 +11,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { WebsiteFeature } from '@common/wire/website';
 import { followed } from './site-links';
 
-/** What the first page of the club's website features, and what members would like to see there. */
+/** Manages the features on the website's home page, and the members' requests for them. */
 @Injectable({ providedIn: 'root' })
 export class PromoteService {
   private readonly wss = inject(WebsocketService);
@@ -20,27 +20,30 @@ export class PromoteService {
   private readonly events = inject(EventFixtureService);
 
   /**
-   * Stores a feature, or with the id -1 a new one. With `before`, what others changed since then stays. Fails with a
-   * `RequestError` when the server refuses.
+   * Saves a feature. The id -1 creates a new one. If `before` is given, other people's changes since then are kept.
+   * Throws a `RequestError` if the server refuses.
    */
   async requestFeature(websiteFeature: WebsiteFeature, before?: WebsiteFeature): Promise<WebsiteFeature> {
     const request = { websiteFeature, ...(before && { before }) };
     return (await this.wss.request('requestFeature', request)).websiteFeature;
   }
 
-  /** All of the club's. Fails when they can't be had. */
+  /** Loads all features of the club. Throws if this fails. */
   async allFeatures(): Promise<WebsiteFeature[]> {
     return (await this.wss.request('findFeatures', {})).websiteFeatures;
   }
 
-  /** The same, or those that are live now, with their events. Empty after a failure, which the person is told. */
+  /**
+   * Loads all features, or only the active ones with their events. Returns an empty list on failure; the person has
+   * seen an error then.
+   */
   async findFeatures(onlyActive: boolean): Promise<WebsiteFeature[]> {
     const features = await toastOnError(this.toasts, this.allFeatures());
     if (!features) return [];
     return onlyActive ? this.withEvents(features.filter(isActive)) : features;
   }
 
-  /** The same with the events that they are about, and with these events' pictures. */
+  /** Adds the events that the features are about, and their pictures. */
   async withEvents(features: readonly WebsiteFeature[]): Promise<WebsiteFeature[]> {
     const labels = await firstDefinedValue(this.labels.allContactLabels);
     const prepared: WebsiteFeature[] = [];
@@ -50,7 +53,7 @@ export class PromoteService {
     return prepared;
   }
 
-  /** Features of a page lead to its new address: else the first page would leave them out. */
+  /** Updates the features of a page that has moved. Otherwise, the home page would hide them. */
   async follow(from: string, to: string): Promise<void> {
     const all = (await toastOnError(this.toasts, this.allFeatures())) || [];
     for (const one of all.filter(({ pageUrl }) => followed(pageUrl, from, to) !== pageUrl)) {
@@ -58,7 +61,7 @@ export class PromoteService {
     }
   }
 
-  /** Leaves nothing on the first page. What was there stays among the expired ones. */
+  /** Removes all features from the home page. They are still listed as expired. */
   async clearReel(): Promise<void> {
     const now = Date.now();
     const shown = (await this.allFeatures()).filter((one) =>
@@ -71,7 +74,7 @@ export class PromoteService {
   }
 
   private async withEvent(feature: WebsiteFeature, labels: ContactLabel[]): Promise<WebsiteFeature> {
-    // What webmasters add from the preview has no type.
+    // Features that webmasters add in the preview have no type, so recognise an event by its address.
     const [, id] = /events\/event\/(\d+)$/.exec(feature.pageUrl) ?? [];
     if (!id) return feature;
 
@@ -86,7 +89,7 @@ export class PromoteService {
   }
 }
 
-/** Only its times decide. */
+/** Whether a feature is active, judging only by its times. */
 export function isActive({ activated, expiry }: WebsiteFeature): boolean {
   return activated > -1 && expiry > Date.now();
 }

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { PromoteService } from './promote.service';
 
-it('goes on featuring a page that got another address', async () => {
+it('keeps featuring a page after its address has changed', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const promotes = TestBed.inject(PromoteService);

@@ -22,36 +22,36 @@ const team = {
   sitesData: { public: true, hasNews: true, teamPage: { recentNews: true } },
 } as unknown as ContactLabel;
 
-it('publishes an article before the lists that lead to it', () => {
+it('publishes an article before the lists that link to it', () => {
   const [first, ...lists] = relatedTasks(article('one', 7), [], [team]);
   expect(first?.pages).toEqual(['page=one&np=true']);
   expect(lists).not.toHaveLength(0);
 });
 
-it('brings the matches and the news of a competition online with its page', () => {
+it('publishes the matches and news of a competition together with its page', () => {
   const page = { ...article('cup', 7), template: 'Competition' };
   const routes = ['cup', 'cup/compCalendar', 'cup/compNews'].map((url) => `page=${url}&np=true`);
   expect(pageTask(page).pages).toEqual(routes);
 });
 
-it('brings an article to the pages of the section above its team', () => {
+it('updates the pages of the section that the article’s team belongs to', () => {
   const section = { ...team, contactLabelId: 3, name: 'Juniors', parentContactLabelId: 0 };
   const routes = relatedTasks(article('one', 7), [], [section, { ...team, parentContactLabelId: 3 }]);
   expect(routes.flatMap(({ pages }) => pages)).toContain('page=teams/team/3/news&np=true');
 });
 
-it('builds each list of news once, however many articles were changed', () => {
+it('publishes each list of news only once, even if several articles were changed', () => {
   const changed = [article('one', 7), article('two', 7)];
   const routes = (tasks: Parameters<typeof listingTasks>[3]) =>
     listingTasks(changed, changed, [team], tasks).flatMap(({ pages }) => pages);
   const news = ['partial=partials/latestNews.ejs', 'partial=partials/latestHomeNews.ejs'];
   const own = ['page=teams/team/7&np=true', 'page=teams/team/7/news&np=true'];
   expect(routes(changed.map(pageTask))).toEqual([...own, ...news]);
-  // The team's own task builds its pages anyway.
+  // The team's pages are already part of its own task.
   expect(routes([teamTask(team)])).toEqual(news);
 });
 
-it('brings what the menu names online with the first article of a site, on whatever level', () => {
+it('publishes the pages in the menu together with the first article of a website', () => {
   const item = (page: string, subMenuItems?: MenuItem[]) => ({ page, subMenuItems }) as MenuItem;
   const menu = {
     mainMenu: [item('', [item('', [item('history')])])],

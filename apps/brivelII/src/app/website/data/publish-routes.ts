@@ -5,28 +5,28 @@ import type { RedirectLink, SiteMenu, SitePage, SponsorList } from '@common/wire
 import { mapLinks } from './menu-tree';
 import { plainAddress } from './site-links';
 
-/** One line of what is being published. */
+/** A step of publishing, which is shown as a row in the list of progress. */
 export interface PublishTask {
-  /** Words, or the key of some. */
+  /** A text or a translation key. */
   taskTitle: string;
-  /** Stands in them for "{name}". */
+  /** Replaces "{name}" in the title. */
   name?: string;
-  /** What the sites server builds: "page=club-news&np=true". */
+  /** What the sites server has to build, such as "page=club-news&np=true". */
   pages: string[];
-  /** Absent while it waits, then whether it was done. */
+  /** Undefined while the task is waiting, then whether it was successful. */
   status?: boolean;
-  /** Why it wasn't done: words, or the key of some. */
+  /** The reason for a failure, as a text or a translation key. */
   reason?: string;
-  /** The address of the page that counts as published then. */
+  /** The address of the page that is marked as published afterwards. */
   path?: string;
   page?: SitePage;
-  /** The team whose pages they are. */
+  /** The team that the pages belong to. */
   contactLabel?: ContactLabel;
-  /** What all pages share: afterwards the sponsors and the menu count as published. */
+  /** True for the parts that all pages share. Afterwards, the sponsors and the menu are marked as published. */
   genericPartials?: boolean;
-  /** Only for what they list: what somebody else has changed of them waits until that is published. */
+  /** Only updates the lists on these pages. Other unpublished changes of the pages stay unpublished. */
   isList?: boolean;
-  /** The site's addresses, in place of pages. */
+  /** Updates the list of the website's addresses instead of a page. */
   isRoutesFile?: boolean;
 }
 
@@ -45,7 +45,7 @@ export function isDue({ editedTimestamp, lastPublishedTimestamp }: Stamped = {})
   return !lastPublishedTimestamp || !editedTimestamp || editedTimestamp > lastPublishedTimestamp;
 }
 
-/** What was changed since it was last published. */
+/** Everything that was changed since it was last published. */
 export function dueItems(
   pages: readonly SitePage[],
   labels: readonly ContactLabel[],
@@ -89,7 +89,7 @@ export const sharedParts = (): PublishTask => ({
   genericPartials: true,
 });
 
-/** The matches and the news of a competition are pages of their own, made of the same record. */
+/** A competition's matches and news have their own pages, but no records of their own. */
 const belowCompetition = ({ template, url }: SitePage) =>
   ['Competition', 'NVPlay'].includes(template)
     ? ['compCalendar', 'compNews'].map((part) => pageRoute(`${url}/${part}`))
@@ -99,7 +99,7 @@ export const pageTask = (page: SitePage): PublishTask => ({
   taskTitle: page.template === '404' ? 'website.publish.notFound' : page.title || page.pageName,
   pages: [
     pageRoute(page.url),
-    // What the first page opens with is a part of its own, made of the same record.
+    // The header of the home page is a separate part, which uses the same record.
     ...(page.url === '/' ? partials('home-header') : []),
     ...belowCompetition(page),
   ],
@@ -107,7 +107,7 @@ export const pageTask = (page: SitePage): PublishTask => ({
   page,
 });
 
-/** All pages of a team that visitors may see. */
+/** Publishes all public pages of a team. */
 export function teamTask(contactLabel: ContactLabel): PublishTask {
   const { contactLabelId, name, sitesData } = contactLabel;
   const own = teamPath(contactLabelId);
@@ -120,12 +120,12 @@ export function teamTask(contactLabel: ContactLabel): PublishTask {
   return { taskTitle: name, pages: paths.map(pageRoute), path: own, contactLabel };
 }
 
-/** Pages that fill themselves from what the club has. */
+/** The types of pages that are written by people. All others are filled in automatically. */
 const written = ['Information', 'News', 'News article'];
 
 /**
- * What a site needs before its first article is of use: whoever reads that goes on to the first page and to the entries
- * of the menu. Nothing once the first page is online.
+ * The pages that a new website needs together with its first article: the home page and the pages in the menu. Empty if
+ * the home page is already published.
  */
 export function firstPages(pages: readonly SitePage[], menu?: SiteMenu): SitePage[] {
   const home = pages.find(({ url }) => url === '/');
@@ -148,7 +148,7 @@ export function firstPages(pages: readonly SitePage[], menu?: SiteMenu): SitePag
   );
 }
 
-/** The page with everything that lists it. */
+/** Publishes a page and everything that lists it. */
 export function relatedTasks(
   page: SitePage,
   index: readonly SitePage[],
@@ -157,7 +157,7 @@ export function relatedTasks(
 ): PublishTask[] {
   const tags = page.data.tags ?? [];
   const find = (id: number | null | undefined) => labels.find(({ contactLabelId }) => contactLabelId === id);
-  // News of a team stand on the pages of its section, too.
+  // News of a team also appear on the pages of its section.
   const shown = new Set<ContactLabel>();
   for (const { type, tagDataId } of tags) {
     const label = type === 'label' ? undefined : find(tagDataId);
@@ -211,7 +211,7 @@ export function relatedTasks(
       ]
     : [];
   return [
-    // First, so that no list leads visitors to where nothing is yet.
+    // Publish the page first, so that no list links to a missing page.
     ...(withoutItself || !page.url.trim() ? [] : [pageTask(page)]),
     ...teams,
     ...competitions,
@@ -220,7 +220,7 @@ export function relatedTasks(
   ];
 }
 
-/** What lists these pages, each once, and without what the other `tasks` build anyway. */
+/** Publishes the lists that contain these pages, without duplicates and without those in `tasks`. */
 export function listingTasks(
   changed: readonly SitePage[],
   index: readonly SitePage[],
@@ -238,7 +238,7 @@ export function listingTasks(
   });
 }
 
-/** One page with what belongs to it, and the site's addresses. */
+/** Publishes a single page with its parts, and the list of the website's addresses. */
 export function singleTasks(
   url: string,
   page: SitePage | undefined,
@@ -289,7 +289,7 @@ export interface RedirectRule {
   status: 301;
 }
 
-/** Old addresses with the pages in their place. None leads away from a page that there is. */
+/** Redirects old addresses to the pages that replace them. An address that still has a page isn't redirected. */
 export function redirectRules(pages: readonly SitePage[], links: readonly RedirectLink[]): RedirectRule[] {
   const live = new Set(pages.map(({ url }) => rooted(url)));
   const pairs = [
@@ -304,10 +304,10 @@ export function redirectRules(pages: readonly SitePage[], links: readonly Redire
 
 const rooted = (address: string) => (address === '/' ? address : `/${plainAddress(address)}`);
 
-/** A host without its "https://", as browsers show it. "index.php/about" begins with a page of the site. */
+/** Recognises an address that starts with a domain, without "https://". "index.php/about" isn't one. */
 const host = /^(www\.|(?![^/]*\.(php|html?|aspx?|jsp)\/)[\w-]+(\.[\w-]+)+\/.)/i;
 
-/** With what follows a "?", by which many old sites tell their pages apart. */
+/** The path of an address, including the query, because many old websites use it to distinguish pages. */
 function pathOf(address: string): string {
   const old = address.trim().replace(host, 'https://$&');
   if (!old.includes('http')) return old;

@@ -62,12 +62,12 @@ export type PublishChoice =
   | 'publishAllBackground'
   | 'staging';
 
-/** So long the finished list stays in sight. */
+/** How long the finished list of tasks stays visible, in milliseconds. */
 const IN_SIGHT = 2000;
 const LOADS = 20_000;
 const REFRESHES = 5000;
 
-/** Brings the club's website before the world: has the sites server build what was changed. */
+/** Publishes the club's website by asking the sites server to build the changed pages. */
 @Injectable({ providedIn: 'root' })
 export class PublishService {
   private readonly clubs = inject(ClubService);
@@ -90,7 +90,7 @@ export class PublishService {
   private readonly runs = new BehaviorSubject(0);
   readonly currentlyPublishing = this.runs.pipe(map((count) => count > 0));
 
-  /** What waits to be published; undefined until it is known. */
+  /** Everything that can be published. Undefined until it is loaded. */
   getPublishStatus(): Observable<PublishStatusItem[] | undefined> {
     this.status ??= combineLatest([
       this.pages.getViewAllPages(),
@@ -106,7 +106,7 @@ export class PublishService {
     return this.status;
   }
 
-  /** Offers the ways to publish below what was tapped, and does what is chosen. */
+  /** Opens a menu with the options to publish, and runs the chosen one. */
   async publishOptions(tap: Event): Promise<void> {
     const [due, menu] = await Promise.all([
       firstValueFrom(this.getPublishStatus()),
@@ -139,7 +139,7 @@ export class PublishService {
     }
   }
 
-  /** The club's own domain once it is live, until then the site at the sites server. */
+  /** Opens the published website. */
   openWebsite(): void {
     const address = toExternalUrl(liveAddress(this.clubs.getCurrentClub(), '/'));
     if (address) {
@@ -147,13 +147,16 @@ export class PublishService {
     }
   }
 
-  /** All of the site, or with `editedOnly` what was changed. `fast` leaves out what all pages share. */
+  /**
+   * Publishes the whole website, or only what was changed if `editedOnly` is true. `fast` leaves out the parts that all
+   * pages share.
+   */
   async publishAll(editedOnly = false, fast = false, page?: SitePage, isBackground = false): Promise<void> {
     if (page) return void (await this.publisher([pageTask(page)], isBackground));
     await this.orTold(() => this.publishMany(editedOnly, fast, isBackground));
   }
 
-  /** What others have written or changed since the list was read is published, too. */
+  /** Loads the latest data, so that other people's changes are published, too. */
   private async refresh(): Promise<void> {
     const latest = [
       this.pages.loadPages(),
@@ -161,7 +164,7 @@ export class PublishService {
       this.sponsors.editedAt(),
       this.labels.refresh(),
     ];
-    // Without a connection the list of tasks says so.
+    // Don't wait too long. Without a connection, the list of tasks shows the error.
     await withTimeout(Promise.all(latest), REFRESHES);
   }
 
@@ -176,7 +179,7 @@ export class PublishService {
     const isWanted = (one: Stamped = {}) =>
       !editedOnly ||
       isDue(one) ||
-      // It is online with the colours or the like that the site had before.
+      // The page was published with an earlier design, for example with other colours.
       (isOtherLook && (one.lastPublishedTimestamp ?? 0) < lookEditedTimestamp);
     const chosen = {
       pages: pages.filter(isWanted),
@@ -189,7 +192,7 @@ export class PublishService {
     const stored = await this.allStored(wanted);
     const built = stored.filter((page) => !!page);
     const notStored = wanted.filter((_, place) => !stored[place]);
-    // Else the site would go online without what stands in the webmaster's own list.
+    // Save the menu first. Otherwise, the website would be published without the latest changes.
     const isKept = !this.menu.isUnsaved() || (await this.menu.save());
     const shared = { ...sharedParts(), ...(!isKept && { status: false, reason: 'website.notSaved' }) };
     const tasks = [
@@ -204,7 +207,8 @@ export class PublishService {
       : [];
     const menuBuilt = isOtherLook ? await this.menu.editedAt() : undefined;
     const isDone = await this.publisher([...tasks, ...lists, routesFile()], isBackground);
-    // Only now: who closes the app before has the rest of the pages still to publish.
+    // Mark the design as published only at the end. If the app is closed earlier, the remaining pages still have to be
+    // published.
     if (isDone && isShared && isOtherLook) {
       await this.menu.setPublished(menuBuilt, true);
     }
@@ -215,8 +219,8 @@ export class PublishService {
   }
 
   /**
-   * A page with everything that lists it, and the menu, when that was changed for it. Quietly the person only hears when
-   * something failed. True when all went well.
+   * Publishes a page with everything that lists it, and the menu if `withMenu` is true. If `isQuiet` is true, the
+   * person only sees errors. Returns true if everything was successful.
    */
   async publishRelative(
     page: SitePage,
@@ -228,7 +232,7 @@ export class PublishService {
     await this.orTold(async () => {
       const pages = await this.known(this.pages.getViewAllPages());
       const labels = await firstDefinedValue(this.labels.allContactLabels);
-      // The list of the site's addresses is its webmasters': who only writes a report leaves it to them.
+      // Only webmasters can publish the list of the website's addresses, so leave it out for the author of a report.
       const { canEditWebsite } = this.rights.rights();
       const tasks = relatedTasks(page, pages, labels, withoutItself).filter(
         ({ isRoutesFile }) => !isRoutesFile || canEditWebsite,
@@ -239,13 +243,16 @@ export class PublishService {
     return isDone;
   }
 
-  /** Whether the club's website comes online with the next page that is published. */
+  /** Whether publishing another page will publish the website for the first time. */
   async beginsSite(): Promise<boolean> {
     if (!this.rights.rights().canEditWebsite) return false;
     return firstPages(await this.known(this.pages.getViewAllPages())).length > 0;
   }
 
-  /** What goes online with the first article or team of a site. Who only writes a team's report leaves that to its webmasters. */
+  /**
+   * The pages that have to be published together with the first article or team of a website. Only webmasters can do
+   * this.
+   */
   private async beginning(pages: readonly SitePage[]): Promise<PublishTask[]> {
     if (!this.rights.rights().canEditWebsite || !firstPages(pages).length) return [];
     const first = firstPages(pages, await this.wholeMenu());
@@ -253,18 +260,23 @@ export class PublishService {
     return built.length ? [sharedParts(), ...built.map(pageTask)] : [];
   }
 
-  /** Nothing when it can't be read, which the person sees in the list: no page can be drawn then. */
+  /** Undefined if the menu can't be loaded. The list of tasks shows the error then. */
   private wholeMenu(): Promise<SiteMenu | undefined> {
     return this.known(this.menu.getViewMenu()).catch(() => undefined);
   }
 
-  /** A page is saved by itself while somebody writes it, maybe in the middle of a sentence. */
+  /**
+   * The pages that somebody else is editing. They are saved automatically, so they may contain unfinished sentences.
+   */
   private async writtenByOthers(pages: readonly SitePage[]): Promise<SitePage[]> {
     const areWritten = await Promise.all(pages.map((page) => this.pages.isWrittenByOthers(page)));
     return pages.filter((_, place) => areWritten[place]);
   }
 
-  /** The sites server builds what is stored: false stands for a page that couldn't be. */
+  /**
+   * Saves the pages, because the sites server only builds what is stored. Contains false for each page that couldn't be
+   * saved.
+   */
   private async allStored(pages: readonly SitePage[]): Promise<(SitePage | false)[]> {
     const stored: (SitePage | false)[] = [];
     for (const page of pages) {
@@ -273,7 +285,7 @@ export class PublishService {
     return stored;
   }
 
-  /** All pages of a team. */
+  /** Publishes all pages of a team. */
   async publishTeam(contactLabel: ContactLabel, taskTitle: string): Promise<void> {
     await this.orTold(async () => {
       const first = await this.beginning(await this.known(this.pages.getViewAllPages()));
@@ -285,7 +297,9 @@ export class PublishService {
     await this.publisher(singleTasks(url, page, await firstDefinedValue(this.labels.allContactLabels)));
   }
 
-  /** One part that pages share, by its path: "partials%2FpromoFeed.ejs". True when it is online. */
+  /**
+   * Publishes a part that several pages share, such as "partials%2FpromoFeed.ejs". Returns true if it was successful.
+   */
   async publishUnqiuePartial(path: string): Promise<boolean> {
     const [, name = ''] = /\/(.*)\.ejs/.exec(decodeURIComponent(path)) ?? [];
     const taskTitle = name.charAt(0).toUpperCase() + name.slice(1);
@@ -298,7 +312,7 @@ export class PublishService {
     return isDone;
   }
 
-  /** One after the other, while the person sees how far it is. True when all went well. */
+  /** Runs the tasks one after another and shows the progress. Returns true if all were successful. */
   async publisher(tasks: PublishTask[], isBackground = false, isQuiet = false): Promise<boolean> {
     const list = new BehaviorSubject(tasks);
     const close = new BehaviorSubject(false);
@@ -306,7 +320,7 @@ export class PublishService {
       this.modals.open(
         publishTasks,
         { taskBehaviourSubject: list, over: close },
-        // In a corner: the app can be used meanwhile.
+        // The list is shown in a corner, so that the person can continue to use the app.
         { ...uploadPanelLook, cssClass: 'uploadModal1 taskModal' },
       );
     if (!isQuiet) {
@@ -322,14 +336,15 @@ export class PublishService {
       }
       for (const [place, task] of tasks.entries()) {
         if (this.clubs.getCurrentClub().club !== club) break;
-        // It isn't there to be built.
+        // This page couldn't be saved, so it can't be built.
         if (task.status === false) continue;
         const reason: string = isSilent ? NO_ANSWER : await this.tryTask(task, isBackground);
-        // It may only be slow with this page. Else each of the others would wait for minutes, too.
+        // If there was no reply, check whether the server is available at all. Otherwise, each remaining task would
+        // wait for minutes.
         isSilent ||= reason === NO_ANSWER && !(await this.sites.isAnswering(club));
         const status = !reason;
         const built = status ? await this.publishedPage(task).catch(() => []) : [];
-        // At once: who edits it from now on has something to publish again.
+        // Mark the page as published immediately, so that later edits count as unpublished.
         if (built.length) {
           await this.pages.setPagesPublished(built).catch(() => undefined);
         }
@@ -349,7 +364,7 @@ export class PublishService {
     return isDone;
   }
 
-  /** With the way there: to the page that was published, or of several to the first one of the site. */
+  /** Shows a message with a link to the published page. If there are several, it leads to the home page. */
   private async tellOnline(tasks: readonly PublishTask[], club: ClubRecord): Promise<void> {
     const pages = tasks.flatMap(({ page, contactLabel, path }) => ((page ?? contactLabel) && path) || []);
     const [only = '/', ...others] = pages;
@@ -363,8 +378,8 @@ export class PublishService {
   }
 
   /**
-   * Writes down where old addresses lead now, also those that others have led on since the lists were read; false when it
-   * isn't known or wasn't written.
+   * Publishes the redirects of old addresses, including those that others have just added. Returns false if this
+   * failed.
    */
   async publishRedirects(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
@@ -385,10 +400,10 @@ export class PublishService {
     return written;
   }
 
-  /** Tells the sites server which addresses the site has. */
+  /** Sends the list of the website's addresses to the sites server. */
   async publishRoutesConfig(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
-    // Pages that others have made since the list was read are there, too.
+    // Load the latest list, so that pages by other webmasters are included.
     if (!(await this.pages.loadPages())) return false;
 
     const pages = await this.known(this.pages.getViewAllPages());
@@ -406,7 +421,7 @@ export class PublishService {
     return true;
   }
 
-  /** Once more when the connection was lost on the way: nobody can tell then whether it was done. */
+  /** Runs a task. It is repeated if the connection was lost, because nobody knows then whether it was successful. */
   private async tryTask(task: PublishTask, isBackground: boolean): Promise<string> {
     const run = () =>
       this.runTask(task, isBackground).catch((error: unknown) => {
@@ -418,14 +433,14 @@ export class PublishService {
     if (!reason || this.network.isConnected) return reason;
 
     await firstValueFrom(this.network.connected.pipe(filter(Boolean)));
-    // The other club has pages at the same addresses.
+    // Don't repeat the task in another club, which may have a page with the same address.
     return this.clubs.getCurrentClub().club === club ? run() : reason;
   }
 
-  /** Answers why it wasn't done, or with no text. */
+  /** Returns the reason for a failure, or an empty text. */
   private async runTask(task: PublishTask, isBackground: boolean): Promise<string> {
     const notWritten = 'website.publish.notWritten';
-    // Old addresses belong to those of the site, and may be all that was changed.
+    // Redirects are published together with the addresses, and may be the only change.
     if (task.isRoutesFile) {
       const isDone = (await this.publishRoutesConfig()) && (await this.publishRedirectsNow());
       return isDone ? '' : notWritten;
@@ -437,7 +452,7 @@ export class PublishService {
       return labels.find((label) => label.contactLabelId === id);
     };
     const teamBuilt = (await team())?.sitesData?.editedTimestamp;
-    // When what all pages share was last changed.
+    // The times of the last changes to the shared parts, before they are built.
     const built = task.genericPartials && {
       menu: await this.menu.editedAt(),
       sponsors: await this.sponsors.editedAt(),
@@ -445,7 +460,7 @@ export class PublishService {
     const reason = await this.readers.build(task.pages, isBackground, undefined, task.isList);
     const redirected = !task.genericPartials || (await this.publishRedirectsNow());
     if (reason) return reason;
-    // It waits to be published again.
+    // The menu and the sponsors stay marked as unpublished.
     if (!redirected) return notWritten;
 
     const isLatest = !!task.contactLabel && (await this.labels.refresh());
@@ -454,7 +469,7 @@ export class PublishService {
       const { contactLabelId, sitesData } = contactLabel;
       const now = Date.now();
       const editedTimestamp = sitesData.editedTimestamp || now - 1000;
-      // Somebody may have changed the team's page while it was built: then it waits to be published again.
+      // If somebody has changed the team during publishing, it stays marked as unpublished.
       const isLate = !!teamBuilt && editedTimestamp !== teamBuilt;
       const lastPublishedTimestamp = isLate ? editedTimestamp - 1 : Math.max(now, editedTimestamp);
       await this.labels.updateContactLabel(
@@ -471,7 +486,7 @@ export class PublishService {
     return '';
   }
 
-  /** The id of the page that a finished task has built. */
+  /** The id of the page that a finished task has published, in a list. Empty if it was no page. */
   private async publishedPage({ page, contactLabel, path }: PublishTask): Promise<number[]> {
     if (contactLabel) return [];
     const isPart = !path || path.includes('partial');
@@ -480,7 +495,7 @@ export class PublishService {
     return id > 0 ? [id] : [];
   }
 
-  /** Says that nothing was published, as what it needs didn't come. */
+  /** Shows an error if the necessary data can't be loaded. */
   private async orTold(publish: () => Promise<void>): Promise<void> {
     try {
       await publish();
@@ -490,7 +505,7 @@ export class PublishService {
     }
   }
 
-  /** Fails when it doesn't come: nothing is published from half of the data. */
+  /** Waits for the data, and throws if it doesn't load in time. Nothing is published with incomplete data. */
   private known<T>(stream: Observable<T>): Promise<Exclude<T, undefined>> {
     const found = stream.pipe(filter((value): value is Exclude<T, undefined> => value !== undefined));
     return firstValueFrom(found.pipe(timeout(LOADS)));

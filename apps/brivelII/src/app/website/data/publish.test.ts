@@ -58,13 +58,13 @@ function publishing(
   return TestBed.inject(PublishService);
 }
 
-/** Publishes nothing, and tells what it would have. */
+/** Records the tasks without publishing anything. */
 const asked = (service: PublishService) => vi.spyOn(service, 'publisher').mockResolvedValue(true);
 
 const links = { menuLinks: [], colOneLinks: [], colTwoLinks: [], joinLink: { page: '' } };
 const site = { mainMenu: [{ page: 'history' }], header: links, footer: links } as unknown as SiteMenu;
 
-it('waits for the menu before the first article of a site goes online, and brings its pages along', async () => {
+it('waits for the menu before publishing the first article of a site, and includes the pages in it', async () => {
   const article = page('news/mud', 'News article');
   const menu = new BehaviorSubject<SiteMenu | undefined>(undefined);
   const service = publishing([page('/', 'home'), page('history', 'Information'), article], menu);
@@ -77,7 +77,7 @@ it('waits for the menu before the first article of a site goes online, and bring
   expect(online).toEqual(expect.arrayContaining(['/', 'history', 'news/mud']));
 });
 
-it('brings the first pages online for who begins with the featured stories', async () => {
+it('includes the first pages if a new site starts with its featured stories', async () => {
   const service = publishing([page('/', 'home')], of(site));
   const publisher = asked(service);
   await service.publishUnqiuePartial('partials%2FpromoFeed.ejs');
@@ -86,7 +86,7 @@ it('brings the first pages online for who begins with the featured stories', asy
   );
 });
 
-it('lists a page that could not be stored as not published', async () => {
+it('lists a page that could not be saved as not published', async () => {
   const refused = page('history', 'Information');
   const service = publishing([page('/', 'home'), refused], of(site), async (one) =>
     one === refused ? false : one,
@@ -98,7 +98,7 @@ it('lists a page that could not be stored as not published', async () => {
   expect(failed).toEqual(['history']);
 });
 
-it('leaves out a page that somebody else is writing, and lists it', async () => {
+it('skips a page that somebody else is editing, and lists it', async () => {
   const half = page('history', 'Information');
   const service = publishing([page('/', 'home'), half], of(site));
   Object.assign(TestBed.inject(WebPagesService), {
@@ -113,18 +113,15 @@ it('leaves out a page that somebody else is writing, and lists it', async () => 
 it.each([
   [false, 1],
   [true, 2],
-])(
-  'asks for the next page after one without an answer if the server is there: %s',
-  async (isThere, times) => {
-    const build = vi.fn(async () => 'website.publish.noAnswer');
-    const service = publishing([], of(site), undefined, { build, isAnswering: async () => isThere });
-    const tasks = ['history', 'joining'].map((path) => ({ taskTitle: path, pages: [`page=${path}`], path }));
-    expect(await service.publisher(tasks)).toBe(false);
-    expect(build).toHaveBeenCalledTimes(times);
-  },
-);
+])('continues after a task without a reply only if the server is available: %s', async (isThere, times) => {
+  const build = vi.fn(async () => 'website.publish.noAnswer');
+  const service = publishing([], of(site), undefined, { build, isAnswering: async () => isThere });
+  const tasks = ['history', 'joining'].map((path) => ({ taskTitle: path, pages: [`page=${path}`], path }));
+  expect(await service.publisher(tasks)).toBe(false);
+  expect(build).toHaveBeenCalledTimes(times);
+});
 
-it('publishes nothing in the club to which the person changes while the network is away', async () => {
+it('does not publish in another club if the person switches clubs while offline', async () => {
   const build = vi.fn(async () => 'website.publish.noAnswer');
   const service = publishing([], of(site), undefined, { build, isAnswering: async () => true });
   const connected = new BehaviorSubject(false);
@@ -137,7 +134,7 @@ it('publishes nothing in the club to which the person changes while the network 
   expect(build).toHaveBeenCalledOnce();
 });
 
-it('leads on old addresses that another webmaster has entered since the lists were read', async () => {
+it('includes redirects that another webmaster has just added', async () => {
   const link = (oldLink: string) => ({ oldLink, newLink: 'history' });
   const entered = new BehaviorSubject([link('/mine')]);
   const written: unknown[] = [];
@@ -157,7 +154,7 @@ it('leads on old addresses that another webmaster has entered since the lists we
   expect(JSON.stringify(written)).toMatch(/mine.*theirs|theirs.*mine/);
 });
 
-it('leads to the site that was published, also from another club', async () => {
+it('links to the published site, even after the person has switched clubs', async () => {
   vi.useFakeTimers();
   const service = publishing([], of(site), undefined, { build: async () => '' });
   const presentToast = vi.fn();

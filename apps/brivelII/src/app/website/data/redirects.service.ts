@@ -4,7 +4,7 @@ import type { RedirectLink } from '@common/wire/website';
 import { map, type Observable } from 'rxjs';
 import { SiteSettingsService } from './site-settings.service';
 
-/** Where addresses of the club's former site lead now. They lie in the site's settings. */
+/** Manages the redirects of old addresses, which are stored in the website's settings. */
 @Injectable({ providedIn: 'root' })
 export class RedirectsService {
   private readonly settings = inject(SiteSettingsService);
@@ -15,12 +15,12 @@ export class RedirectsService {
       .pipe(map((settings) => settings && (settings.redirectMap ?? [])));
   }
 
-  /** Reads them again. False when they can't be had now. */
+  /** Loads the redirects again. Returns false if this fails. */
   loadLinks(): Promise<boolean> {
     return this.settings.loadSettings();
   }
 
-  /** Puts a link in the place of another, or adds it, also when somebody has deleted that one meanwhile. */
+  /** Adds a redirect, or replaces `before`. If somebody else has deleted `before`, the redirect is added again. */
   save(link: RedirectLink, before?: RedirectLink): Promise<boolean> {
     return this.change((links) =>
       before && links.some((other) => isSame(other, before))
@@ -35,7 +35,7 @@ export class RedirectsService {
 
   private async change(edit: (links: RedirectLink[]) => RedirectLink[]): Promise<boolean> {
     const known = await firstDefinedValue(this.settings.getViewSiteSettings());
-    // Another webmaster may have added some meanwhile.
+    // Use the latest settings, because another webmaster may have added redirects.
     return this.settings.change((settings = known) => ({
       ...settings,
       redirectMap: edit(settings.redirectMap ?? []),

@@ -15,7 +15,7 @@ import { WebMenuService } from './web-menu.service';
 
 const link = (oldLink: string): RedirectLink => ({ oldLink, newLink: 'news' });
 
-it('keeps the old links that another webmaster has added meanwhile', async () => {
+it('keeps redirects that another webmaster has added in the meantime', async () => {
   let file: SiteSettings = { siteURL: 'https://tern.example', redirectMap: [link('/a'), link('/b')] };
   const write = async (_club: object, _name: string, settings: SiteSettings) => {
     file = settings;
@@ -37,7 +37,7 @@ it('keeps the old links that another webmaster has added meanwhile', async () =>
   expect(await redirects.save(link('/mine'))).toBe(true);
   expect(file.redirectMap?.map(({ oldLink }) => oldLink)).toEqual(['/b', '/theirs', '/mine']);
   expect(file.siteURL).toBe('https://tern.example');
-  // The page that they lead to gets another address, and is deleted later.
+  // The target page gets another address, and is deleted later.
   const targets = () => file.redirectMap?.map(({ newLink }) => newLink);
   const settings = TestBed.inject(SiteSettingsService);
   await settings.follow('/news', 'stories');

@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import type { EventFixture, PublishOptions } from '@common/wire/events';
 
-/** Of an event that has none. */
+/** The default options for an event without any. */
 const plain: PublishOptions = {
   noteOnAvailable: false,
   confirmSelection: false,
@@ -13,7 +13,7 @@ const plain: PublishOptions = {
   allowGuests: true,
 };
 
-/** Makes what somebody wrote about an event live there, or a draft again. */
+/** Makes the report of an event live, or turns it into a draft again. */
 @Injectable({ providedIn: 'root' })
 export class ReportStatusService {
   private readonly alerts = inject(AlertsService);
@@ -21,8 +21,8 @@ export class ReportStatusService {
   private readonly language = inject(LanguageService);
 
   /**
-   * `name` is "Match report", "Report" or "Article"; it may be what the club's website begins with. Nothing when the
-   * person turned back.
+   * Asks whether to publish a report. `name` is its type, such as "Match report". `beginsSite` is true if this
+   * publishes the website for the first time. Returns undefined if the person cancels.
    */
   asksToGoLive(name: string, beginsSite = false): Promise<boolean | undefined> {
     const question = beginsSite ? 'liveFirst' : 'live';
@@ -35,7 +35,7 @@ export class ReportStatusService {
     return keeps === false;
   }
 
-  /** Names the page with the report at its event; without an address it has none. False when that was refused. */
+  /** Saves the address of the report in its event, or removes it. Returns false if the server refused. */
   async setReport(event: EventFixture, reportUrl?: string): Promise<boolean> {
     const publishOptions = { ...(event.publishOptions ? undefined : plain), reportUrl };
     return !!(await this.events.changeOptions(event, { publishOptions }));

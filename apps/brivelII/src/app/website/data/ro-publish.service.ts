@@ -12,13 +12,13 @@ import { SiteFilesService } from './site-files.service';
 import { liveAddress } from './site-links';
 import { everything } from './sites-pages.service';
 
-/** Screens that are opened one after another share the list. */
+/** Pages that are opened within this time share the list. In milliseconds. */
 const SHARED = 30_000;
 
-/** Why nothing was built when the sites server says nothing. */
+/** The reason for a failure if the sites server doesn't reply. */
 export const NO_ANSWER = 'website.publish.noAnswer';
 
-/** Looks up pages of a club's website for who only reads them, and has the sites server build them. */
+/** Finds pages of a club's website for readers, and has the sites server build pages. */
 @Injectable({ providedIn: 'root' })
 export class RoPublishService {
   private readonly bsms = inject(SocketSubjectCacheService);
@@ -26,7 +26,10 @@ export class RoPublishService {
   private readonly files = inject(SiteFilesReader);
   private readonly sites = inject(SiteFilesService);
 
-  /** The live page of that address, also of one that it had before. Nothing when there is none, "error" when nobody could say. */
+  /**
+   * Finds a page by its address, or by a former one. Returns undefined if there is none, and "error" if the list can't
+   * be loaded.
+   */
   async loadPage(url: string, { dravoVoucherId }: ClubRecord): Promise<SitePage | 'error' | undefined> {
     try {
       const fields = { options: everything };
@@ -39,7 +42,7 @@ export class RoPublishService {
     }
   }
 
-  /** Asks the server anew next time: a page was changed. */
+  /** Clears the cached list of pages after a change. */
   forgetPages(): void {
     const { dravoVoucherId } = this.clubs.getCurrentClub();
     this.bsms.getSubject('findSitesPages', dravoVoucherId).lastStart = 0;
@@ -50,16 +53,16 @@ export class RoPublishService {
   }
 
   /**
-   * Has the sites server build these parts of the site, such as "page=club-news&np=true". In the background it takes
-   * its time. True when that is done.
+   * Has the sites server build parts of the website, such as "page=club-news&np=true". `isBackground` gives the task a
+   * low priority. Returns whether it was successful.
    */
   async publishRoutes(routes: string[], isBackground = false, club?: ClubRecord): Promise<boolean> {
     return !(await this.build(routes, isBackground, club));
   }
 
   /**
-   * The same, but answers with the reason when it isn't done: in the server's words, or the key of ours. With `onlyLists`
-   * the pages stay as they were published, but for what they list.
+   * The same, but returns the reason for a failure as a text or a translation key. If `onlyLists` is true, only the
+   * lists on the pages are updated.
    */
   async build(
     routes: string[],
@@ -78,16 +81,16 @@ export class RoPublishService {
       await this.sites.post(club, 'publish', { publishPost });
       return '';
     } catch (failure) {
-      // A single page is built all the same when the server only stumbles over the answer.
+      // If the server fails only while it creates its reply, a single page has still been built.
       const { error } = failure instanceof HttpErrorResponse ? (failure as { error: unknown }) : {};
       const text = typeof error === 'string' ? error : '';
       if (routes.length === 1 && text.includes('SyntaxError')) return '';
-      // A gateway before it answers with a page of its own.
+      // A gateway replies with an HTML page, which can't be shown as a reason.
       return text && !/<\w/.test(text) ? text : NO_ANSWER;
     }
   }
 
-  /** Publishes the page of an event, for clubs that show their events on the website. Answers where visitors find it. */
+  /** Publishes the page of an event if the club shows events on its website. Returns its address, or false. */
   async publishEvent(
     { eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>,
     club = this.clubs.getCurrentClub(),

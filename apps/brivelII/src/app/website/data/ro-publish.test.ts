@@ -8,7 +8,7 @@ import { RoPublishService } from './ro-publish.service';
 import { SiteFilesReader } from './site-files';
 import { SiteFilesService } from './site-files.service';
 
-it('finds a page also at the address that it had before, unless another one lies there now', async () => {
+it('finds a page by its former address, unless another page uses it now', async () => {
   const page = (url: string, formerUrls: string[] = [], deleted = -1) => ({
     url,
     deleted,
@@ -33,7 +33,7 @@ it.each([
   ['This site has no webmaster', 'This site has no webmaster'],
   ['<html><h1>502 Bad Gateway</h1></html>', 'website.publish.noAnswer'],
   [null, 'website.publish.noAnswer'],
-])('answers why nothing was built in words for people: %s', async (error, reason) => {
+])('returns a readable reason why nothing was built: %s', async (error, reason) => {
   const refused = () => Promise.reject(new HttpErrorResponse({ status: 502, error }));
   TestBed.configureTestingModule({
     providers: [

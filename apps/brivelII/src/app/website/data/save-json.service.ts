@@ -3,16 +3,15 @@ import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { type Observable, throwError } from 'rxjs';
 
-/** Writes the files in which a club's website keeps its texts, settings and sponsors. */
+/** Saves the files of a club's website, such as its texts, settings and sponsors. */
 @Injectable({ providedIn: 'root' })
 export class SaveJsonService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
 
   /**
-   * Puts a file into the folder of the club with this address book. Text stays as it is unless the file is JSON: then with
-   * what the file held `before`, only what was changed counts, since others may write it in the same moment. Answers
-   * "error" when the server refused.
+   * Saves a file in the folder of the club with this address book. If the previous content is given as `before`, the
+   * server merges a JSON file with other people's changes. Emits "error" if the server refuses.
    */
   save(
     userAccountId: number,
@@ -36,5 +35,5 @@ export class SaveJsonService {
   }
 }
 
-/** The server reads these signs once more than they were written. */
+/** The server decodes these characters again, so they have to be escaped. */
 const plain = (text: string) => text.replaceAll('%', '&#37;').replaceAll('+', '&#43;');

@@ -3,7 +3,7 @@ import type { SitePage } from '@common/wire/website';
 export interface SeoReviewRow {
   pageName: string;
   title: string;
-  /** Keys of the dictionary, or empty. */
+  /** A translation key, or an empty text. */
   titleError: string;
   h1: string;
   description: string;
@@ -11,7 +11,7 @@ export interface SeoReviewRow {
   pageObj: SitePage;
 }
 
-/** How search engines see the pages, the first one on top. */
+/** Checks the titles and descriptions of all pages for search engines. The home page comes first. */
 export function reviewPages(
   pages: readonly SitePage[],
   siteName: string,
@@ -29,7 +29,7 @@ export function reviewPages(
       titleError: isTwice ? 'website.seo.twice' : '',
       h1: isHome(page) ? siteName : page.title,
       description: page.description,
-      // Nobody searches for what says that a page is missing.
+      // The page for missing addresses needs no description.
       descriptionError: page.template === '404' ? '' : descriptionError(page.description),
       pageObj: page,
     };

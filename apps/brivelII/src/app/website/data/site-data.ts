@@ -8,14 +8,14 @@ import { isMissing, SiteFilesReader } from './site-files';
 import { SiteWriter } from './site-writer';
 import { Turns } from './turns';
 
-/** Screens that open one after another share what was loaded. */
+/** Requests within this time share the loaded data. In milliseconds. */
 const SHARED = 1000;
-/** What others have changed is there when a screen opens later than that. */
+/** After this time, the data is loaded again when a page opens. In milliseconds. */
 const FRESH = 30_000;
 
 /**
- * A part of the current club's website: loaded once somebody asks for it, and then again for each other club.
- * Undefined until it is known.
+ * The base class for data of the current club's website, such as its menu or settings. It is loaded when it is first
+ * needed, and again after each switch of clubs. The value is undefined until it is loaded.
  */
 export abstract class SiteData<T> {
   protected readonly clubs = inject(ClubService);
@@ -24,16 +24,19 @@ export abstract class SiteData<T> {
   protected readonly writer = inject(SiteWriter);
   protected readonly held = this.clubs.createClubState<T>();
   protected readonly turns = new Turns();
-  /** What `app-loading-state` says of it while there is nothing to show: false once it could not be had. */
+  /** For `app-loading-state`: undefined while the data is loading, false if this failed. */
   readonly missing = signal<false | undefined>(undefined);
-  /** By their names: the parts as they were saved here last. */
+  /** The versions that were last saved on this device, by their names. */
   private readonly written = new Map<string, unknown>();
-  /** By what a form began with: as it was saved last. Who changed more meanwhile still holds on to the beginning. */
+  /**
+   * The last saved version for each object that a form started with. A form may save several times without updating its
+   * starting point.
+   */
   private readonly sent = new WeakMap<object, unknown>();
   private following?: Subscription;
   private loading?: { club: string; since: number; done: Promise<boolean>; isOver: boolean };
 
-  /** Brings it to `held`, unless the club was left meanwhile. False when it can't be had now. */
+  /** Loads the data into `held`, unless the club has changed. Returns false if this fails. */
   protected abstract read(club: ClubRecord): Promise<boolean>;
 
   protected view(): Observable<T | undefined> {
@@ -63,13 +66,13 @@ export abstract class SiteData<T> {
     });
   }
 
-  /** Another try after a failure. */
+  /** Tries again after a failure. */
   again(): void {
     this.forget();
     void this.load();
   }
 
-  /** Has it read again, also when that was done just now. */
+  /** Discards the data, so that it is loaded again. */
   protected forget(): void {
     this.loading = undefined;
     this.held.next(undefined);
@@ -79,7 +82,7 @@ export abstract class SiteData<T> {
     return this.clubs.getCurrentClub().club === club;
   }
 
-  /** A file as it is now: nothing when the club has none of that name, false when nobody can say. */
+  /** Loads a file without a cache. Returns undefined if it doesn't exist, and false if it can't be loaded. */
   protected async readFile<F>(club: ClubRecord, name: string): Promise<F | undefined | false> {
     try {
       const text = await this.files.readText(club, name);
@@ -94,8 +97,8 @@ export abstract class SiteData<T> {
   }
 
   /**
-   * As `mergeChanges`. Who overrules somebody else by that is told, and can have it `save` what the other one wrote; the
-   * same person may have saved twice.
+   * Merges changes like `mergeChanges`. If this overwrites another person's change, a message offers to restore it with
+   * `save`.
    */
   protected merge<F>(
     part: string,
@@ -116,7 +119,7 @@ export abstract class SiteData<T> {
     return merged;
   }
 
-  /** For what was merged with that: what is changed back later is a change, too. */
+  /** Remembers the saved version, so that a later change back to the original is also recognised. */
   protected async noted(
     saving: Promise<boolean>,
     mine: unknown,
@@ -129,7 +132,7 @@ export abstract class SiteData<T> {
     return isSaved;
   }
 
-  /** Tells the person that what they changed isn't saved. */
+  /** Shows an error that the change wasn't saved. Returns false. */
   protected notSaved(): false {
     void this.toasts.presentToast('website.notSaved');
     return false;

@@ -8,16 +8,16 @@ interface Draft {
   sitesData?: Partial<ClubSitesData>;
 }
 
-/** How long a person may pause before the page beside them follows. */
+/** How long to wait after a change before the preview is updated, in milliseconds. */
 const FOLLOWS = 400;
 
-/** What a webmaster is changing of the whole site: previews show it before it is saved. Nobody else sees it. */
+/** The webmaster's unsaved changes of the website's design and settings. They are only visible in the preview. */
 @Injectable({ providedIn: 'root' })
 export class SiteDraftService {
   private draft: Draft = {};
   private timer?: ReturnType<typeof setTimeout>;
   private readonly changes = signal(0);
-  /** Another one with each change, for `dt` of a preview. */
+  /** Changes with each draft. Use it for the `dt` input of a preview. */
   readonly version = this.changes.asReadonly();
 
   show(draft: Draft): void {

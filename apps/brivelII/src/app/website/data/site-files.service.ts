@@ -8,17 +8,17 @@ import { Environment } from '@common/environment';
 import type { PublishFile } from '@common/wire/website';
 import { firstValueFrom } from 'rxjs';
 
-/** The sites server draws several pages for one request. On a busy day that takes a while. */
+/** How long to wait for the sites server, in milliseconds. It may render several pages for one request. */
 const BUILDS = 180_000;
 
 export interface SiteTraffic {
-  /** By the device of the visitor. */
+  /** The number of visits by type of device. */
   types: { name: 'phone' | 'tablet' | 'computer'; count: number }[];
-  /** The oldest first. */
+  /** From old to new. */
   days: { date: number; count: number }[];
 }
 
-/** The sites server, which keeps what clubs publish and shows it to the world. */
+/** Communicates with the sites server, which stores the published pages and shows them to visitors. */
 @Injectable({ providedIn: 'root' })
 export class SiteFilesService {
   private readonly account = inject(UserAccountService);
@@ -28,14 +28,17 @@ export class SiteFilesService {
 
   readonly T_SITES = Environment.clubSitesHost;
 
-  /** Only a session that the sites server opened can do this: its credential is for that, and no person's own. */
+  /**
+   * Sends rendered pages to the sites server. This only works in the server's own automated browser, which has a
+   * special credential.
+   */
   async sendData(files: PublishFile[]): Promise<void> {
     if (!this.account.isAutomatedBrowser) throw new Error('Nobody has asked for these files');
     const address = `${this.T_SITES}/${this.clubs.getCurrentClub().club}/files`;
     await firstValueFrom(this.http.postAnyRetType(address, files, this.account.getCurrentUser().userHash));
   }
 
-  /** Makes the site's icon of a picture. Answers with the icon's address. */
+  /** Creates the website's icon from a picture. Returns its address. */
   async generateFavicon(club: string, image: File): Promise<string> {
     const parts = new FormData();
     parts.append('file', image);
@@ -44,7 +47,7 @@ export class SiteFilesService {
     return `${this.T_SITES}/favicons/${club}/favicon-48x48.png`;
   }
 
-  /** Who has visited the club's site. Empty lists when nobody counts. */
+  /** The website's visits. The lists are empty if visits aren't counted. */
   async getTraffic(club: string): Promise<SiteTraffic> {
     try {
       const address = `${this.T_SITES}/${club}/_traffic`;
@@ -55,23 +58,23 @@ export class SiteFilesService {
     }
   }
 
-  /** Whether the sites server is there at all. */
+  /** Whether the sites server is available. */
   async isAnswering(club: string): Promise<boolean> {
     return this.getTraffic(club).then(
       () => true,
-      // It says no to who isn't a webmaster.
+      // The server refuses this to people who aren't webmasters, which also shows that it is available.
       (error: unknown) => error instanceof HttpErrorResponse && error.status === 403,
     );
   }
 
-  /** Fails when the sites server doesn't do it. */
+  /** Sends data to the sites server. Throws if this fails. */
   async post(club: string, name: string, record: object): Promise<string> {
     const pass = await this.passFor(club);
     const address = `${this.T_SITES}/${club}/${name}`;
     return firstValueFrom(this.http.postAnyRetType(address, record, pass, BUILDS));
   }
 
-  /** The sites server is another host, which the person's own credential doesn't go to. */
+  /** Requests a temporary pass, because the person's own credential must not be sent to another server. */
   private async passFor(club: string): Promise<string> {
     const { sitePass } = await this.socket.request('sitePass', {}, { club });
     return sitePass;

@@ -7,24 +7,24 @@ import { firstValueFrom } from 'rxjs';
 
 type Club = Pick<ClubRecord, 'dravoVoucherId'>;
 
-/** Reads the files in which a club's website keeps its texts, settings and sponsors. */
+/** Reads the files of a club's website, such as its texts, settings and sponsors. */
 @Injectable({ providedIn: 'root' })
 export class SiteFilesReader {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  /** Undefined when the club has no such file, or it can't be read now. */
+  /** Undefined if the file doesn't exist or can't be loaded. */
   read<T>(club: Club, name: string): Promise<T | undefined> {
     return this.find<T>(club, name).catch(() => undefined);
   }
 
-  /** Undefined when the club has no such file. Fails when nobody can say. */
+  /** Undefined if the file doesn't exist. Throws if it can't be loaded. */
   async find<T>(club: Club, name: string): Promise<T | undefined> {
     try {
       const text = await this.readText(club, name);
       const content: unknown = text ? JSON.parse(text) : undefined;
-      // A copy of a file holds its text once more.
+      // In copied files, the JSON is encoded twice.
       return (typeof content === 'string' ? JSON.parse(content) : content) as T | undefined;
     } catch (error) {
       if (isMissing(error)) return undefined;
@@ -32,17 +32,17 @@ export class SiteFilesReader {
     }
   }
 
-  /** Fails when there is no such file, which `isMissing` tells from other troubles. */
+  /** Throws if the file can't be loaded. `isMissing` checks whether it doesn't exist. */
   readText({ dravoVoucherId }: Club, name: string): Promise<string> {
     const path = name.split('/').map(encodeURIComponent).join('/');
     const folder = `/brivel/websites${this.generalUtils.getDirectoryFromId(dravoVoucherId)}`;
-    // Drafts, and reports for a team, are for members.
+    // Only members can read drafts and the internal reports of teams.
     const { userHash } = this.account.getCurrentUser();
     return firstValueFrom(this.http.absoluteGetText(`${folder}/${path}?dt=${Date.now()}`, userHash));
   }
 }
 
-/** Whether a file couldn't be read because the club has none of that name. */
+/** Whether loading failed because the file doesn't exist. */
 export function isMissing(failure: unknown): boolean {
   const text = String(failure);
   return text.includes('HTTP ERROR') && text.includes('404');

@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { hasRefusedToBeNamed, isDeletedMember } from '@common/members';
 
-/** Whom a page of the website can name. */
+/** Checks whether members can be named on the website. */
 @Injectable({ providedIn: 'root' })
 export class SiteMembersService {
   private readonly addressBook = inject(AddressBookService);
@@ -11,7 +11,7 @@ export class SiteMembersService {
   private readonly known = toSignal(this.addressBook.viewAddressBook);
   private readonly isComplete = toSignal(this.addressBook.full2022AddressBookReady);
 
-  /** Why visitors don't see a member who was chosen for the site: a key of the dictionary, or nothing. */
+  /** The translation key of the reason why visitors can't see a chosen member, or an empty text. */
   whyLeftOut(userAccountId: number): string {
     this.known();
     const contact = this.addressBook.getContactSync(userAccountId);

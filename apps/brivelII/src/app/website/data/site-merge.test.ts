@@ -65,7 +65,7 @@ it.each<[string, (items: MenuItem[]) => MenuItem[], (items: MenuItem[]) => MenuI
   expect(names(mergeTree(mine(known), theirs(known), known))).toBe(merged);
 });
 
-it('has an entry once that somebody moves to another level while somebody else renames it', () => {
+it('shows an entry only once if one person moves it to another level while another renames it', () => {
   const [home, club, news] = known as [MenuItem, MenuItem, MenuItem];
   const renamed = [home, club, { ...news, anchorText: 'News!', lastEditedTimestamp: 8 }];
   const moved = changeList([home, club], ['club'], (below) => [...below, news], 9);
@@ -75,12 +75,12 @@ it('has an entry once that somebody moves to another level while somebody else r
   ] as const) {
     expect(names(mergeMainMenu(mine, theirs, known))).toBe('home club(about join News!)');
   }
-  // Its page was deleted meanwhile.
+  // The entry was deleted in the meantime.
   expect(names(mergeMainMenu(moved, [home, club], known))).toBe('home club(about join)');
   expect(names(mergeMainMenu([home, club], moved, known))).toBe('home club(about join)');
 });
 
-it('leads links to where a page is now, and takes them out with the page', () => {
+it('updates links after a page has moved, and removes them after it was deleted', () => {
   const linked = known.map((one) => (one.uuid === 'news' ? { ...one, page: 'stories' } : one));
   const menu: SiteMenu = {
     mainMenu: linked,
@@ -100,21 +100,21 @@ it('leads links to where a page is now, and takes them out with the page', () =>
   expect(gone).toMatchObject({ header: { menuLinks: [] }, footer: { joinLink: { page: '' } } });
 });
 
-it('lets the later edit of an entry count, also where it switches something off', () => {
+it('keeps the later edit of an entry, even if it switches something off', () => {
   const mine = [item('home', 0, 100, { showIcon: true })];
   const theirs = [item('home', 0, 200, { showIcon: false })];
   expect(mergeTree(mine, theirs)[0]?.showIcon).toBe(false);
   expect(mergeTree(mine, [item('home', 0, 100)])[0]?.showIcon).toBe(true);
 });
 
-it('keeps what somebody else has just switched on for the first time', () => {
+it('keeps a setting that somebody else has just switched on for the first time', () => {
   type Settings = { colour: string; accessible?: boolean };
   const before: Settings = { colour: 'red' };
   const merged = mergeChanges(before, { colour: 'blue' }, { colour: 'red', accessible: true });
   expect(merged).toEqual({ colour: 'blue', accessible: true });
 });
 
-it('keeps the order that somebody else gave a list in which only a name was changed', () => {
+it('keeps another person’s new order of a list if only a name was changed here', () => {
   const [a, b, c] = ['a', 'b', 'c'].map((uuid) => ({ uuid, name: uuid })) as [object, object, object];
   const renamed = { uuid: 'b', name: 'B' };
   const added = { uuid: 'x', name: 'x' };
@@ -123,11 +123,11 @@ it('keeps the order that somebody else gave a list in which only a name was chan
   expect(mergeChanges([0, 5], [0, 5, 9], [5, 0])).toEqual([5, 0, 9]);
   expect(hasConflict([a, b, c], [c, b, a], [b, a, c])).toBe(true);
   expect(hasConflict([a, b, c], [c, b, a], [a, b, c, added])).toBe(false);
-  // A heading belongs above those before whom it was put.
+  // A new entry is inserted before the same entry as on the other side.
   expect(mergeChanges([a, b], [a, b, c], [a, added, b])).toEqual([a, added, b, c]);
 });
 
-it('publishes no draft, and no report that is for its team', () => {
+it('does not publish drafts and internal reports of teams', () => {
   const page = (url: string, data: object) => ({ url, data, editedTimestamp: 1, deleted: -1 }) as SitePage;
   const pages = [
     page('about', {}),
@@ -142,7 +142,7 @@ it('publishes no draft, and no report that is for its team', () => {
   expect(due).toEqual(['about', 'events/reports/8']);
 });
 
-it('puts the changes of two people together, field by field', () => {
+it('merges the changes of two people field by field', () => {
   const before = { colour: 'red', accounts: { x: '', y: 'us' }, links: [{ uuid: 'a', to: 1 }] };
   const mine = { ...before, accounts: { x: 'new', y: 'us' }, links: [] };
   const theirs = { ...before, colour: 'blue', links: [...before.links, { uuid: 'b', to: 2 }] };
@@ -160,12 +160,12 @@ it.each<[string, object, object, boolean]>([
   ['another link', { links: [{ uuid: 'a', to: 'x' }, { uuid: 'b' }] }, { links: [{ uuid: 'a' }] }, false],
   ['the same link', { links: [{ uuid: 'a', to: 'x' }] }, { links: [{ uuid: 'a', to: 'y' }] }, true],
   ['something else at another time', { editedTimestamp: 2, isOn: false }, { editedTimestamp: 3 }, false],
-])('tells whether somebody else has changed %s', (_, mine, theirs, isOverruled) => {
+])('recognises whether somebody else has changed %s', (_, mine, theirs, isOverruled) => {
   const before = { name: 'FC', isOn: true, editedTimestamp: 1, links: [{ uuid: 'a' }, { uuid: 'b' }] };
   expect(hasConflict(before, { ...before, ...mine }, { ...before, ...theirs })).toBe(isOverruled);
 });
 
-it('puts lists together entry by entry, by whatever names them', () => {
+it('merges lists entry by entry, whatever identifies the entries', () => {
   const before = {
     teams: [1, 2],
     people: [{ userAccountId: 7, title: 'Coach' }],
@@ -194,7 +194,7 @@ it('puts lists together entry by entry, by whatever names them', () => {
   });
 });
 
-it('keeps what two people changed of the same entry', () => {
+it('keeps both people’s changes of the same entry', () => {
   const known = [item('matches', 0, 1, { anchorText: 'Matches', page: 'matches' })];
   const change = (more: Partial<MenuItem>, lastEditedTimestamp: number) =>
     known.map((one) => ({ ...one, ...more, lastEditedTimestamp }));
@@ -202,7 +202,7 @@ it('keeps what two people changed of the same entry', () => {
   expect(merged).toMatchObject([{ anchorText: 'Games', page: 'fixtures', lastEditedTimestamp: 6 }]);
 });
 
-it('leads old addresses to their pages, the longest first, and never away from a live page', () => {
+it('redirects old addresses, the longest first, but never those of a live page', () => {
   const page = (url: string, currentSiteUrl = '') => ({ url, currentSiteUrl }) as SitePage;
   const pages = [
     page('news', 'https://old.example:80/page.php?id=1'),

@@ -3,7 +3,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { merge, type Observable, share, tap } from 'rxjs';
 import { RoPublishService } from './ro-publish.service';
 
-/** Says when an article or a report that members read may have changed: who shows some looks again. */
+/** Emits when an article or report may have changed, so that lists can load again. */
 @Injectable({ providedIn: 'root' })
 export class SiteNewsService {
   private readonly readers = inject(RoPublishService);

@@ -25,12 +25,12 @@ it.each([
   ['refuses other lists without a name', [row('x', 'a@b.co'), row('?', 'c@d.co')], undefined],
 ])('%s', (_, rows, lists) => expect(checkRows(rows).lists).toEqual(lists));
 
-it('names the address that is wrong', () => {
+it('names the invalid email address', () => {
   const [checked] = checkRows(rowsOf({ general: ['a@b.co', 'me'] })).rows;
   expect(checked).toMatchObject({ error: 'website.settings.wrongEmail', piece: 'me' });
 });
 
-it('finds titles that are there twice, and descriptions that are too short', () => {
+it('finds duplicate titles and descriptions that are too short', () => {
   const page = (url: string, title: string, length: number) =>
     ({ url, title, pageName: title, description: 'x'.repeat(length) }) as SitePage;
   const pages = [page('a', 'News', 79), page('b', 'News', 119), page('/', 'Home', 120), page('c', 'Us', 0)];
@@ -44,13 +44,13 @@ it('finds titles that are there twice, and descriptions that are too short', () 
   expect(rows[0]?.h1).toBe('Our club');
 });
 
-it('shares pages at the club’s own domain once that is live', () => {
+it('uses the club’s own domain for shared pages once it is live', () => {
   const setup = { domain: 'tern.example' };
   const live = { club: 'tern', sitesData: { status: 'AWSREADY', setup } };
   expect(liveAddress(live, '/')).toBe('https://www.tern.example/');
   expect(liveAddress(live, '/news/cup')).toBe('https://www.tern.example/news/cup');
   expect(liveAddress({ club: 'tern', sitesData: { setup } }, 'about')).toMatch(/\/sites\/tern\/about$/);
-  // Members are led there, too, and until then to the website that the club named.
+  // Members are sent to the same address. Until it is live, they get the website that the club has entered.
   const named = { club: 'tern', websiteDomain: 'old.example' };
   expect(clubWebsite({ ...named, ...live })).toBe('https://www.tern.example/');
   expect(clubWebsite(named)).toBe('https://old.example/');

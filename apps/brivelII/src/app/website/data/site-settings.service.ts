@@ -14,7 +14,7 @@ import { followed, isWebAddress } from './site-links';
 import { Turns } from './turns';
 import { WebMenuService } from './web-menu.service';
 
-/** The settings of the club's website: its own file, and what the club's record says of the site. */
+/** The settings of the club's website, which are stored in a file and in the club's record. */
 @Injectable({ providedIn: 'root' })
 export class SiteSettingsService extends SiteData<SiteSettings> {
   private readonly account = inject(UserAccountService);
@@ -22,9 +22,9 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   private readonly menu = inject(WebMenuService);
   private readonly rights = inject(RightsService);
 
-  /** Each change of the record sends all of the site's fields, so they take turns. */
+  /** Changes of the record run one after another, because each of them sends all fields of the website. */
   private readonly records = new Turns();
-  /** As the file held them when it was last read or written. */
+  /** The file's content when it was last loaded or saved. */
   private known?: SiteSettings;
 
   readonly isValidHttpUrl = isWebAddress;
@@ -42,8 +42,8 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   }
 
   /**
-   * Saves the settings, with what others have changed since `before`, which the person began with. Answers whether that
-   * was done; who isn't told otherwise hears of a failure.
+   * Saves the settings, and keeps what others have changed since `before`. Returns whether it was successful. The
+   * person sees an error if it wasn't.
    */
   save(settings: SiteSettings, before: SiteSettings | undefined = this.known): Promise<boolean> {
     const save = (other: SiteSettings, now: SiteSettings) => this.save(other, now);
@@ -53,7 +53,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return this.noted(saving, settings, before);
   }
 
-  /** Begins with the settings as the server has them now; a club may have none yet. */
+  /** Applies a change to the latest settings on the server. They are undefined if the club has none yet. */
   change(edit: (latest?: SiteSettings) => SiteSettings): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
     return this.turns.run(async () => {
@@ -75,7 +75,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     });
   }
 
-  /** A page is at another address now, or without one it is gone: the news may stand there, and old links lead to it. */
+  /** Updates the links in the settings after a page has moved. Without `to`, the page was deleted. */
   async follow(from: string, to?: string): Promise<void> {
     if (!this.held.value) {
       await this.load();
@@ -96,12 +96,12 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     }
   }
 
-  /** What a club without settings begins with. They are written once somebody saves. */
+  /** Shows the default settings for a club without any. They aren't saved yet. */
   loadDefault(): void {
     this.held.next(plainSettings(this.clubs.getCurrentClub()));
   }
 
-  /** Asks first. True once that was done. */
+  /** Resets the settings after a confirmation. Returns true if this was done. */
   async reset(): Promise<boolean> {
     const text = 'website.settings';
     if (!(await this.alerts.confirm(`${text}.reset`, `${text}.resetSure`, 'website.reset'))) return false;
@@ -109,7 +109,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return this.change(() => plain);
   }
 
-  /** Only the switches that were changed: others may have set the rest. */
+  /** Saves only the changed switches, because others may have changed the rest. */
   async saveSiteContent(changed: ClubSitesData['sitesContent']): Promise<boolean> {
     const saved = await this.changeRecord(({ sitesContent }) => ({
       sitesContent: { ...sitesContent, ...changed },
@@ -120,7 +120,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return saved;
   }
 
-  /** `before` is what the person began with, also of the lists below: what others saved since then stays. */
+  /** Saves the colours, and keeps what others have changed since `before`. */
   async saveSiteColours(
     siteColours: ClubSitesData['siteColours'],
     before?: ClubSitesData['siteColours'],
@@ -136,7 +136,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return saved;
   }
 
-  /** The forms for visitors name the lists, and are closed while there is none. */
+  /**
+   * Saves the email addresses for visitors' messages. The contact forms show the names of these lists, and are hidden
+   * if there are none.
+   */
   async saveSiteDataEmail(
     lists: ClubSitesData['clubEmail'],
     before?: ClubSitesData['clubEmail'],
@@ -157,29 +160,29 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return saved;
   }
 
-  /** The club's own domain, which the site shall have. */
+  /** Saves the club's own domain. */
   saveDomain(domain: string): Promise<boolean> {
     return this.changeRecord(({ setup }) => ({ setup: { ...setup, domain } }));
   }
 
-  /** Whether sponsors stand in the club's mails, or with `onNewsfeed` among the posts. */
+  /** Switches the sponsors in the club's emails on or off, or those in the newsfeed if `onNewsfeed` is true. */
   saveSiteSponsorsInEmail(value: boolean | string, onNewsfeed = false): Promise<boolean> {
     return this.changeRecord(() =>
       onNewsfeed ? { showSponsorsOnNewsfeed: !!value } : { sponsorsInEmail: value },
     );
   }
 
-  /** Devices keep copies of the sponsors, and read them again after this. */
+  /** Marks the sponsors as changed, so that devices update their copies. */
   saveSponsorsChanged(): Promise<boolean> {
     return this.changeRecord(() => ({ sponsorsLastUpdated: Date.now() }), 'nowhere');
   }
 
-  /** Notes since when the site has pages, or with `clear` that it has none. */
+  /** Saves the time since which the website has pages, or removes it if `clear` is true. */
   async pagesBackupTime(clear = false): Promise<void> {
     await this.stamp('pagesBackupTime', clear);
   }
 
-  /** The same for its settings. */
+  /** Saves the time since which the website has settings, or removes it if `clear` is true. */
   async siteSettingsExistTime(clear = false): Promise<void> {
     await this.stamp('siteSettingsExistTime', clear);
   }
@@ -199,7 +202,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       return true;
     }
 
-    // It was there before. Who saves defaults now would lose all that was set.
+    // The settings existed before. Don't show defaults, because saving them would overwrite everything.
     if (this.rights.rights().isWebmaster) {
       void this.alerts.tell('website.settings.lost');
     }
@@ -215,7 +218,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     }, 'nowhere');
   }
 
-  /** Begins with what the server has now, since others change other fields. */
+  /** Applies a change to the latest record, because others may have changed other fields. */
   private changeRecord(
     change: (before: ClubSitesData) => ClubSitesData | undefined,
     told?: ToastPlace,
@@ -236,14 +239,14 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   }
 }
 
-/** Whether the pages that are online don't fit any more. Addresses and old links concern none of them. */
+/** Whether the published pages look outdated. The website's addresses and its redirects don't affect them. */
 function isOtherLook(before: SiteSettings | undefined, now: SiteSettings): boolean {
   const look = (settings?: SiteSettings) =>
     JSON.stringify({ ...settings, edited: 0, redirectMap: 0, siteURL: 0, stagingURL: 0 });
   return look(before) !== look(now);
 }
 
-/** A new site's file holds nothing yet, where its form shows what a site begins with. */
+/** The file of a new website is empty, so fill in the defaults that its form shows. */
 const whole = (club: ClubRecord, file: SiteSettings): SiteSettings => ({ ...plainSettings(club), ...file });
 
 export function plainSettings({ club }: Pick<ClubRecord, 'club'>): SiteSettings {

@@ -12,7 +12,7 @@ import { SiteSettingsService } from './site-settings.service';
 import { SiteWriter } from './site-writer';
 import { WebMenuService } from './web-menu.service';
 
-it('tells of somebody else only who overrules them, also on a site whose file is still empty', async () => {
+it('reports another person’s change only if it is overwritten, even if the file was still empty', async () => {
   let file = '{}';
   const presentToast = vi.fn();
   const write = async (_club: object, _name: string, settings: SiteSettings) => {
@@ -43,7 +43,8 @@ it('tells of somebody else only who overrules them, also on a site whose file is
   expect(JSON.parse(file)).toMatchObject({ socialAccounts: { facebook: 'tern' } });
   expect(presentToast).not.toHaveBeenCalled();
 
-  // The form held on to its beginning, since more was changed while that was saved; what others wrote stays.
+  // The form keeps its original starting point, because more was changed during the save. Other people's changes are
+  // kept.
   file = JSON.stringify({ ...JSON.parse(file), mainNewsPage: 'news' });
   expect(await settings.save(named(''), before)).toBe(true);
   expect(JSON.parse(file)).toMatchObject({ socialAccounts: { facebook: '' }, mainNewsPage: 'news' });

@@ -7,7 +7,9 @@ import { ModalService } from '@app/shared/modal.service';
 import { siteTutorial } from '@app/shared/shared.screens';
 import { firstDefinedValue } from '@common/loadable';
 
-/** By what it is remembered that a person has seen one. The others open only when they ask. */
+/**
+ * The names under which it is stored that the person has seen a tutorial. Tutorials without one only open on request.
+ */
 const seen: Partial<Record<SiteTutorialView, string>> = {
   ADD_SPONSORS: 'seenSitesAddSponsors',
   FEATURED_REEL: 'seenFeaturedReel',
@@ -17,7 +19,7 @@ const seen: Partial<Record<SiteTutorialView, string>> = {
   TEAMS_SETTINGS_MOBILE: 'seenSitesTeamsSettings',
 };
 
-/** Shows how a page of the website editor works: by itself once, and whenever the person asks. */
+/** Shows the tutorials of the website editor: once automatically, and on request. */
 @Injectable({ providedIn: 'root' })
 export class SiteTourService {
   private readonly userActions = inject(UserActionService);
@@ -28,12 +30,12 @@ export class SiteTourService {
     await this.general.openSiteSettingsTutorial(view, seen[view], true);
   }
 
-  /** The first time, to who is still on its page and has begun nothing there. Else it comes another time. */
+  /** Opens a tutorial on the first visit, unless the person has already left the page or started to work. */
   async offer(view: SiteTutorialView, page: HTMLElement): Promise<void> {
     const action = seen[view];
     if (!action || (await firstDefinedValue(this.userActions.hasAction(action)))) return;
 
-    // On a slow line somebody may be at work before it is there.
+    // Load the tutorial before checking what the person is doing, because this may take a while.
     await siteTutorial();
     await this.screens.whenAllOpened();
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
@@ -42,7 +44,7 @@ export class SiteTourService {
     await this.general.openSiteSettingsTutorial(view);
     await this.screens.whenAllOpened();
     const tutorial = document.querySelector<HTMLIonModalElement>('ion-modal#siteTutorial');
-    // A form was opened in the same moment, and would lie below it.
+    // Another modal was opened at the same time, and would be hidden below the tutorial.
     if (openQuestions() > 1) {
       await tutorial?.dismiss();
     } else if (tutorial) {

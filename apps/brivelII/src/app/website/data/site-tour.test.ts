@@ -8,7 +8,7 @@ import { SiteTourService } from './site-tour.service';
 
 vi.mock('@app/shared/shared.screens', () => ({ siteTutorial: async () => undefined }));
 
-/** No HTML, so that it isn't Ionic's own where another test has brought that along. */
+/** SVG elements, because Ionic may have registered the real ones in another test. */
 const kind = 'http://www.w3.org/2000/svg';
 
 const add = (tag: string, id = '') => {
@@ -26,7 +26,7 @@ it.each([
   { name: 'fills in a form', before: () => add('ion-modal'), meanwhile: () => {}, opens: false },
   { name: 'types', before: () => add('input').focus(), meanwhile: () => {}, opens: false },
   { name: 'opens a form just then', before: () => {}, meanwhile: () => add('ion-modal'), opens: false },
-])('shows the tutorial to who $name: $opens', async ({ before, meanwhile, opens }) => {
+])('opens the tutorial for a person who $name: $opens', async ({ before, meanwhile, opens }) => {
   const record = vi.fn();
   const openSiteSettingsTutorial = async () => {
     add('ion-modal', 'siteTutorial');
@@ -43,6 +43,6 @@ it.each([
   const page = { getClientRects: () => [{}] } as unknown as HTMLElement;
   await TestBed.inject(SiteTourService).offer('PAGE_BUILDER', page);
   expect(!!tutorial()).toBe(opens);
-  // Whoever hasn't seen it gets it another time.
+  // A tutorial that wasn't shown is offered again later.
   expect(record).toHaveBeenCalledTimes(opens ? 1 : 0);
 });

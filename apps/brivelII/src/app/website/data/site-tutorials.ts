@@ -27,7 +27,7 @@ const reel: SiteTutorial = {
   ],
 };
 
-/** A view that is missing here shows the tutorial of the site's settings. */
+/** The tutorials by page. Pages that are missing here use the one for the website's settings. */
 export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
   Record<SiteTutorialView, SiteTutorial>
 > = {

@@ -10,6 +10,6 @@ it.each([
   ['https://vimeo.com/showcase/3079', undefined],
   ['https://player.vimeo.com/video/76979871', '76979871'],
   ['https://www.youtube.com/watch?v=aqz-KE-bpKQ&t=3', 'aqz-KE-bpKQ'],
-])('finds the film at %s', (address, videoId) => {
+])('finds the video at %s', (address, videoId) => {
   expect(filmOf(address)?.videoId).toBe(videoId);
 });

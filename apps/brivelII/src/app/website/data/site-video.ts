@@ -1,25 +1,25 @@
 import { parseUrl } from '@common/parse-url';
-/** A film on a page: its service and its id there, of a file name such as "vimeo_76979871 (1)". */
+/** The service and id of a video, taken from a file name such as "vimeo_76979871 (1)". */
 export function videoOf(fileName: string): { id: string; player: 'vimeo' | 'youtube' } {
   const at = fileName.indexOf('_');
-  // The library counts a name that was taken, behind a blank or in brackets.
+  // If a name is already taken, the library adds a number after a space or in brackets.
   const [id = ''] = fileName.slice(at + 1).split(/[ (]/);
   return { id, player: fileName.startsWith('youtube') ? 'youtube' : 'vimeo' };
 }
 
-/** A film that somebody adds to the library. */
+/** A video that was added to the library. */
 export interface SiteFilm {
   type: 'youtube' | 'vimeo';
   videoId: string;
-  /** A still of it, large and small. */
+  /** A preview picture, large and small. */
   image: string;
   thumbnail: string;
-  /** In seconds; 0 while nobody knows. */
+  /** In seconds, or 0 if unknown. */
   duration: number;
   created: number;
 }
 
-/** The film behind an address, as people copy it from YouTube or Vimeo. */
+/** Finds the video for an address that was copied from YouTube or Vimeo. */
 export function filmOf(address: string): SiteFilm | undefined {
   const text = address.trim();
   const url = parseUrl(text);
@@ -29,7 +29,7 @@ export function filmOf(address: string): SiteFilm | undefined {
   const parts = url.pathname.split('/').filter(Boolean);
   const still = { duration: 0, created: Date.now() };
   if (host === 'vimeo.com') {
-    // What a film is shown in may have a number, too, and the film's stands behind it.
+    // An album or channel can also have a number. The video's number comes after it.
     const isWithin = /^(?:album|channels|groups|showcase)$/.test(parts[0] ?? '');
     const videoId = parts.slice(isWithin ? 2 : 0).find((part) => /^\d+$/.test(part));
     const image = '/assets/gfx/websites/film.svg';

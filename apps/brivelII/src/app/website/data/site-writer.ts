@@ -6,7 +6,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { SaveJsonService } from './save-json.service';
 
-/** Writes the files of a club's website in the name of who is signed in. */
+/** Saves the files of a club's website on behalf of the signed-in person. */
 @Injectable({ providedIn: 'root' })
 export class SiteWriter {
   private readonly account = inject(UserAccountService);
@@ -14,18 +14,24 @@ export class SiteWriter {
   private readonly saveJson = inject(SaveJsonService);
   private readonly rights = inject(RightsService);
 
-  /** Whether the person may change the whole website, also without having asked for it. */
+  /** Whether the person can edit the whole website. */
   mayEdit({ addressBookId }: Pick<ClubRecord, 'addressBookId'>): boolean {
     const isHere = this.account.clubService.getCurrentClub().addressBookId === addressBookId;
     return isHere && this.rights.rights().canEditWebsite && !this.account.isAutomatedBrowser;
   }
 
-  /** The site is drawn for visitors: nobody is there to be asked, and nothing is changed. */
+  /**
+   * True while an automated browser renders the website for visitors. Nothing may be changed then, and no questions are
+   * shown.
+   */
   get isDrawing(): boolean {
     return this.account.isAutomatedBrowser;
   }
 
-  /** False when the file stayed as it was. With what it held `before`, others may write it in the same moment. */
+  /**
+   * Saves a file. Returns false if this fails. If the previous content is given as `before`, other people's changes are
+   * kept.
+   */
   async write(
     { addressBookId }: Pick<ClubRecord, 'addressBookId'>,
     fileName: string,
@@ -43,7 +49,7 @@ export class SiteWriter {
     }
   }
 
-  /** "sponsors.json" as it was at this moment: "sponsors-saved2024-05-03T14-03-59+0100.json" */
+  /** The name of a backup, such as "sponsors-saved2024-05-03T14-03-59+0100.json" */
   backupName(name: string): string {
     return `${name}-saved${this.dates.toFormat(Date.now(), "yyyy-MM-dd'T'HH-mm-ssZZZ")}.json`;
   }

@@ -5,7 +5,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import type { ClubRecord } from '@common/wire/session';
 import type { DeletedPage, PagesSearch, SitePage } from '@common/wire/website';
 
-/** All pages of the club. */
+/** Finds all pages of the club. */
 export const everything: PagesSearch = {
   editedSince: -1,
   previousId: -1,
@@ -14,21 +14,24 @@ export const everything: PagesSearch = {
   template: null,
 };
 
-/** A page that nobody deleted. */
+/** Whether the page hasn't been deleted. */
 export const isLivePage = ({ deleted = -1 }: SitePage) => deleted < 1;
 
-/** The pages of the club's website. All answer false when the server refuses, and the person was told why. */
+/**
+ * Loads and saves the records of the website's pages. Its methods return false if the server refuses; the person has
+ * seen an error then.
+ */
 @Injectable({ providedIn: 'root' })
 export class SitesPagesService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  /** By the site that they are of. */
+  /** Requests that are still running, by website. */
   private readonly loading = new Map<string, Promise<SitePage[] | false | undefined>>();
 
   /**
-   * The live pages of the club, or with `ownClub` those about the product itself. Who asks for the same ones
-   * meanwhile shares the answer: nothing when it is of a club that was left.
+   * Loads the club's live pages, or those of Brivel's own website if `ownClub` is true. Simultaneous requests share the
+   * reply. Returns undefined if the person has switched clubs in the meantime.
    */
   loadPages(
     club?: ClubRecord,
@@ -52,17 +55,17 @@ export class SitesPagesService {
     return isOther ? undefined : pages && pages.filter(isLivePage);
   }
 
-  /** The deleted ones too. */
+  /** Finds pages, including deleted ones. */
   async findSitesPages(options: Partial<PagesSearch> = {}): Promise<SitePage[] | false> {
     const request = this.wss.request('findSitesPages', { options: { ...everything, ...options } });
     const answer = await toastOnError(this.toasts, request);
-    // Records of pages that nobody has set up yet may come without their settings.
+    // Pages that were never configured may have no data.
     return answer && answer.sitesPages.map((page) => ({ ...page, data: page.data ?? {} }));
   }
 
   /**
-   * With `before`, what others changed since then stays. Where somebody has deleted the page meanwhile, `isWanted` decides
-   * whether it comes back; without an answer it stays deleted.
+   * Saves a page. If `before` is given, other people's changes since then are kept. If somebody has deleted the page,
+   * `isWanted` decides whether to restore it. Without it, the page stays deleted.
    */
   async saveSitesPage(
     sitesPage: SitePage,
@@ -80,7 +83,7 @@ export class SitesPagesService {
     return answer && answer.sitesPage;
   }
 
-  /** Answers with the ids of those that are marked now. With `isQuiet` a refusal is told nobody. */
+  /** Marks pages as published and returns their ids. If `isQuiet` is true, no error is shown. */
   async setPagesPublished(sitesPageIds: number[], isQuiet = false): Promise<number[] | false> {
     const marking = this.wss.request('setPagesPublished', { sitesPageIds });
     const answer = await (isQuiet ? marking.catch(() => false as const) : toastOnError(this.toasts, marking));

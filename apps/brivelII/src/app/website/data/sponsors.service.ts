@@ -14,10 +14,10 @@ import { followed } from './site-links';
 import { SiteSettingsService } from './site-settings.service';
 import { WebMenuService } from './web-menu.service';
 
-/** A copy counts for so long while nobody knows when the sponsors changed. */
+/** How long the cached sponsors are used if it isn't known when they last changed. */
 const THREE_DAYS = 3 * DAY_MS;
 const FILE = 'sponsors.json';
-/** Stands for what somebody writes. */
+/** Sample text for the preview of an email. */
 const SAMPLE =
   'Lorem ipsum dolor sit amet, consectetur adipiscing elit, sed do eiusmod tempor incididunt ut labore et dolore magna aliqua. ';
 
@@ -26,7 +26,7 @@ interface Cached {
   sponsors: SponsorList;
 }
 
-/** Who supports the club. Several people may look after the list at once. */
+/** Manages the club's sponsors. Several people can edit them at the same time. */
 @Injectable({ providedIn: 'root' })
 export class SponsorsService extends SiteData<SponsorList> {
   private readonly injector = inject(Injector);
@@ -42,8 +42,8 @@ export class SponsorsService extends SiteData<SponsorList> {
   }
 
   /**
-   * Without a sponsor the list is written as it is. With the one that the person found, what others changed of it since
-   * then stays. All answer whether it was saved.
+   * Saves a sponsor, or the unchanged list if none is given. If `before` is given, other people's changes of the
+   * sponsor are kept. Returns whether it was successful, like the other methods.
    */
   async saveSponsor(sponsor?: Sponsor, before?: Sponsor): Promise<boolean> {
     let isBack = false;
@@ -61,7 +61,7 @@ export class SponsorsService extends SiteData<SponsorList> {
     return saved;
   }
 
-  /** Keeps a copy of the list as it was. */
+  /** Deletes a sponsor, and saves a backup of the list. */
   deleteSponsor({ uuid }: Sponsor): Promise<boolean> {
     const isOther = (other: Sponsor) => other.uuid !== uuid;
     return this.write(
@@ -75,7 +75,7 @@ export class SponsorsService extends SiteData<SponsorList> {
     );
   }
 
-  /** A page of the site is at another address now, or without one it is gone. */
+  /** Updates the sponsors' links after a page has moved. Without `to`, the page was deleted. */
   async follow(from: string, to?: string): Promise<void> {
     const moved = (sponsor: Sponsor): Sponsor => {
       const { externalDestination, targetPage = '' } = sponsor;
@@ -95,17 +95,20 @@ export class SponsorsService extends SiteData<SponsorList> {
     }));
   }
 
-  /** Since when the list is as it is now. */
+  /** The time of the last change. */
   async editedAt(): Promise<number | undefined> {
     await this.load();
     return this.held.value?.editedTimestamp;
   }
 
-  /** They are online as they were `built`. Who changed them since then has something to publish again. */
+  /**
+   * Marks the sponsors as published. `built` is the time of the version that was published: if they were changed since,
+   * they stay marked as unpublished.
+   */
   setPublished(built: number | undefined): Promise<boolean> {
     const published = (list: SponsorList) => {
       const now = Date.now();
-      // Also of a club without any: else they would wait to be published for ever.
+      // Set a time even if the club has no sponsors. Otherwise, they would always count as unpublished.
       const editedTimestamp = list.editedTimestamp || now - 1000;
       const isLate = !!built && editedTimestamp !== built;
       const lastPublishedTimestamp = isLate ? editedTimestamp - 1 : Math.max(now, editedTimestamp);
@@ -114,10 +117,10 @@ export class SponsorsService extends SiteData<SponsorList> {
     return this.write(published, false, true);
   }
 
-  /** Puts the sponsors into the club's mails as they are now. */
+  /** Updates the sponsors in the club's emails. */
   async publishSponsors(_user: CurrentUser, { dravoVoucherId, sitesData }: ClubRecord): Promise<boolean> {
     const isOn = !!sitesData?.sponsorsInEmail;
-    // The server makes the mails' block from the files in this folder.
+    // The server creates this part of the emails from the files in this folder.
     if (
       isOn &&
       !(await this.settings.saveSiteSponsorsInEmail(this.generalUtils.getDirectoryFromId(dravoVoucherId)))
@@ -128,8 +131,8 @@ export class SponsorsService extends SiteData<SponsorList> {
   }
 
   /**
-   * What stands below the club's mails, as markup: the lottery's banner, and the sponsors marked for mails while the club
-   * shows them there, or with `all` also before. Undefined when that can't be had, which the person is told.
+   * The HTML below the club's emails: the lottery banner, and the sponsors if they are switched on for emails. If `all`
+   * is true, they are always included. Returns undefined on failure; the person has seen an error then.
    */
   async mailFoot(club: ClubRecord, all = false): Promise<string | undefined> {
     if (!all && !club.sitesData?.sponsorsInEmail) return mailFoot([], club);
@@ -144,12 +147,12 @@ export class SponsorsService extends SiteData<SponsorList> {
     return undefined;
   }
 
-  /** Shows how a mail of the club looks. */
+  /** Shows a preview of an email from the club. */
   async previewEmail(_user: CurrentUser, club: ClubRecord): Promise<void> {
     const foot = await this.mailFoot(club, true);
     if (foot === undefined) return;
 
-    // Only who looks at mails needs what makes them.
+    // Loaded only here, because few people need it.
     const { BroadcastService } = await import('@app/chats/data/broadcast.service');
     const below = foot || this.language.text('website.sponsorPage.noneInMails');
     const mail = await this.injector.get(BroadcastService).previewEmail(SAMPLE, '', [], below);
@@ -158,7 +161,7 @@ export class SponsorsService extends SiteData<SponsorList> {
     }
   }
 
-  /** From the device while its copy is fresh. Undefined when they are not known and can't be read now. */
+  /** Returns the sponsors from the device's cache if it is up to date. Undefined if they can't be loaded. */
   async getCachedSponsors(club: ClubRecord): Promise<SponsorList | undefined> {
     const key = `${club.dravoVoucherId}cachedSponsors`;
     const changed = club.sitesData?.sponsorsLastUpdated;
@@ -171,7 +174,7 @@ export class SponsorsService extends SiteData<SponsorList> {
     } catch {
       return cached?.sponsors;
     }
-    // On a full device they are read again next time.
+    // If the storage is full, the sponsors are loaded again next time.
     await this.storage
       .set(key, JSON.stringify({ lastCached: Date.now(), sponsors } satisfies Cached))
       .catch(() => undefined);
@@ -185,7 +188,7 @@ export class SponsorsService extends SiteData<SponsorList> {
     return true;
   }
 
-  /** Others may have added sponsors meanwhile, so the file is read first. */
+  /** Applies a change to the latest file, because others may have added sponsors. */
   private write(
     change: (list: SponsorList) => SponsorList,
     keepsCopy = false,
@@ -219,7 +222,7 @@ const whole = (list?: SponsorList): SponsorList => ({
   secondary: list?.secondary ?? [],
 });
 
-/** In its place, or at the end of its group; a sponsor stands in one group only. */
+/** Replaces a sponsor in its group, or adds it at the end. A sponsor can only be in one group. */
 function put(sponsor: Sponsor, list: SponsorList): SponsorList {
   const own = sponsor.sponsorType.toLowerCase() === 'headline' ? 'headline' : 'secondary';
   const other = own === 'headline' ? 'secondary' : 'headline';

@@ -17,11 +17,14 @@ it.each<[before: number[], at: number, wanted: number, after: number[]]>([
   [[3, 3, 3, 3], 3, 9, [1, 1, 1, 9]],
   [[4, 4, 4], 1, 0, [4, 1, 7]],
   [[12], 0, 3, [12]],
-])('widens and narrows %j at %i to %i twelfths, and all stay together 12', (before, at, wanted, after) => {
-  expect(resizedColumn(before, at, wanted)).toEqual(after);
-});
+])(
+  'resizes the column of %j at %i to %i twelfths, and keeps the total at 12',
+  (before, at, wanted, after) => {
+    expect(resizedColumn(before, at, wanted)).toEqual(after);
+  },
+);
 
-it('adds and drops rows and columns where the person is, and keeps what stands in the others', () => {
+it('adds and removes rows and columns at the cursor, and keeps the other cells', () => {
   const table = {
     ...newTable(),
     data: [
@@ -47,7 +50,7 @@ it('adds and drops rows and columns where the person is, and keeps what stands i
   ]);
 });
 
-it('takes a table that is pasted into one of its cells, and grows with it', () => {
+it('inserts a pasted table at a cell, and grows if necessary', () => {
   const table = {
     ...newTable(),
     cols: [8, 4],

@@ -2,7 +2,7 @@ import { parseColour } from '@common/colours';
 import type { TableBlockData } from '@common/wire/website';
 
 export const MOST_COLUMNS = 6;
-/** What was pasted may have as many: each has a twelfth then. */
+/** Pasted tables can have more columns, up to one for each twelfth of the width. */
 export const WIDEST = 12;
 export const MOST_ROWS = 60;
 
@@ -16,13 +16,13 @@ export const newTable = (): TableBlockData => ({
   style: 'brand',
 });
 
-/** As even as twelfths allow. */
+/** Divides twelve units of width as evenly as possible. */
 export function evenWidths(count: number): number[] {
   const width = Math.floor(12 / count);
   return Array.from({ length: count }, (_, at) => width + (at < 12 % count ? 1 : 0));
 }
 
-/** With an empty row at that place. */
+/** Returns the table with an empty row at this position. */
 export function withRow({ data, ...table }: TableBlockData, at: number): TableBlockData {
   return { ...table, data: [...data.slice(0, at), table.cols.map(() => ''), ...data.slice(at)] };
 }
@@ -31,7 +31,7 @@ export function withoutRow({ data, ...table }: TableBlockData, at: number): Tabl
   return { ...table, data: data.filter((_, row) => row !== at) };
 }
 
-/** With an empty column at that place. All are as wide as each other then. */
+/** Returns the table with an empty column at this position. All columns get the same width. */
 export function withColumn({ data, cols, ...table }: TableBlockData, at: number): TableBlockData {
   return {
     ...table,
@@ -40,7 +40,10 @@ export function withColumn({ data, cols, ...table }: TableBlockData, at: number)
   };
 }
 
-/** With these from that place on. It grows as far as they reach, up to the widest. */
+/**
+ * Returns the table with these cells inserted at a position. It grows as necessary, up to the maximum number of
+ * columns.
+ */
 export function withCells(
   { data, cols, ...table }: TableBlockData,
   row: number,
@@ -58,7 +61,7 @@ export function withCells(
   };
 }
 
-/** What a column leaves goes to its neighbour. */
+/** Returns the table without this column. Its width goes to the column next to it. */
 export function withoutColumn({ data, cols, ...table }: TableBlockData, at: number): TableBlockData {
   const widths = cols.filter((_, column) => column !== at);
   const neighbour = Math.max(0, at - 1);
@@ -67,8 +70,8 @@ export function withoutColumn({ data, cols, ...table }: TableBlockData, at: numb
 }
 
 /**
- * Another width for one column, in twelfths. The others give or take what that needs, those behind it first, and keep
- * at least one each.
+ * Changes the width of a column, in twelfths. The other columns make up for the difference, starting with those after
+ * it. Each keeps at least one twelfth.
  */
 export function resizedColumn(cols: readonly number[], at: number, wanted: number): number[] {
   const width = Math.min(Math.max(1, Math.round(wanted) || 1), 12 - (cols.length - 1));
@@ -87,11 +90,14 @@ export function resizedColumn(cols: readonly number[], at: number, wanted: numbe
   return widths;
 }
 
-/** Narrower columns would break words, so the table scrolls. With many of them it is as wide as its words. */
+/**
+ * The minimum width of a table. Narrower columns would break words, so the table scrolls instead. With many columns,
+ * the width depends on the text.
+ */
 export const leastWidth = ({ cols }: TableBlockData): string =>
   cols.length > MOST_COLUMNS ? 'auto' : `${cols.length * 112}px`;
 
-/** Of the first row, when the table has colours of its own. */
+/** The colour of the first row, if the table has its own colours. */
 export function headColour({ style, colours }: TableBlockData, part: 'primary' | 'contrast'): string | null {
   const colour = style === 'coloured' ? colours?.[part] : undefined;
   return colour && parseColour(colour) ? colour : null;

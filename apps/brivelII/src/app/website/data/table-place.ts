@@ -1,6 +1,6 @@
 import { Injectable, signal } from '@angular/core';
 
-/** The cell of the page's tables where the person writes. An editor provides one for itself. */
+/** The table cell that contains the cursor. Each editor provides its own instance. */
 @Injectable()
 export class TablePlace {
   readonly row = signal(0);

@@ -2,7 +2,7 @@ import type { PageTag } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { tagGroups } from './tag-groups';
 
-it('heads each run of tags of one kind, and explains sections to who ticked the second tag', () => {
+it('starts a group for each type of tags, and explains sections after the second selected tag', () => {
   const shape = (types: string[], ticked = 1) =>
     tagGroups(
       types.map((type, at): PageTag => ({

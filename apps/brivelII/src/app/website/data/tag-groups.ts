@@ -1,10 +1,10 @@
 import type { PageTag } from '@common/wire/website';
 
-/** Tags of one kind that stand together. */
+/** Consecutive tags of the same type. */
 export interface TagGroup {
   type: string;
   tags: PageTag[];
-  /** Articles stand on the pages of the sections that are ticked, which is worth a word. */
+  /** True if an explanation is shown that articles appear on the pages of the selected sections. */
   explains: boolean;
 }
 
@@ -22,7 +22,7 @@ export function tagGroups(all: readonly PageTag[]): TagGroup[] {
   return groups;
 }
 
-/** What the app itself calls an article has a name in each language, as keys of the dictionary. Code compares the titles. */
+/** The name of a tag, or the translation key for one of the app's own tags. Code has to compare the original titles. */
 export const tagName = ({ type, tagTitle }: Pick<PageTag, 'type' | 'tagTitle'>): string =>
   type === 'label' && fixedTags.includes(tagTitle) ? `website.tags.${tagTitle}` : tagTitle;
 

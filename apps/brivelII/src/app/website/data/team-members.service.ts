@@ -7,18 +7,18 @@ import { filter, firstValueFrom, timeout } from 'rxjs';
 import { DrawnMembersService } from '../render/drawn-members.service';
 import { isOnTeam } from './team-squad';
 
-/** On a new device the members come bit by bit. */
+/** How long to wait for the members, in milliseconds. On a new device, they load bit by bit. */
 const LOADS = 15_000;
 
-/** The people of a team for its page on the website. */
+/** Loads the members of a team for its page on the website. */
 @Injectable({ providedIn: 'root' })
 export class TeamMembersService {
   private readonly addressBook = inject(AddressBookService);
   private readonly members = inject(DrawnMembersService);
 
   /**
-   * Who is on the team or in its stored squad, as the server knows them now: somebody may have said a minute ago that
-   * they don't want to be published.
+   * Loads the members of the team and of its saved squad. They are requested from the server, because somebody may have
+   * just withdrawn their consent to be published.
    */
   async of(contactLabelId: number, squad: readonly SquadEntry[] = []): Promise<ReadonlyMap<number, Contact>> {
     const complete = this.addressBook.full2022AddressBookReady.pipe(filter(Boolean), timeout(LOADS));

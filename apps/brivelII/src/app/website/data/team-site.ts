@@ -15,7 +15,7 @@ const emptyPage = {
   leagueTwitterHandle: '',
 } satisfies TeamSitePage;
 
-/** What the website shows of a team. One that was never there begins with next to nothing. */
+/** The website's settings for a team. By default, nearly everything is switched off. */
 export function siteOf({ sitesData = {} }: Pick<ContactLabel, 'sitesData'>): TeamSiteData {
   if (sitesData.public !== undefined) return sitesData;
   return {
@@ -29,7 +29,7 @@ export function siteOf({ sitesData = {} }: Pick<ContactLabel, 'sitesData'>): Tea
   };
 }
 
-/** How far a team has come on its way to visitors. */
+/** The status of a team on the website. */
 export function teamStatus({
   public: isPublic,
   lastPublishedTimestamp = 0,
@@ -40,7 +40,7 @@ export function teamStatus({
   return editedTimestamp > lastPublishedTimestamp ? 'isChanged' : 'isPublic';
 }
 
-/** What is off unless it was switched on, and the other way round, is written down either way. */
+/** Fills in all missing settings with their defaults, so that each is saved explicitly. */
 export function completeSite(site: TeamSiteData): TeamSiteData {
   const { teamPage = {}, teamCalendar = {} } = site;
   const { hasContacts, fixtures, results } = teamPage;

@@ -19,7 +19,7 @@ const member = (
 };
 const ids = (squad: { userAccountId?: number }[]) => squad.map(({ userAccountId }) => userAccountId);
 
-it('begins a squad with everybody on the team by last name, without who refused to be published', () => {
+it('starts with all members of a team by last name, without those who refuse to be published', () => {
   const members = [
     member(1, 'Zoë Abara', { position: { shirtNo: '7', position: 'GK' } }),
     member(2, 'Ana Zimmer'),
@@ -32,13 +32,13 @@ it('begins a squad with everybody on the team by last name, without who refused 
   const { squad, excluded } = squadOf(members, 5);
   expect(ids(squad)).toEqual([3, 1, 2, 7]);
   expect(squad[1]).toMatchObject({ clubRole: 'GK', shirtNo: '7', useProfileImage: true, canMessage: false });
-  // Where she only coaches, nobody asks where she plays herself.
+  // In a team that she only coaches, her own position as a player isn't used.
   expect(squad[3]).toMatchObject({ clubRole: 'Coach', shirtNo: '' });
   expect(ids(excluded)).toEqual([4]);
   expect(squadOf(members, 6)).toEqual({ squad: [], excluded: [] });
 });
 
-it('stores only what is published, and finds the same squad again', () => {
+it('saves only published data, and restores the same squad from it', () => {
   const [ana, wren] = [member(1, 'Ana Li'), member(2, 'Wren Ito')];
   const stored = squadInfo([
     { subtitle: 'Staff' },
@@ -69,11 +69,11 @@ it('stores only what is published, and finds the same squad again', () => {
     ]),
   );
   expect(squadInfo(again)).toEqual(stored.slice(0, 3));
-  // It can be written or taken away, like any heading.
+  // The heading can be edited or removed like any other.
   expect(again[2]).toEqual({ subtitle: '' });
 });
 
-it('gives a team that was never on the website its beginning, and keeps what it had otherwise', () => {
+it('returns default settings for a team that was never on the website, and keeps existing ones', () => {
   const lastPublishedTimestamp = 5;
   expect(siteOf({ sitesData: { lastPublishedTimestamp } })).toMatchObject({
     public: false,

@@ -2,10 +2,10 @@ import { hasRefusedToBeNamed, isLive, parsePosition } from '@common/members';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import { type SquadRow, squadRows } from '../render/squad-html.service';
 
-/** As it is put in order: the shirt number helps to find people, and isn't published. */
+/** A row in the editor of a squad. The shirt number helps to find people, but isn't published. */
 export type SquadPerson = SquadRow & { shirtNo?: string; position?: string };
 
-/** Parents are on the team as well, to hear what it is told: visitors have nothing to do with them. */
+/** Whether somebody is on the team. Guardians aren't counted, because they only receive its messages. */
 export const isOnTeam =
   (contactLabelId: number) =>
   ({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean =>
@@ -16,7 +16,7 @@ export const isOnTeam =
 
 const sortName = ({ lastName, firstName }: Contact) => `${lastName} ${firstName}`;
 
-/** Everybody on a team by their names, and apart from them who doesn't want to be published. */
+/** The members of a team sorted by name. Those who don't want to be published are returned separately. */
 export function squadOf(
   members: Iterable<Contact>,
   contactLabelId: number,
@@ -37,19 +37,19 @@ export function squadOf(
   };
 }
 
-/** A stored squad with its people. */
+/** Combines a saved squad with the data of its members. */
 export function storedSquad(
   squad: readonly SquadEntry[],
   members: ReadonlyMap<number, Contact>,
 ): SquadPerson[] {
   return squadRows(squad, members).map((row) => {
-    // A heading without words is stored as nothing.
+    // A heading without text is saved without the field.
     if (!row.contact) return { subtitle: row.subtitle ?? '' };
     return { ...row, clubRole: row.clubRole ?? '', shirtNo: placeOf(row.contact).shirtNo };
   });
 }
 
-/** What is stored of a squad: no records of members, and only what is on. */
+/** Converts a squad into the data to save, without the members' records and without unselected options. */
 export function squadInfo(squad: readonly SquadPerson[]): SquadEntry[] {
   return squad.map(({ subtitle, userAccountId, clubRole, useProfileImage, canMessage }) => {
     if (subtitle) return { subtitle };
@@ -62,7 +62,10 @@ export function squadInfo(squad: readonly SquadPerson[]): SquadEntry[] {
   });
 }
 
-/** Who only looks after the team has their position in another one. */
+/**
+ * The role and shirt number in this team. Coaches may have a position as a player in another team, which isn't used
+ * here.
+ */
 function roleOn(contactLabelId: number, contact: Contact): { clubRole: string; shirtNo: string } {
   const roles = contact.addressLabels
     .filter((place) => place.contactLabelId === contactLabelId && isLive(place))

@@ -1,6 +1,6 @@
 import type { PageTemplate, SitePageData } from '@common/wire/website';
 
-/** How each kind of page is drawn where one is chosen. */
+/** The icons of the page templates. */
 export const templateIcons: Partial<Record<PageTemplate, string>> = {
   Information: 'document-text-outline',
   Calendar: 'calendar-outline',
@@ -14,9 +14,9 @@ export const templateIcons: Partial<Record<PageTemplate, string>> = {
   categories: 'grid-outline',
 };
 
-/** The kind of page that was chosen. */
+/** The selected template for a new page. */
 export interface TemplateChoice {
   templateName: PageTemplate;
-  /** What it needs to know; absent for those that need nothing. */
+  /** The template's settings, if it has any. */
   pageData?: SitePageData;
 }

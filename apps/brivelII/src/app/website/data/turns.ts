@@ -1,4 +1,4 @@
-/** Lets work wait for what was begun before it, so that two changes of the same file don't undo each other. */
+/** Runs tasks one after another, so that two changes of the same file don't overwrite each other. */
 export class Turns {
   private last: Promise<unknown> = Promise.resolve();
 

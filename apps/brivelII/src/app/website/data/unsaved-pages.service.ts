@@ -11,14 +11,14 @@ interface Written {
   layout: PageLayout;
 }
 
-/** Keeps on the device what was written for the website and couldn't be saved, until it is. */
+/** Stores unsaved changes of the website's pages on the device until they are saved. */
 @Injectable({ providedIn: 'root' })
 export class UnsavedPagesService {
   private readonly alerts = inject(AlertsService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
 
-  /** `before` is the text that the site has, and `record` its page. */
+  /** `before` is the published text, and `record` the page on the server. */
   async keep({ page, layout }: Written, before: string, record?: SitePage): Promise<void> {
     const row = { uuid: page.uuid, page, layout, before, record };
     await this.store.updateStore({ collectionName: StoreCollection.UNSAVED_PAGES, row });
@@ -29,11 +29,11 @@ export class UnsavedPagesService {
   }
 
   /**
-   * What was kept of a page, together with what others wrote there since. When they wrote the same part anew, the person
-   * decides.
+   * Restores the stored changes of a page, and merges them with other people's changes. If both have changed the same
+   * part, the person decides.
    */
   async restore({ page, layout }: Written): Promise<Written | undefined> {
-    // Without a store on this device nothing was kept.
+    // Without a database on this device, nothing can be stored.
     const rows = await this.store.getCollectionData(StoreCollection.UNSAVED_PAGES).catch(() => []);
     const kept = rows.find(({ uuid }) => uuid === page.uuid);
     if (!kept) return undefined;
@@ -58,7 +58,7 @@ export class UnsavedPagesService {
     if (isOurs) {
       void this.toasts.presentToast('website.editor.kept');
     }
-    // What others have changed of the page itself stays: a webmaster may have made it live.
+    // Keep other people's changes of the page's record. For example, a webmaster may have made it live.
     const own = kept.record ? mergeChanges(kept.record, kept.page, page) : kept.page;
     const { title, description, bannerImageUrl, authorId, data } = own;
     const { videoFileName, authorId: writer } = kept.layout;
@@ -70,7 +70,7 @@ export class UnsavedPagesService {
   }
 }
 
-/** The words of a page, without the marks of who writes it. */
+/** The text of a page, without the marks that show who is editing it. */
 export function textOf({ subPages }: PageLayout): string {
   return JSON.stringify(
     subPages.map(({ id, menuText, blocks }) => ({

@@ -6,7 +6,7 @@ import type { PageLayout, SitePage } from '@common/wire/website';
 import { expect, it, vi } from 'vitest';
 import { textOf, UnsavedPagesService } from './unsaved-pages.service';
 
-/** With a block for each paragraph. */
+/** Creates a page with one block for each paragraph. */
 const written = (text: string): PageLayout => {
   const blocks = text
     .split('|')
@@ -14,7 +14,7 @@ const written = (text: string): PageLayout => {
   return { layout: 'News', authorId: 1, subPages: [{ id: 'a', menuText: '', blocks }] };
 };
 const record = { uuid: 'report', title: 'Old', data: { isDraft: true } } as SitePage;
-/** Somebody has made it live since. */
+/** Somebody else has made the page live in the meantime. */
 const page = { ...record, data: { isDraft: false } } as SitePage;
 
 it.each([
@@ -23,7 +23,7 @@ it.each([
   ['with what others added since', 'old|theirs', 0, 'mine|theirs'],
   ['after a question when others wrote there since', 'theirs', 1, 'mine'],
   ['not when the person prefers theirs', 'theirs', 1, undefined],
-])('brings back what was not saved %s', async (_, onSite, questions, result) => {
+])('restores unsaved changes %s', async (_, onSite, questions, result) => {
   const row = { uuid: 'report', page: { ...record, title: 'New' }, record, layout: written('mine') };
   const store = {
     getCollectionData: async () => [{ ...row, before: textOf(written('old')) }],

@@ -16,23 +16,26 @@ import { plainAddress } from './site-links';
 import { SiteSettingsService } from './site-settings.service';
 import { isLivePage, SitesPagesService } from './sites-pages.service';
 
-/** A page as a card on an index. */
+/** A page in a list of news. */
 export interface NewsListItem {
   title: string;
   url: string;
   description?: string;
   thumb?: string;
-  /** Their titles, with commas. */
+  /** The titles of its tags, separated by commas. */
   tags: string;
-  /** The same one by one, since a title may hold a comma. */
+  /** The same titles as a list, because a title can contain a comma. */
   tagTitles?: string[];
   created: string;
 }
 
-/** The same for the page of a team or a section. */
+/** A page in the news of a team or section. */
 export type SectionNewsItem = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created'>;
 
-/** What belongs to an index page: to one with a tag all that carries it, to others the news of their sections. */
+/**
+ * Selects the articles for lists of news. A list can show all pages with a certain tag, or the news of certain
+ * sections.
+ */
 @Injectable({ providedIn: 'root' })
 export class WebDataService {
   private readonly addressBook = inject(AddressBookService);
@@ -46,10 +49,13 @@ export class WebDataService {
   private readonly settings = inject(SiteSettingsService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  /** The newest first. Chooses from the club's pages, unless others are given. */
+  /**
+   * The articles of a news index, with the latest first. They are chosen from `pages`, or else from all pages of the
+   * club.
+   */
   async renderNews(index: SitePage, withDescriptions = false, pages?: SitePage[]): Promise<NewsListItem[]> {
     const all = pages ?? (await this.allPages());
-    // The pages that explain the app are of no club.
+    // The pages that explain the app belong to no club, so there are no settings.
     const isOfClub = !/^\/(app\/)?features/.test(this.router.url);
     const settings = isOfClub ? await this.siteSettings() : {};
     const tag = index.data.newsIndexTag;
@@ -60,7 +66,7 @@ export class WebDataService {
     return isOfClub ? this.withoutEmails(cards) : cards;
   }
 
-  /** What a club has written lately, for everybody to read. */
+  /** The club's latest public articles. */
   async latestNews(settings: SiteSettings, withDescriptions = false): Promise<NewsListItem[]> {
     const pages = await this.allPages();
     const cards = pages
@@ -79,7 +85,7 @@ export class WebDataService {
     return this.newsAbout(new Set([contactLabelId]));
   }
 
-  /** The news of a team and of those below it, whatever the season. */
+  /** The news of a team and the teams below it, in all seasons. */
   async renderTeamNews({ contactLabelId }: Pick<ContactLabel, 'contactLabelId'>): Promise<SectionNewsItem[]> {
     await firstDefinedValue(this.labels.allContactLabels);
     const below = this.labels.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
@@ -109,7 +115,7 @@ export class WebDataService {
     return this.withoutEmails(cards);
   }
 
-  /** The lists of all news pages, as files that go to the sites server. */
+  /** Creates the files with the articles of all news indexes, for the sites server. */
   async renderAllNewsData(): Promise<PublishFile[]> {
     const pages = await this.allPages();
     const indexes = pages.filter((page) => page.template === 'News index' && isLivePage(page));
@@ -118,7 +124,7 @@ export class WebDataService {
     );
   }
 
-  /** What can't be read fails the drawing: an empty list would take the place of the one that is online. */
+  /** Throws if the pages can't be loaded. Otherwise, an empty list would replace the published one. */
   private async allPages(): Promise<SitePage[]> {
     const pages = await this.pages.loadPages(this.club.getCurrentClub());
     if (!pages) throw unread('The list of pages');
@@ -129,7 +135,7 @@ export class WebDataService {
     return this.draft.settings(await loaded(this.settings.getViewSiteSettings(), 'The settings'));
   }
 
-  /** The lists are for everybody, and a card can't hold a link to a member. */
+  /** Removes members' email addresses, because the lists are public. */
   private async withoutEmails<Card extends { title: string; description?: string }>(
     cards: Card[],
   ): Promise<Card[]> {
@@ -191,7 +197,7 @@ export class WebDataService {
   }
 }
 
-/** The file from which a published page takes its list of news. */
+/** The file that a published page reads its articles from. */
 export const newsFile = (url: string, items: readonly object[]): PublishFile => ({
   outputFilename: `/data/${plainAddress(url)}_data.json`,
   content: JSON.stringify(items),
@@ -206,11 +212,14 @@ function cardPicture(own: string, usual: string | undefined): string | undefined
   return picture && wellFormed(toResizedImageUrl(picture, 720));
 }
 
-/** The lists' template puts addresses in as they are. What is encoded in them already stays. */
+/**
+ * Escapes an address, because the template inserts it without escaping. Characters that are already escaped stay the
+ * same.
+ */
 const wellFormed = (address: string): string =>
   encodeURI(address.replace(/\p{Surrogate}/gu, '')).replace(/%25(?=[\da-f]{2})/gi, '%');
 
-/** Whether visitors may find a page on the lists. Behind a report that nobody ever published there is nothing. */
+/** Whether visitors can see a page in lists. Reports that were never published are left out. */
 function isForEverybody(page: SitePage): boolean {
   const { isDraft, visible, eventFixtureId } = page.data;
   const isHidden = visible === 'teamOnly' || (!visible && !!eventFixtureId && !page.lastPublishedTimestamp);

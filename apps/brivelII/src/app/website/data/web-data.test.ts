@@ -44,7 +44,7 @@ const pages = [
   page('CLUB DAY', [news, tag('label', 'Coaching')], { isDraft: true }, { template: 'Information' }),
 ];
 
-/** Section 12 is this season's copy of 11, and team 20 belongs to it. */
+/** Section 12 is the copy of section 11 for the current season, and team 20 belongs to it. */
 const seasons: Record<number, number[]> = { 11: [11, 12], 12: [11, 12], 20: [20] };
 
 function dataOf(loadPages: () => Promise<SitePage[] | false>): WebDataService {
@@ -84,7 +84,7 @@ function dataOf(loadPages: () => Promise<SitePage[] | false>): WebDataService {
 
 async function titles(data: SitePageData): Promise<string[]> {
   const found = await dataOf(async () => pages).renderNews({ data } as SitePage);
-  // They are read on the club's own domain.
+  // The pages are shown on the club's own domain, so the pictures need complete addresses.
   expect(found.every(({ thumb }) => thumb === toMediaUrl('ground'))).toBe(true);
   return found.map(({ title }) => title);
 }
@@ -100,17 +100,17 @@ it.each<[string, SitePageData, string[]]>([
     ['Otters', 'Old juniors'],
   ],
   ['with one tag, whatever it is', { newsIndexTag: 'Coaching' }, ['Club Day']],
-])('lists the news %s, the newest first', async (_, index, expected) => {
+])('lists the news %s, with the latest first', async (_, index, expected) => {
   expect(await titles(index)).toEqual(expected);
 });
 
-it('fails when the pages can’t be read, so that the list that is online stays', async () => {
+it('fails if the pages cannot be loaded, so that the published list is kept', async () => {
   const data = dataOf(async () => false);
   await expect(data.renderNews({ data: {} } as SitePage)).rejects.toThrow('unread');
   await expect(data.renderSectionNews(12)).rejects.toThrow('unread');
 });
 
-it('gives cards addresses that every style sheet can hold, and no member’s e-mail address', async () => {
+it('escapes the cards’ addresses for style sheets, and removes members’ email addresses', async () => {
   const picture = (bannerImageUrl: string) =>
     page('Ask ann@a.b', [news], {}, { bannerImageUrl: `https://a.b/${bannerImageUrl}` });
   const odd = ['50% off.png', 'a%20b.png', 'say "ñ".png'].map(picture);

@@ -9,7 +9,7 @@ import { maxUploadMegabytes } from '@common/uploads';
 import type { SiteDocument } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
 
-/** The documents of the club's website. */
+/** Manages the documents of the club's website. */
 @Injectable({ providedIn: 'root' })
 export class WebDocsService {
   private readonly account = inject(UserAccountService);
@@ -19,10 +19,10 @@ export class WebDocsService {
   private readonly wss = inject(WebsocketService);
 
   private readonly held = this.clubs.createClubState<SiteDocument[]>();
-  /** What `app-loading-state` says while there is nothing to show: false once they could not be had. */
+  /** For `app-loading-state`: undefined while the documents are loading, false if this failed. */
   readonly missing = signal<false | undefined>(undefined);
 
-  /** All of them, the newest first; undefined until they are known. */
+  /** All documents, with the latest first. Undefined until they are loaded. */
   getViewSiteDocs(): Observable<SiteDocument[] | undefined> {
     void this.load();
     return this.held;
@@ -42,7 +42,7 @@ export class WebDocsService {
     return !!answer;
   }
 
-  /** Answers with the stored document, or false, which the person is told. */
+  /** Uploads a file and returns the document. Returns false on failure; the person has seen an error then. */
   async uploadFile(
     file: File,
     name: string,
@@ -66,7 +66,7 @@ export class WebDocsService {
       );
       if (!stored.id) throw new Error('The server kept no document');
       if (this.clubs.getCurrentClub().club !== club) return stored;
-      // One is not all: while the others aren't known, they are asked for again.
+      // If the other documents aren't loaded yet, load them all. Otherwise, the list would contain only the new one.
       if (this.held.value) {
         this.held.next([stored, ...this.held.value]);
       } else {
@@ -80,10 +80,10 @@ export class WebDocsService {
     }
   }
 
-  /** The server takes it from the pages that show it, too. */
+  /** Deletes a document. The server also removes it from the pages. */
   async deleteDoc({ id }: SiteDocument): Promise<boolean> {
     if (!(await toastOnError(this.toasts, this.wss.request('deleteSiteDoc', { id })))) {
-      // Another webmaster may have deleted it before.
+      // Another webmaster may have already deleted it.
       void this.load();
       return false;
     }

@@ -9,7 +9,7 @@ import { BehaviorSubject, Subject } from 'rxjs';
 import { expect, it } from 'vitest';
 import { WebDocsService } from './web-docs.service';
 
-it('shows a document among those of the club for which it was uploaded', async () => {
+it('adds an uploaded document to the club that it was uploaded for', async () => {
   const held = new BehaviorSubject<SiteDocument[] | undefined>([]);
   const stored = new Subject<SiteDocument>();
   let club = 'saltmarsh';

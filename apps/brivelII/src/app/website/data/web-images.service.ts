@@ -16,7 +16,7 @@ import { siteVideoLink } from '../website.screens';
 import { SiteData } from './site-data';
 
 const FILE = 'site-images.json';
-/** A second tap within this time is the same one. */
+/** A second tap within this time is ignored. In milliseconds. */
 const SAME_TAP = 300;
 
 interface Shape {
@@ -27,7 +27,7 @@ interface Shape {
   orientation?: Orientation;
 }
 
-/** What a picture is for decides its shape. */
+/** The formats of pictures by their purpose. */
 const shapes: Record<string, Shape> = {
   reel: { heading: 'website.images.feature', width: 1280, height: 520, label: '1280 x 520' },
   cover: { heading: 'website.images.header', width: 1920, height: 780, label: '1280 x 520' },
@@ -43,7 +43,7 @@ const shapes: Record<string, Shape> = {
   default: { heading: 'website.images.default', width: 1920, height: 780, label: '1280 x 520' },
 };
 
-/** The pictures and films of the club's website. */
+/** Manages the pictures and videos of the club's website. */
 @Injectable({ providedIn: 'root' })
 export class WebImagesService extends SiteData<SiteImage[]> {
   private readonly account = inject(UserAccountService);
@@ -73,8 +73,8 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   }
 
   /**
-   * A picture that stands on a page, for the library to change or remove it; none for an empty address. It may have been
-   * deleted from the library since.
+   * Finds a picture on a page, to edit or remove it. If it was deleted from the library, its data is derived from the
+   * address. Returns an empty list for an empty address.
    */
   imagesAt(imgUrl: string | undefined): SiteImage[] {
     if (!imgUrl) return [];
@@ -91,7 +91,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     return [known ?? { ...unknown, imgUrl, fileName }];
   }
 
-  /** Asks first. False when the person thought better of it. */
+  /** Deletes a picture after a confirmation. Returns false if the person cancels. */
   async deleteImage(image: SiteImage): Promise<boolean> {
     const isVideo = image.tags[0] === 'video';
     const message = isVideo ? 'website.images.deleteVideo' : 'website.images.deleteImage';
@@ -103,7 +103,10 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     return Object.hasOwn(shapes, purpose) ? shapeOf(purpose).heading : `heading - ${purpose}`;
   }
 
-  /** Lets the person cut a picture, and puts it into the library. `done` gets nothing when they turned back. */
+  /**
+   * Lets the person crop a picture, and adds it to the library. `done` is called without a picture if the person
+   * cancels.
+   */
   async startImagePick(
     files: ChosenFiles | undefined,
     fileName: string,
@@ -116,17 +119,18 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     done(await this.setImage(files, purpose, tags, fileName));
   }
 
-  /** The same for who waits for it. Without a file field the device asks which picture. */
+  /** Does the same, but returns the picture. If no file is given, the device asks for one. */
   async setImage(
     files: ChosenFiles | undefined,
     purpose: string,
     tags: string[],
-    // A file field still holds what was chosen there before.
+    // Use the name only if it comes from the given selection. A file field may still contain the previous file.
     fileName = files && 'files' in files && !(files instanceof HTMLElement)
       ? files.files[0]?.name
       : undefined,
   ): Promise<SiteImage | undefined> {
-    // Browsers let a page ask for a file only for some seconds after a tap.
+    // Don't wait for the list if the device has to ask for a file, because browsers allow this only for a few seconds
+    // after a tap.
     const loading = this.load();
     if (fileName) {
       await loading;
@@ -165,7 +169,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     return image;
   }
 
-  /** Asks for the address of a film at YouTube or Vimeo. */
+  /** Adds a video from YouTube or Vimeo. The person enters its address. */
   async addVideoLink(purpose: string, tags: string[]): Promise<SiteImage | undefined> {
     const film = await this.modals.open(siteVideoLink, {}, { cssClass: 'smallLandscape' });
     if (!film) return undefined;
@@ -186,7 +190,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     return image;
   }
 
-  /** A picture from anywhere as a data URL, to be drawn; nothing when it can't be had. */
+  /** Loads a picture from any address as a data URL. Returns undefined if this fails. */
   async toDataUrl(address: string): Promise<string | undefined> {
     try {
       const answer = await fetch(toProxyUrl(address));
@@ -215,7 +219,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     return true;
   }
 
-  /** Others may have added some meanwhile, so the list is read first. */
+  /** Applies a change to the latest list, because others may have added pictures. */
   private write(change: (images: SiteImage[]) => SiteImage[]): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
     return this.turns.run(async () => {
@@ -223,7 +227,8 @@ export class WebImagesService extends SiteData<SiteImage[]> {
       if (latest === false) return this.notSaved();
 
       const images = change(latest ?? []);
-      // Of a long list it is enough to say what goes: none of the others is ever changed.
+      // Send only the deleted pictures as the previous content, because the others never change and the list may be
+      // long.
       const gone = latest?.filter((image) => !images.includes(image)) ?? [];
       if (!(await this.writer.write(club, FILE, images, gone))) return this.notSaved();
 
@@ -234,7 +239,9 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     });
   }
 
-  /** "team.photo.final.jpg" becomes "team.jpg", or "team (1).jpg" when that is taken. */
+  /**
+   * Returns a free file name: "team.photo.final.jpg" becomes "team.jpg", or "team (1).jpg" if this is already taken.
+   */
   private freeName(fileName: string): string {
     const parts = fileName.split('.');
     const extension = parts.length > 1 ? `.${parts.at(-1)}` : '';
@@ -251,7 +258,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
 const shapeOf = (purpose: string) =>
   (Object.hasOwn(shapes, purpose) ? shapes[purpose] : undefined) ?? (shapes['default'] as Shape);
 
-/** Where the picture and its small copy lie, of the answer to their upload. */
+/** The paths of the uploaded picture and its thumbnail, in this order. */
 function storedPaths(answer = ''): string[] {
   try {
     const paths = Object.values(JSON.parse(answer) as Record<string, string>).slice(0, 2);
@@ -261,7 +268,7 @@ function storedPaths(answer = ''): string[] {
   }
 }
 
-/** The address of a picture, of the answer to its upload. */
+/** The address of an uploaded picture. */
 export function storedImage(answer?: string): string | undefined {
   const [main] = storedPaths(answer);
   return main && mediaOf(main);

@@ -14,10 +14,12 @@ import { followPage, mapLinks, mergeMenu, mergeTree, plainFooter, plainHeader } 
 import { SiteData } from './site-data';
 import { isWebAddress } from './site-links';
 
-/** Which part of the site changed, so that it can be drawn again: also the template of a page that was saved. */
+/**
+ * The part of the website that has changed, to render it again. After a page was saved, this is the page's template.
+ */
 export type SiteChange = 'settings' | 'header' | 'footer' | 'menu' | 'sponsors' | 'reels' | (string & {});
 
-/** The menu of the club's website, with what stands above and below every page. Several people may edit it at once. */
+/** Manages the menu, the header and the footer of the club's website. Several people can edit them at the same time. */
 @Injectable({ providedIn: 'root' })
 export class WebMenuService extends SiteData<SiteMenu> {
   private readonly alerts = inject(AlertsService);
@@ -27,10 +29,10 @@ export class WebMenuService extends SiteData<SiteMenu> {
   readonly menuChangesSubject = new BehaviorSubject<SiteChange | undefined>(undefined);
   readonly menuChanges: Observable<SiteChange | undefined> = this.menuChangesSubject;
 
-  /** As the file held it when it was last read or written. */
+  /** The file's content when it was last loaded or saved. */
   private known?: SiteMenu;
   private readonly moved = new Set<string>();
-  /** The main menu has changes that couldn't be saved so far. */
+  /** True if there are changes of the main menu that couldn't be saved yet. */
   readonly isUnsaved = signal(false);
 
   constructor() {
@@ -45,14 +47,14 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return this.view();
   }
 
-  /** Takes over a changed main menu, which stays unsaved until `save`. */
+  /** Changes the main menu without saving it. Call `save` afterwards. */
   change(mainMenu: MenuItem[]): void {
     if (this.held.value) {
       this.held.next({ ...this.held.value, mainMenu });
     }
   }
 
-  /** A site with pages of its own has a menu, too: stores the one that it began with. False when there is none. */
+  /** Saves the default menu if a new website has none yet. Returns false if this fails. */
   async begin(): Promise<boolean> {
     await this.load();
     const menu = this.held.value;
@@ -65,7 +67,10 @@ export class WebMenuService extends SiteData<SiteMenu> {
     this.change((this.held.value?.mainMenu ?? []).map((other) => (other.uuid === item.uuid ? item : other)));
   }
 
-  /** Saves the main menu, without one entry of its top level when that is named. All answer whether it was saved. */
+  /**
+   * Saves the main menu. `removed` is the id of a top-level entry to delete. Returns whether it was successful, like
+   * the other methods.
+   */
   save(removed = ''): Promise<boolean> {
     return this.write('menu', (menu) => ({
       ...menu,
@@ -77,18 +82,21 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return this.write('settings', (menu) => ({ ...menu, settings, lookEditedTimestamp: Date.now() }));
   }
 
-  /** Each page of the site has to be published again, since its colours or the like are another now. */
+  /** Marks all pages as unpublished after a change of the website's design. */
   async lookChanged(): Promise<boolean> {
     if (!this.held.value) {
       await this.load();
     }
-    // Nothing is online yet.
+    // The website isn't published yet.
     if (!this.held.value?.lastPublishedTimestamp) return true;
     const now = Date.now();
     return this.write(undefined, (menu) => ({ ...menu, editedTimestamp: now, lookEditedTimestamp: now }));
   }
 
-  /** `before` is what the person began with: what others saved since then stays, unless both changed the same. */
+  /**
+   * Saves the header, and keeps what others have changed since `before`. If both have changed the same field, this
+   * change wins.
+   */
   saveHeader(header: SiteHeader, before?: SiteHeader): Promise<boolean> {
     const save = (other: SiteHeader, now: SiteHeader) => this.saveHeader(other, now);
     const saving = this.write('header', (menu) => ({
@@ -97,7 +105,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
         ...this.merge('header', before, header, menu.header, save),
         lastEditedTimestamp: Date.now(),
       },
-      // The name of the site is in the title of each page.
+      // The website's name is part of every page's title, so all pages have to be published again.
       ...(header.header !== menu.header.header && { lookEditedTimestamp: Date.now() }),
     }));
     return this.noted(saving, header, before);
@@ -116,8 +124,8 @@ export class WebMenuService extends SiteData<SiteMenu> {
   }
 
   /**
-   * Its links lead to the new address of a page; without one the page was deleted, and they go with it. Answers whether
-   * there were any.
+   * Updates the menu's links after a page has moved. Without `to`, the page was deleted and its links are removed.
+   * Returns whether there were any.
    */
   async follow(from: string, to?: string): Promise<boolean> {
     if (!this.writer.mayEdit(this.clubs.getCurrentClub())) return false;
@@ -135,15 +143,15 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return true;
   }
 
-  /** Since when the menu is as it is now; -1 for the one that a new site begins with. */
+  /** The time of the last change, or -1 for the default menu of a new website. */
   async editedAt(): Promise<number | undefined> {
     await this.load();
     return this.held.value?.editedTimestamp;
   }
 
   /**
-   * What all pages share was published, as it was `built`. Who changed it since then has something to publish again, and
-   * so has who changed the look of all pages, unless it was published `withPages`.
+   * Marks the parts that all pages share as published. `built` is the time of the published version: if the menu was
+   * changed since, it stays unpublished. After a change of the design, this also needs `withPages`.
    */
   setPublished(built: number | undefined, withPages: boolean): Promise<boolean> {
     const publishedLook = websiteLookKey(this.clubs.getCurrentClub());
@@ -156,7 +164,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
     });
   }
 
-  /** Asks first, then gives the club the menu that new sites begin with. True once that was done. */
+  /** Replaces the menu with the default one after a confirmation. Returns true if this was done. */
   async resetMenu(): Promise<boolean> {
     if (!(await this.alerts.confirm('website.menu.reset', 'website.menu.resetSure', 'website.reset')))
       return false;
@@ -176,7 +184,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
     });
   }
 
-  /** Teams are copied into each new season. A link to one leads to the newest. */
+  /** In each new season, teams continue as copies. This updates a link to the latest copy. */
   checkTeamNSwap(item: MenuItem, labels: readonly ContactLabel[]): MenuItem {
     const id = item.pageData?.contactLabelId;
     const next = labels.find(({ contactLabelId }) => contactLabelId === id)?.newSeasonId;
@@ -185,7 +193,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return { ...item, page, pageData: { contactLabelId: next }, lastEditedTimestamp: Date.now() };
   }
 
-  /** With the name of the site, unless it is in there already. */
+  /** Adds the website's name to a title, unless the title already contains it. */
   pageTitle(title: string): string {
     const site = this.held.value?.header.header || this.clubs.getCurrentClub().title;
     return title.toLowerCase().includes(site.toLowerCase()) ? title : `${title} | ${site}`;
@@ -221,7 +229,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return true;
   }
 
-  /** The club has another name, badge or colours since its site was published: each page shows them. */
+  /** Marks all pages as unpublished if the club's name, crest or colours have changed since they were published. */
   private async followClub(club: ClubRecord, menu: SiteMenu): Promise<void> {
     const { publishedLook, lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = menu;
     const isOther = !!publishedLook && publishedLook !== websiteLookKey(club);
@@ -238,9 +246,11 @@ export class WebMenuService extends SiteData<SiteMenu> {
     this.held.next(merged);
   }
 
-  /** A file that is gone is no new site: its webmaster decides. */
+  /**
+   * Loads the default menu for a new website. If an existing website has lost its menu, the webmaster is asked first.
+   */
   private async loadDefault(club: ClubRecord): Promise<void> {
-    // It is there already, perhaps with changes that couldn't be saved yet.
+    // Keep the existing menu, because it may contain unsaved changes.
     if (this.held.value) return;
     if (!this.writer.mayEdit(club) && !this.writer.isDrawing) return;
     if (club.sitesData?.pagesBackupTime && !this.writer.isDrawing) {
@@ -252,7 +262,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
     const menu = await this.readDefault(club);
     if (!menu || !this.isCurrent(club)) return;
 
-    // Another webmaster may begin the site first: then only what was changed here joins theirs.
+    // If another webmaster saves the first menu, only the changes made here are merged into theirs.
     this.known = menu;
     this.held.next(menu);
   }
@@ -262,7 +272,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
     try {
       const address = `/brivel/webDefault/menu.json?dt=${Date.now()}&language=${websiteLanguage(club)}`;
       const plain = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SiteMenu;
-      // Two webmasters may begin a site at once: they work on the same entries.
+      // The ids are always the same, so that the changes of two webmasters can be merged.
       const mainMenu = plain.mainMenu.map((item, place) => ({
         ...item,
         uuid: item.uuid || `begun-${place}`,
@@ -274,7 +284,10 @@ export class WebMenuService extends SiteData<SiteMenu> {
     }
   }
 
-  /** Reads the file first, so that what others saved meanwhile stays. Without a `part` nobody asked for it. */
+  /**
+   * Applies a change to the latest file, so that other people's changes are kept. If `part` is missing, no error is
+   * shown.
+   */
   private write(part: SiteChange | undefined, edit: (menu: SiteMenu) => SiteMenu): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
     return this.turns.run(async () => {
@@ -302,7 +315,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
       if (!(await this.writer.write(club, 'menu.json', saved, latest))) return refused();
       if (!this.isCurrent(club)) return true;
 
-      // The person may have changed more while it was on its way.
+      // The person may have made more changes during the request.
       const now = this.held.value;
       this.known = saved;
       this.held.next(now === before ? saved : mergeMenu(now, saved, before));
@@ -335,7 +348,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   }
 }
 
-/** Older files lack some of the parts, and default ones the names of their entries. */
+/** Adds fields that are missing in old files, and ids that are missing in the default menu. */
 function whole(menu: SiteMenu): SiteMenu {
   const named = (items: MenuItem[] = []): MenuItem[] =>
     items.map((item, place) => ({

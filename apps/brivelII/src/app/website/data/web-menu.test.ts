@@ -48,7 +48,7 @@ async function rename(menus: WebMenuService, page: string, anchorText: string) {
   );
 }
 
-it('has two webmasters begin a site with the same entries', async () => {
+it('uses the same entries if two webmasters start a website at the same time', async () => {
   const { make, saved } = setUp();
   const [ann, ben] = [make(), make()];
   await rename(ann, 'news', 'What is on');
@@ -58,7 +58,7 @@ it('has two webmasters begin a site with the same entries', async () => {
   expect(saved()).toEqual(['/', 'What is on', 'Find us']);
 });
 
-it('keeps what is changed while the change before is on its way', async () => {
+it('keeps changes that are made while the previous one is being saved', async () => {
   const { make, saved, line } = setUp();
   const menus = make();
   await rename(menus, 'news', 'What is on');

@@ -11,15 +11,15 @@ import { WebPages } from './web-pages';
 
 const TEN_MINUTES = 10 * MINUTE_MS;
 
-/** Who writes a page at the moment. */
+/** The person who is editing a page. */
 export interface PageHolder {
-  /** Nobody for who isn't in the club any more. */
+  /** Undefined if the person isn't a member any more. */
   contact?: Contact;
-  /** "Gwenllian Prys-Abercrombie locked this file at 14:02:11 on Thu, 24 Dec 26" */
+  /** For example "Gwenllian Prys-Abercrombie locked this file at 14:02:11 on Thu, 24 Dec 26" */
   text: string;
 }
 
-/** The pages of the club's website, and their texts, which one person edits at a time. */
+/** Manages the pages of the club's website and their texts. Only one person can edit a text at a time. */
 @Injectable({ providedIn: 'root' })
 export class WebPagesService extends WebPages {
   private readonly addressBook = inject(AddressBookService);
@@ -27,8 +27,9 @@ export class WebPagesService extends WebPages {
   private readonly language = inject(LanguageService);
 
   /**
-   * The text of a page, held for who asks unless it is only read. While somebody else holds it, it comes as they have it,
-   * with their `lockUserId`. Of a new page nobody has written any. False when it is of another club, which the person is told. Fails when it can't be read now.
+   * Loads the text of a page, and locks it unless `readOnly` is true. If somebody else is editing the page, their lock
+   * stays: see `lockUserId`. Returns false if the text belongs to another club; the person has seen an error then.
+   * Throws if it can't be loaded.
    */
   async loadNLockTemplate(
     name: string,
@@ -58,7 +59,7 @@ export class WebPagesService extends WebPages {
     return held;
   }
 
-  /** Members' records stay out of a file that everybody can read. */
+  /** Saves the text without the members' records, because everybody can read the file. */
   saveLayout(name: string, layout: PageLayout): Promise<boolean> {
     const subPages = layout.subPages.map((subPage) => ({
       ...subPage,
@@ -68,10 +69,10 @@ export class WebPagesService extends WebPages {
   }
 
   /**
-   * Saves a page with the text that the editor holds in `data.templateData`, and lets go of it with `clearLock`. Answers
-   * with the stored page; false when somebody else has taken the text over, or has deleted the page. Fails when it wasn't
-   * saved, and then still holds the page. With `before`, what others changed of the page's record since then stays. Who
-   * hasn't written anything since the last time (`isQuiet`) isn't told that they lost the page.
+   * Saves a page with its text from `data.templateData`, and unlocks it if `clearLock` is true. Returns the saved page,
+   * or false if somebody else has taken it over or deleted it. Throws if saving fails, and keeps the lock then. If
+   * `before` is given, other people's changes of the page's record are kept. `isQuiet` hides the message that the page
+   * was lost, for people who haven't changed anything.
    */
   async savePageNLayout(
     page: SitePage,
@@ -96,7 +97,8 @@ export class WebPagesService extends WebPages {
     if (!stored && this.leftDeleted.has(page.uuid)) return false;
     if (!stored) throw new Error('The page was not saved');
 
-    // Only now: who is refused goes on writing, and nobody may take the page from them meanwhile.
+    // Unlock the page only at the end. If saving fails, the person continues to edit, and nobody else may take over the
+    // page.
     if (clearLock && open && srcUrl) {
       const free = { ...open, lockUserId: undefined, lockTimeStamp: undefined };
       if (!(await this.saveLayout(srcUrl, free))) throw new Error('The page was not let go of');
@@ -104,7 +106,7 @@ export class WebPagesService extends WebPages {
     return stored;
   }
 
-  /** Lets go of a page of which nothing was changed. False when somebody else has it. */
+  /** Unlocks a page without changes. Returns false if somebody else has taken it over. */
   async letGo({ data }: SitePage): Promise<boolean> {
     const { templateData, srcUrl } = data as { templateData?: PageLayout; srcUrl?: string };
     if (!templateData || !srcUrl) return true;
@@ -115,13 +117,13 @@ export class WebPagesService extends WebPages {
     return true;
   }
 
-  /** Whether nobody writes a page any more. */
+  /** Whether the page can be edited again. */
   async isLetGo(name: string): Promise<boolean> {
     const found = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
     return !!found && this.isFree(found);
   }
 
-  /** Whether somebody else is writing the page at the moment. */
+  /** Whether somebody else is editing the page. */
   async isWrittenByOthers({ data: { srcUrl } }: SitePage): Promise<boolean> {
     const found = srcUrl && (await this.readFile<PageLayout>(this.currentClub, `${srcUrl}.json`));
     return !!found && !(await this.isFree(found));
@@ -134,12 +136,13 @@ export class WebPagesService extends WebPages {
   ): Promise<boolean> {
     const found = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
     if (found === false) throw new Error('The text of the page could not be read');
-    // Who writes a report can't read it any more once somebody has deleted it, which the server says of its record.
+    // The author of a deleted report can no longer read its text. The server reports the deletion when the record is
+    // saved.
     if (!found) return true;
     if (!(await this.isOfClub(found))) return false;
 
     const isTheirs = found.lockUserId === this.account.getCurrentUser().userAccountId;
-    // The same person may have opened it on another device, and gone on there.
+    // The person may have continued to edit the page on another device.
     if (isTheirs && (!lockUserId || found.lockTimeStamp === lockTimeStamp)) return true;
 
     if (!isQuiet) {
@@ -159,8 +162,8 @@ export class WebPagesService extends WebPages {
   }
 
   /**
-   * Who holds it may have gone without letting it go: then no device of theirs is connected. While nobody can say, it
-   * isn't free, unless they have left the club.
+   * A page counts as free if the person who locked it is offline on all devices, or has left the club. If the server
+   * can't be reached, it counts as locked.
    */
   private async isFree({ lockUserId }: PageLayout): Promise<boolean> {
     if (!lockUserId || lockUserId === this.account.getCurrentUser().userAccountId) return true;
@@ -170,7 +173,7 @@ export class WebPagesService extends WebPages {
 
   private async hasLeft(userAccountId: number): Promise<boolean> {
     try {
-      // The server also knows who was here before.
+      // The server also returns former members.
       const contact = await this.addressBook.readContact(userAccountId);
       return !contact || isDeletedMember(contact);
     } catch (error) {
@@ -179,7 +182,7 @@ export class WebPagesService extends WebPages {
     }
   }
 
-  /** Who holds the text of a page, and since when, in a sentence. */
+  /** Describes who is editing a page, and since when. */
   async holderOf({ lockUserId, lockTimeStamp = 0 }: PageLayout): Promise<PageHolder> {
     const [contact] = lockUserId ? await this.addressBook.getMissingContact(lockUserId) : [];
     const text = this.language.text('website.lock.by', {
@@ -203,7 +206,7 @@ export class WebPagesService extends WebPages {
     const [contact] = deletorId ? await this.addressBook.getMissingContact(deletorId) : [];
     const name = contact ? fullName(contact) : this.language.text('website.deleted.somebody');
     const question = this.language.text('website.deleted.more', { name, page: title || pageName });
-    // Its entry in the menu went with it.
+    // The page's menu entry was deleted, too.
     const menu = template === 'News article' ? '' : ` ${this.language.text('website.deleted.menu')}`;
     const message = question + menu;
     const ways = ['website.deleted.restore', 'website.deleted.leave'] as const;

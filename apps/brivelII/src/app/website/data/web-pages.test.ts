@@ -22,7 +22,7 @@ import { SponsorsService } from './sponsors.service';
 import { WebMenuService } from './web-menu.service';
 import { blankPage, WebPages } from './web-pages';
 
-/** Every new site begins with these, the first page and the one for what isn't found. */
+/** The default pages of a new website, in addition to the home page and the one for missing addresses. */
 const beginning = ['news', 'contact'].map((url) => ({ url, pageName: url, template: 'Information' }));
 
 function setUp() {
@@ -78,13 +78,13 @@ it.each([
   expect(server).toHaveLength(count);
   const all = ['/', '/404', 'about', 'contact', 'news'];
   expect(await urls()).toEqual(all);
-  // The same when the club is opened again: nothing of the beginning is lost, and a site has its menu.
+  // Opening the club again changes nothing, and the website has its menu.
   pages.getViewAllPages(true);
   expect(await urls()).toEqual(all);
   expect(beginMenu).toHaveBeenCalledTimes(count > 1 ? 1 : 0);
 });
 
-it('takes no saved page for the whole site while the others can’t be read', async () => {
+it('does not treat a saved page as the whole site if the other pages cannot be loaded', async () => {
   const { pages, records, urls } = setUp();
   records.loadPages.mockResolvedValueOnce(false);
   expect(await pages.savePage(page('about', 'Information'))).toMatchObject({ url: 'about' });
@@ -95,7 +95,7 @@ it('takes no saved page for the whole site while the others can’t be read', as
   expect(await urls()).toContain('about');
 });
 
-it('keeps a page away that was deleted before the site had any', async () => {
+it('does not restore a default page that was deleted before the site was saved', async () => {
   const { pages, records, urls } = setUp();
   const news = async () =>
     (await firstDefinedValue(pages.getViewAllPages())).find(({ url }) => url === 'news');
@@ -108,7 +108,7 @@ it('keeps a page away that was deleted before the site had any', async () => {
   expect(await urls()).toEqual(['/', '/404', 'contact']);
 });
 
-it('leads the first page’s own links to where a page is now', async () => {
+it('updates the home page’s own links after a page has moved', async () => {
   const { pages, server } = setUp();
   const matches = (await pages.savePage(page('matches', 'Calendar'))) as SitePage;
   const home = server.find(({ template }) => template === 'home') as SitePage;
@@ -124,13 +124,13 @@ it('leads the first page’s own links to where a page is now', async () => {
   expect(links()).toBe('');
 });
 
-it('finds a moved page where links that people wrote lead, until another one lies there', async () => {
+it('finds a moved page by its old address, until another page uses it', async () => {
   const { pages } = setUp();
   const at = async (address: string) =>
     pageAt(await firstDefinedValue(pages.getViewAllPages()), address)?.pageName;
   const rules = (await pages.savePage(page('rules', 'Information'))) as SitePage;
   await pages.savePage({ ...rules, url: 'house-rules' });
-  // Whoever has the form open since before keeps nothing of it.
+  // Saving a form that was opened before the move doesn't lose the old address.
   await pages.savePage({ ...rules, url: 'code' });
   expect(await Promise.all(['/rules', 'house-rules', 'code'].map(at))).toEqual(['rules', 'rules', 'rules']);
   await pages.savePage({ ...page('rules', 'Information'), pageName: 'The rules of 2030' });

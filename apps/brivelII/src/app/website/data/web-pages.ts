@@ -24,7 +24,7 @@ import { SitesPagesService } from './sites-pages.service';
 import { SponsorsService } from './sponsors.service';
 import { WebMenuService } from './web-menu.service';
 
-/** The records of the site's pages. */
+/** Manages the records of the website's pages. */
 export abstract class WebPages extends SiteData<SitePage[]> {
   protected readonly account = inject(UserAccountService);
   protected readonly alerts = inject(AlertsService);
@@ -39,20 +39,20 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   private readonly sponsors = inject(SponsorsService);
 
   private readonly moved = new Set<string>();
-  /** The club of whose beginning not all could be stored. */
+  /** The club whose default pages couldn't all be saved. */
   private halfBegun = '';
 
-  /** Pages that others deleted while they were changed here, and that the person left so. */
+  /** Pages that somebody else has deleted, and that the person decided not to restore. */
   protected readonly leftDeleted = new Set<string>();
 
-  /** Asks whether a page comes back that somebody has deleted, with what was changed here. */
+  /** Asks whether to restore a page that somebody else has deleted. */
   protected abstract wantsBack(page: SitePage): Promise<boolean>;
 
   get currentClub(): ClubRecord {
     return this.clubs.getCurrentClub();
   }
 
-  /** All pages that nobody deleted, always with a first page and one for what isn't found. */
+  /** All pages that aren't deleted. There is always a home page and one for missing addresses. */
   getViewAllPages(reset = false): Observable<SitePage[] | undefined> {
     if (reset) {
       this.forget();
@@ -65,8 +65,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   }
 
   /**
-   * Answers with the stored page, or false when it was refused, which the person was told. With `before`, as the person
-   * found the page, what others changed since then stays.
+   * Saves a page and returns it. Returns false if the server refused; the person has seen an error then. If `before` is
+   * given, other people's changes since then are kept.
    */
   savePage(page: SitePage, before?: SitePage): Promise<SitePage | false> {
     this.readers.forgetPages();
@@ -74,11 +74,11 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     return this.turns.run(async () => {
       await this.load();
       const { dravoVoucherId, club } = this.currentClub;
-      // The club was changed while a form was open.
+      // The person has switched clubs while the form was open.
       if (page.dravoVoucherId > 0 && page.dravoVoucherId !== dravoVoucherId) return this.notSaved();
 
       const latest = this.find(page);
-      // Somebody made a page of that address meanwhile: theirs stays. Of a match there is one report.
+      // Somebody else has created a page with this address, so keep theirs. An event has only one report.
       const isTaken = latest && latest.sitesPageId > 0 && latest.uuid !== page.uuid;
       if (!before && page.sitesPageId < 1 && isTaken)
         return latest.data.eventFixtureId ? latest : this.notSaved();
@@ -89,7 +89,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
         ? withFormerUrls(merged, latest)
         : { ...merged, sitesPageId: latest?.sitesPageId ?? -1, dravoVoucherId };
       const others = this.held.value?.filter((other) => other !== latest) ?? [];
-      // With what was known here, since others may save in this very moment.
+      // Send the previous version, too, so that the server can merge changes that others save at the same time.
       const known = before && withoutText(latest ?? before);
       const stored = await this.pages.saveSitesPage(withoutText(sent), known, async (gone) => {
         const isWanted = await this.wantsBack(gone);
@@ -101,7 +101,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       if (!stored || !this.isCurrent({ club })) return stored;
 
       const { editedTimestamp, lastPublishedTimestamp = 0 } = stored;
-      // It was changed just now, so it waits to be published.
+      // The page was just changed, so it counts as unpublished.
       const due = lastPublishedTimestamp > editedTimestamp;
       const kept = due ? { ...stored, lastPublishedTimestamp: editedTimestamp - 1000 } : stored;
       this.keep(kept, latest);
@@ -120,13 +120,13 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     });
   }
 
-  /** The page as the server has it. One that every site begins with is stored now. */
+  /** Returns the latest version of a page. A default page that was never saved is saved first. */
   async stored(page: SitePage): Promise<SitePage | false> {
     const known = this.find(page) ?? page;
     return known.sitesPageId > 0 ? known : this.savePage(known, known);
   }
 
-  /** False when the server kept the page. */
+  /** Deletes a page. Returns false if this fails. */
   deletePage(page: SitePage): Promise<boolean> {
     this.readers.forgetPages();
     return this.turns.run(async () => {
@@ -143,10 +143,10 @@ export abstract class WebPages extends SiteData<SitePage[]> {
         found &&
         !(await this.storeBeginning(this.held.value?.filter((one) => one !== found) ?? []))
       ) {
-        // Else the site would begin with all of them again.
+        // Otherwise, the website would start with all default pages again.
         return false;
       }
-      // The list may have been read again meanwhile.
+      // The list may have been loaded again during the request.
       const gone = this.find(page);
       this.held.next(this.held.value?.filter((other) => other !== gone));
       await this.follow(page.url);
@@ -154,7 +154,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     });
   }
 
-  /** What leads to a page beside the menu follows it to another address; without one the page is gone. */
+  /** Updates links outside the menu after a page has moved. Without `to`, the page was deleted. */
   private async follow(from: string, to?: string): Promise<void> {
     if (!this.writer.mayEdit(this.currentClub)) return;
 
@@ -175,7 +175,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     this.held.next(
       this.held.value?.map((page) => {
         if (!isMarked.has(page.sitesPageId)) return page;
-        // The clock of who edited it may be ahead.
+        // The clock of the person who edited the page may be ahead.
         const now = Date.now();
         const time = now < page.editedTimestamp ? page.editedTimestamp + 1000 : now;
         return { ...page, lastPublishedTimestamp: time };
@@ -189,7 +189,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     return [...pages, ...(has('404') ? [] : [notFoundPage()]), ...(has('home') ? [] : [homePage()])];
   }
 
-  /** Takes over pages that were edited later than those of the index, and those that it doesn't have. */
+  /** Merges pages into the list. A page is replaced if the given one was edited later, and added if it is missing. */
   mergePages(pages: SitePage[]): SitePage[] {
     const index = this.held.value ?? [];
     const merged = index.map((page) => {
@@ -201,7 +201,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     return [...merged, ...pages.filter(({ uuid }) => !index.some((page) => page.uuid === uuid))];
   }
 
-  /** The page at an address. The one for the report of an event is made when there is none yet. */
+  /** Finds a page by its address. If an event has no report yet, its page is created. */
   async findOrCreate(
     url: string,
     event?: EventFixture,
@@ -215,7 +215,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
 
     const id = Number(/^events\/reports\/(\d+)$/.exec(plainAddress(url))?.[1] ?? 0);
     const about = event ?? (id ? await this.events.getEventFixture(id) : undefined);
-    // Only the report of an event that there is may be made by its address.
+    // Only create a report for an event that exists.
     if (!about) return false;
 
     const all = await firstDefinedValue(this.labels.allContactLabels);
@@ -234,13 +234,13 @@ export abstract class WebPages extends SiteData<SitePage[]> {
         eventFixtureId: about.eventFixtureId,
         createdTimestamp: Date.now(),
         isDraft: true,
-        // For others only once a webmaster says so.
+        // Other people can only read the report after a webmaster has changed this.
         visible: 'teamOnly',
       },
     });
   }
 
-  /** Teams are copied into each new season; this names the newest ones. */
+  /** In each new season, teams continue as copies. This returns the ids of the latest copies. */
   checkTeamNSwap(ids: readonly number[], labels: readonly ContactLabel[]): number[] {
     return ids.map((id) => {
       const next = labels.find(({ contactLabelId }) => contactLabelId === id)?.newSeasonId ?? 0;
@@ -265,7 +265,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     if (!found || !this.isCurrent(club)) return false;
 
     const isBegun = found.some(isOfSite);
-    // Pages that can't be had now are no new site: visitors keep what is online.
+    // The website has pages, but they can't be loaded. Stop here, so that visitors keep the published ones.
     if (!isBegun && this.writer.isDrawing && club.sitesData?.pagesBackupTime) {
       console.warn('Unable to load pages index');
       return false;
@@ -276,7 +276,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     if (!others || !this.isCurrent(club)) return false;
 
     const pages = [...found, ...others];
-    // A form may be open for one that isn't stored yet: it stays the same with each list.
+    // A default page that isn't saved may be open in a form, so it keeps its id when the list is loaded again.
     const begun = this.held.value?.filter(({ sitesPageId }) => sitesPageId < 1);
     const nameOf = ({ sitesPageId, uuid, url }: SitePage) =>
       (sitesPageId < 1 && begun?.find((page) => page.url === url)?.uuid) || uuid || crypto.randomUUID();
@@ -295,7 +295,10 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     );
   }
 
-  /** Puts a stored page into the list. One that couldn't be read stays unknown: nobody shall take a page for all. */
+  /**
+   * Adds a saved page to the list. If the list isn't loaded, nothing is added, because a single page would look like
+   * the whole website.
+   */
   private keep(page: SitePage, before?: SitePage): void {
     const pages = this.held.value;
     if (!pages) return;
@@ -303,7 +306,10 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     this.held.next(place ? pages.map((other) => (other === place ? page : other)) : [...pages, page]);
   }
 
-  /** A site with pages of its own no longer gets those that new ones begin with, so they are stored with the first. */
+  /**
+   * Saves the default pages together with the first page of a new website, because they are only offered while it has
+   * none.
+   */
   private async storeBeginning(pages: SitePage[]): Promise<boolean> {
     const club = this.currentClub;
     const beginning = pages.filter(isOfSite);
@@ -312,7 +318,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
 
     this.halfBegun = club.club;
     for (const page of beginning.filter(({ sitesPageId }) => sitesPageId < 1)) {
-      // Another webmaster may begin the site in the same moment: then theirs stays.
+      // Another webmaster may do the same at this moment. The server keeps their version then.
       const stored = await this.pages.saveSitesPage({ ...page, dravoVoucherId: club.dravoVoucherId }, page);
       if (!stored || !this.isCurrent(club)) return false;
       this.keep(stored, page);
@@ -323,12 +329,12 @@ export abstract class WebPages extends SiteData<SitePage[]> {
 
   private async markSite(club: ClubRecord, hasPages: boolean): Promise<void> {
     if (!this.writer.mayEdit(club) || hasPages === !!club.sitesData?.pagesBackupTime) return;
-    // From then on a site without a menu counts as damaged.
+    // After this, a website without a menu counts as damaged, so make sure that it has one.
     if (hasPages && !(await this.menu.begin())) return;
     await this.settings.pagesBackupTime(!hasPages);
   }
 
-  /** They are stored once somebody saves them. */
+  /** Loads the default pages. They aren't saved yet. */
   private async defaultPages(club: ClubRecord): Promise<SitePage[] | undefined> {
     try {
       const address = `/brivel/webDefault/pages.json?dt=${Date.now()}&language=${websiteLanguage(club)}`;
@@ -355,17 +361,17 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   }
 }
 
-/** Articles and reports are written in the app, also where nobody has begun a website. */
+/** Whether a page belongs to the website. Articles and reports can also be written in clubs without one. */
 const isOfSite = ({ template }: SitePage) => !['News article', 'News'].includes(template);
 
-/** The page's own text lies in a file. */
+/** Removes the text from the record, because it is stored in a file. */
 function withoutText(page: SitePage): SitePage {
   const { templateData, ...data } = page.data ?? {};
   void templateData;
   return { ...page, data };
 }
 
-/** What a page says of teams, moved to the new season; nothing when all stays. */
+/** Updates the teams on a page for the new season. Returns undefined if nothing changes. */
 function movedData(page: SitePage, move: (ids: readonly number[]) => number[]): SitePageData | undefined {
   const { newsSectionIds, teamIds, fixturesResults } = page.data ?? {};
   const isIndex = page.template === 'News index' && newsSectionIds;
@@ -410,7 +416,7 @@ export const teamTag = (label: ContactLabel): PageTag => ({
   type: label.displayTeam ? 'Team' : label.displayAddressBook ? 'Section' : '',
 });
 
-/** Of a page that nobody has written yet. */
+/** An empty page. */
 export const blankPage = (): SitePage => ({
   sitesPageId: -1,
   dravoVoucherId: 0,

@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BlockKindsComponent } from '../components/block-kinds.component';
 import { type BlockType, blockTypes } from '../data/blocks';
 
-/** Chooses what is added to a page: a block, or the page's tags. */
+/** Lets the person choose a new block for a page, or its tags. */
 @Component({
   selector: 'app-add-content-popover',
   imports: [ionic, BlockKindsComponent, TranslatePipe],
@@ -34,10 +34,10 @@ import { type BlockType, blockTypes } from '../data/blocks';
 })
 export class AddContentPopoverComponent extends ModalScreen<{ contentType: BlockType | 'TAGS' }> {
   readonly layout = input.required<PageLayout['layout']>();
-  /** The club's members can ask an assistant. */
+  /** True if the club has a chatbot. */
   readonly hasBot = input(false);
 
-  /** An article has its tags below the text. */
+  /** Articles already show their tags below the text. */
   protected readonly kinds = computed(() => [
     ...blockTypes.filter((type) => type !== 'FAQs' || this.hasBot()),
     ...(this.layout() === 'Information' ? ['TAGS' as const] : []),

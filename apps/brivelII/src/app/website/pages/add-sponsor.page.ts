@@ -27,7 +27,7 @@ import { storedImage } from '../data/web-images.service';
 
 type Group = 'Headline' | 'Secondary';
 
-/** One sponsor: the logo, the name, and where a tap on it leads. */
+/** Edits a sponsor: the logo, the name and the link. */
 @Component({
   selector: 'app-add-sponsor',
   imports: [ionic, ModalHeadComponent, AdvanceSelectOptionComponent, DndDirective, TranslatePipe],
@@ -43,7 +43,7 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
 
   readonly sponsorData = input<Sponsor>();
   readonly sponsorType = input.required<Group>();
-  /** The maker of social posts only needs the logo and the name. */
+  /** True if opened from Vimbly, which only needs the logo and the name. */
   readonly fromVimbly = input(false);
 
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('files');
@@ -101,9 +101,9 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
     });
   }
 
-  /** It stays open with what was entered while that isn't saved. */
+  /** Saves the sponsor. If this fails, the form stays open. */
   protected readonly submitDetails = new Task(async () => {
-    // A notification led to another club, which has sponsors of its own.
+    // The person has switched clubs, for example by tapping a notification.
     if (this.clubs.getCurrentClub().club !== this.club) return this.close();
     const sponsor = this.sponsorDetails();
     if (await this.sponsors.saveSponsor(sponsor, this.sponsorData())) {

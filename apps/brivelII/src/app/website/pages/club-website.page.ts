@@ -17,7 +17,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
 
-/** The first steps to a website, for administrators of a club that has none. */
+/** Explains the first steps to a website, for administrators of clubs without one. */
 @Component({
   selector: 'app-club-website',
   imports: [ionic, FeatureCardComponent, MobileHeaderSearchComponent, TranslatePipe],
@@ -87,7 +87,7 @@ export class ClubWebsitePage {
 
   private readonly tools = `/app/manage${this.isPhone ? '' : '/md'}`;
 
-  /** Some officers look after other things than the club itself. */
+  /** Shows an explanation if the person isn't allowed to set up the club. */
   private refuses(): boolean {
     if (this.rights.rights().canSetUpClub) return false;
     void this.alerts.tell('website.landing.notYours', 'website.landing.notYoursMore');
@@ -125,7 +125,7 @@ export class ClubWebsitePage {
     );
     if (!saved) return;
 
-    // The way there is open once the app knows.
+    // Wait until the new right has arrived. The page can't be opened before.
     await firstValueFrom(this.rights.changes.pipe(filter(({ isWebmaster }) => isWebmaster)));
     await this.navigation.navigateRoot('/app/website');
   });

@@ -19,7 +19,7 @@ import { EntryToolsComponent } from '../components/entry-tools.component';
 import { moved } from '../data/moved';
 import { SiteMembersService } from '../data/site-members.service';
 
-/** Members whom visitors of the site shall know, with what they do for the club. */
+/** Chooses the members to show in a block of a page, with their roles in the club. */
 @Component({
   selector: 'app-site-contacts-editor',
   imports: [
@@ -153,15 +153,15 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
 
   readonly contactList = input.required<BlockContact[]>();
 
-  /** They come bit by bit. */
+  /** Updates the list when more members have loaded. */
   private readonly known = toSignal(this.addressBook.viewAddressBook);
   protected readonly contacts = linkedSignal(() => this.contactList());
   protected readonly hasChanges = computed(() => this.contacts() !== this.contactList());
   protected readonly selected = signal<BlockContact | undefined>(undefined);
-  /** As it was when the person opened it. */
+  /** The contact when its form was opened. */
   private begun?: BlockContact;
 
-  /** The way back leads out of the form first: the others stay. */
+  /** The back button first closes the form of a single contact. */
   protected override async canLeave(): Promise<boolean> {
     if (!this.selected()) return super.canLeave();
     await this.leaveContact();
@@ -201,7 +201,7 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
     this.start({ userAccountId, title, useProfileImage: true, canMessage: false });
   }
 
-  /** The site names a member by an id that it can't read. */
+  /** Saves a contact. It gets an encrypted id for the website, which doesn't reveal the member. */
   protected async keep(entry: BlockContact): Promise<void> {
     const encryptId = await this.emails.getEmbedEncryptedId(entry.userAccountId);
     const kept: BlockContact = { ...entry, encryptId };

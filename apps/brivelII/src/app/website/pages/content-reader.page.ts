@@ -20,7 +20,7 @@ import { ArticleActionsComponent } from '../components/article-actions.component
 import { DIYContentReaderComponent } from '../components/diy-content-reader.component';
 import { ContentReaderService, type ReaderItem } from '../data/content-reader.service';
 
-/** Articles side by side, one on the screen. Only those near it are there. */
+/** Shows articles side by side, with one on the screen. Only those next to it are rendered. */
 @Component({
   selector: 'app-content-reader-modal',
   imports: [ionic, ModalHeadComponent, ArticleActionsComponent, DIYContentReaderComponent, TranslatePipe],
@@ -33,7 +33,7 @@ export class ContentReaderModalComponent extends ModalScreen<void> implements Vi
   readonly currentClub = input.required<ClubRecord>();
 
   private readonly reader = inject(ContentReaderService);
-  /** An article can be read before they are there. */
+  /** The settings may load after the article. */
   protected readonly siteSettings = resource({
     params: this.currentClub,
     loader: ({ params: club }) => this.reader.getSettings(club),

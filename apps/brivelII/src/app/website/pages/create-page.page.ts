@@ -39,10 +39,10 @@ import { blankPage, fixedTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { pageEditor, selectTemplate, siteImageLibrary } from '../website.screens';
 
-/** Their text is written in the editor of pages. */
+/** The types of pages whose text is written in the page editor. */
 const written = ['Information', 'News article'];
 
-/** The name, the address and the kind of a page. */
+/** Edits the name, address and type of a page. */
 @Component({
   selector: 'app-create-page',
   imports: [
@@ -66,11 +66,11 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly pageData = input<SitePage>();
-  /** The entry of the menu that the page is made for. */
+  /** The menu entry that the page is created for. */
   readonly menuItem = input<MenuItem>();
   readonly clearPage = input<boolean>();
   readonly createNews = input<boolean>();
-  /** Only what stands here can be changed. */
+  /** Hides the buttons that edit the page's content. */
   readonly noContent = input<boolean>();
   readonly currentClub = input.required<ClubRecord>();
 
@@ -88,18 +88,18 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   );
   protected readonly isNew = computed(() => !this.pageData()?.url);
   protected readonly isHome = computed(() => this.page().template === 'home');
-  /** Shown at addresses where nothing is. */
+  /** True for the page that is shown for missing addresses. */
   protected readonly isNotFound = computed(() => this.page().template === '404');
   protected readonly isWritten = computed(() => written.includes(this.page().template));
-  /** Nothing is left to be written after it. */
+  /** True if the page needs no further editing after this form. */
   protected readonly isDone = computed(() => !this.isWritten() || !!this.noContent());
   protected readonly icons = templateIcons;
-  /** Who develops the app may put a page at any address. */
+  /** Developers can choose any address for a page. */
   protected readonly isDev = Environment.devApp;
   protected readonly hasChanges = signal(false);
   private warned = false;
   private folder = '';
-  /** As it was stored here last. */
+  /** The version that was last saved here. */
   private stored?: SitePage;
 
   protected readonly urlInvalid = computed(() => {
@@ -117,7 +117,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const source = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
     return source && toSafeImageUrl(source);
   });
-  /** The teams or sections that the page is about. Those of one section stand together, and those of none. */
+  /** The selected teams or sections, grouped by section. Teams without a section form their own group. */
   protected readonly chosenLabels = computed(() => {
     const { template, data } = this.page();
     const ids = template === 'Calendar' ? data.teamIds : template === 'News index' ? data.newsSectionIds : [];
@@ -148,14 +148,14 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
       { text: 'website.template.reports', isOn: !!incMatchReports },
     ];
   });
-  /** Of a page for who wants to reach the club. */
+  /** The venues on a contact page. */
   protected readonly venues = resource({
     params: shallowEqualComputed(
       () => (this.page().template === 'Contact' && !!this.page().data.locations?.length) || undefined,
     ),
     loader: () => this.events.getEventFixtureAddresses(),
   });
-  /** What else was set for this kind of page. */
+  /** The other settings of this template. */
   protected readonly details = computed(() => {
     const { template, data } = this.page();
     const known = (this.venues.hasValue() && this.venues.value()) || [];
@@ -172,7 +172,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   });
   protected readonly kinds = computed(() => {
     const { template, data } = this.page();
-    // A page that was a calendar before keeps what was set for it.
+    // The page may still contain settings of a previous template.
     if (template !== 'Calendar') return [];
     return (['fixtures', 'training', 'socials'] as const).filter((kind) => data[kind]);
   });
@@ -186,18 +186,18 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     this.hasChanges.set(true);
   }
 
-  /** Who closes the form after writing the page has made it all the same. */
+  /** If the page was already saved, return it even if the person closes the form. */
   protected override resultOnDismiss(): SitePage | undefined {
     return this.stored;
   }
 
-  /** A new page can go on while its name is still being typed. */
+  /** Updates the address of a new page while the person types its name. */
   protected typeName(pageName: string): void {
     const { template, url } = this.page();
     this.change({ pageName, url: this.isNew() ? addressOf(pageName, template, this.folder) : url });
   }
 
-  /** The address follows the name, where nothing looks for the page by its address. */
+  /** Cleans up the name and updates the address. Some pages have a fixed address. */
   protected rename(name = this.page().pageName): void {
     if (this.isHome()) return;
     const pageName = this.generalUtils.toTitleCase(name.trim());
@@ -206,7 +206,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     this.change({
       pageName,
       url: isFixed ? url : addressOf(pageName, template, this.folder),
-      // Most pages carry their name on top, too.
+      // Use the name as the title if there is none.
       ...(!title.trim() && { title: pageName }),
     });
   }
@@ -217,9 +217,9 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     void this.alerts.tell('website.create.note', 'website.create.warning');
   }
 
-  /** The title begins as the name: whoever writes another one replaces it. */
+  /** Selects the title if it is still the same as the name, so that typing replaces it. */
   protected selectCopy({ target }: Event): void {
-    // A browser puts the cursor where the mouse was let go.
+    // Wait, because the browser sets the cursor when the mouse button is released.
     setTimeout(async () => {
       const { pageName, title } = this.page();
       const field = await (target as HTMLIonInputElement).getInputElement();
@@ -229,7 +229,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     }, 150);
   }
 
-  /** Titles are often pasted from a text in capitals. */
+  /** Corrects the case of a pasted title, because it is often in capitals. */
   protected typeTitle({ detail }: CustomEvent<{ value?: string | null; event?: Event }>): void {
     const value = detail.value ?? '';
     const isPasted = (detail.event as InputEvent | undefined)?.inputType === 'insertFromPaste';
@@ -289,13 +289,13 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     void this.moreInfo.moreInfo(tap, { heading, message: `${heading}More` });
   }
 
-  /** Saves while the form is there: who is refused has everything still. */
+  /** Saves the page. If this fails, the form stays open with everything in it. */
   protected readonly submitFormData = new Task(async () => {
     if (!this.page().title.trim()) {
       this.rename();
     }
     const page = this.page();
-    // Nobody sees an article before it is live.
+    // A new article stays a draft until it is made live.
     const draft = { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true };
     const written = this.createNews() ? { ...page, data: { ...draft, ...page.data } } : page;
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();
@@ -307,7 +307,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     }
   });
 
-  /** A new page is stored first, so that its text has a place. */
+  /** Opens the page editor. A new page is saved first, because its text needs a record. */
   protected readonly openDIYpage = new Task(async () => {
     if (!this.page().title.trim()) {
       this.rename();
@@ -324,14 +324,14 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     this.page.set(stored);
     this.hasChanges.set(false);
     await this.modals.open(pageEditor, { webPage: stored }, { id: 'diy-page', cssClass: 'diy-page' });
-    // The editor may have named the file of the text, or changed the title.
+    // The editor may have changed the page's title and data.
     this.stored = this.pages()?.find(({ uuid }) => uuid === stored.uuid);
     if (this.stored) {
       this.page.set(this.stored);
     }
   });
 
-  /** Both ways on save the page: one at a time. */
+  /** Both buttons save the page, so only one can be used at a time. */
   protected readonly isSaving = computed(() => this.submitFormData.running() || this.openDIYpage.running());
 
   private tags(): string[] {

@@ -17,7 +17,7 @@ import { switchMap } from 'rxjs';
 import { FeatureAskerService } from '../data/feature-asker.service';
 import { PromoteService } from '../data/promote.service';
 
-/** Turns down what a member wanted to see featured, and then offers to tell them why. */
+/** Rejects a member's request for a feature, and offers to write to them. */
 @Component({
   selector: 'app-deny-feature',
   imports: [ionic, ModalHeadComponent, ContactRowComponent, TranslatePipe],

@@ -23,7 +23,7 @@ const icons: Record<string, string> = {
   EXCL: 'grid-outline',
 };
 
-/** Puts documents together for a page: uploads and chooses them, then names and orders those of the block. */
+/** Manages the documents in a block of a page: upload, select, rename and sort them. */
 @Component({
   selector: 'app-document-uploads',
   imports: [
@@ -44,16 +44,16 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   protected readonly documents = inject(WebDocsService);
 
   readonly documentsBlock = input.required<SiteDocument[]>();
-  /** Who writes a report brings documents, and leaves those of others. */
+  /** The authors of reports can add documents, but not delete those of others. */
   readonly readOnly = input(!inject(SiteWriter).mayEdit(inject(ClubService).getCurrentClub()));
 
-  /** True while the block's own documents are shown, else all of the club's. */
+  /** True while the documents of this block are shown, false for all documents of the club. */
   protected readonly addDocumentspage = linkedSignal(() => !!this.documentsBlock().length);
-  /** What the block had, less what was deleted here. */
+  /** The block's original documents, without those that were deleted here. */
   private readonly kept = linkedSignal(() => this.documentsBlock());
   protected readonly selectedDocuments = linkedSignal(() => this.documentsBlock());
   protected readonly hasChanges = computed(() => this.selectedDocuments() !== this.kept());
-  /** In the order of ticking. */
+  /** The ids in the order of their selection. */
   protected readonly selectedDocumentIds = linkedSignal(() => this.documentsBlock().map(({ id }) => id));
   protected readonly listAllDocuments = toSignal(this.documents.getViewSiteDocs());
   protected readonly isNew = computed(() => !this.documentsBlock().length);
@@ -73,7 +73,7 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
     );
   }
 
-  /** One after the other. Each that arrives is ticked. */
+  /** Uploads the files one after another, and selects each of them. */
   protected readonly upload = new Task(async (files: FileList | null) => {
     for (const file of Array.from(files ?? [])) {
       const stored = await this.documents.uploadFile(file, file.name);
@@ -106,7 +106,7 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
     this.selectedDocuments.set(left);
   }
 
-  /** Also who turns back doesn't keep what is gone for good. */
+  /** Deleted documents have to be removed from the block, even if the person cancels. */
   protected override resultOnDismiss(): SiteDocument[] | undefined {
     return this.kept() === this.documentsBlock() ? undefined : this.kept();
   }
@@ -133,7 +133,7 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
     this.renaming.set(id);
   }
 
-  /** Without a name nobody could tell what it is: it keeps the one that it had. */
+  /** Stops renaming a document. If the name is empty, the previous one is restored. */
   protected endRename(): void {
     const renamed = this.selectedDocuments().find(({ id }) => id === this.renaming());
     if (renamed && !renamed.fileName.trim()) {

@@ -9,7 +9,7 @@ import { AdvanceSelectOptionComponent } from '../components/advance-select-optio
 import { isSound, type LinkTarget } from '../data/link-target';
 import { newItem } from '../data/menu-tree';
 
-/** One entry of the site's menu, or a link above or below its pages: its name, and where it leads. */
+/** Edits the name and target of a menu entry, or of a link in the header or footer. */
 @Component({
   selector: 'app-edit-menu-item',
   imports: [ionic, ModalHeadComponent, AdvanceSelectOptionComponent, TranslatePipe],
@@ -50,11 +50,11 @@ import { newItem } from '../data/menu-tree';
 })
 export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
   readonly menuItem = input<MenuItem>();
-  /** Of the list that a new one joins. */
+  /** The length of the list that a new entry is added to. */
   readonly currentLength = input.required<number>();
   readonly parentPath = input('');
   readonly canBeSubMenu = input(false);
-  /** Another title than that of the menu. */
+  /** Replaces the default title. */
   readonly heading = input<string>();
 
   protected readonly hasChanges = signal(false);

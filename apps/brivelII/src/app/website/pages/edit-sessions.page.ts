@@ -12,12 +12,12 @@ import { EntryToolsComponent } from '../components/entry-tools.component';
 const days = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'] as const;
 
 interface SessionForm extends TrainingTime {
-  /** Its place in the list; beyond the last one for a new one. */
+  /** The index in the list. A new session has the next free one. */
   sessionId: number;
   showEndTime: boolean;
 }
 
-/** When and where a team trains, for its page on the club's website. */
+/** Edits a team's training times for its page on the website. */
 @Component({
   selector: 'app-edit-sessions',
   imports: [ionic, ModalHeadComponent, EntryToolsComponent, TranslatePipe],
@@ -54,11 +54,11 @@ export class EditSessionsComponent extends ModalScreen<{
   protected readonly days = days;
   protected readonly sessions = linkedSignal(() => this.data().sitesData?.teamPage?.trainingTimes ?? []);
   protected readonly form = signal<SessionForm | undefined>(undefined);
-  /** As it was when the person opened it. */
+  /** The session when its form was opened. */
   private begun?: SessionForm;
   private hasChanges = false;
 
-  /** The way back leads out of the form first: the other sessions stay. */
+  /** The back button first closes the form of a single session. */
   protected override async canLeave(): Promise<boolean> {
     if (!this.form()) return true;
     await this.leaveForm();
@@ -79,7 +79,7 @@ export class EditSessionsComponent extends ModalScreen<{
     return { hasChanges: this.hasChanges, trainingTimes: this.sessions() };
   }
 
-  /** " Tuesday 19:00-20:30 | Main pitch" */
+  /** For example " Tuesday 19:00-20:30 | Main pitch" */
   protected lineOf({ dayOfWeek, time, endTime, venue }: TrainingTime): string {
     const day = dayOfWeek && this.language.text(`website.sessions.${dayOfWeek}`);
     const times = time && (endTime ? `${time}-${endTime}` : `@${time}`);

@@ -12,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { intentId, readRichResponse } from '../data/bot-intents';
 import { BrivelChatBotService } from '../data/brivel-chat-bot.service';
 
-/** What a card may do in the app, for who writes one. */
+/** The actions that a card can trigger in the app. They are shown as help for authors. */
 const actions = [
   'achievements - open achievements modal',
   'doRefresh - resync user',
@@ -32,7 +32,7 @@ const desktopActions = [
   'openTeam - n/a',
 ];
 
-/** Changes how the assistant answers a question, or teaches it another. Closes once that is saved. */
+/** Edits an answer of the chatbot, or creates a new one. */
 @Component({
   selector: 'app-faq-chatbot',
   imports: [
@@ -243,7 +243,7 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
     this.saving.set(true);
     try {
       const answer = this.jsonObject();
-      // One that is gone is made anew.
+      // If the answer was deleted in the meantime, it is created again.
       const known = this.known();
       const id = known && intentId(known);
       const intent: IntentSaveRequest = {

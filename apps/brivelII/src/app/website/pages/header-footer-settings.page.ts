@@ -30,7 +30,7 @@ import { editMenuItem } from '../website.screens';
 type Tab = 'header' | 'footer';
 type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
 
-/** What stands above and below every page of the site. */
+/** Edits the header and footer of the website. */
 @Component({
   selector: 'app-header-footer-settings',
   imports: [
@@ -54,11 +54,11 @@ export class HeaderFooterSettingsPage {
   protected readonly draft = inject(SiteDraftService);
   protected readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
-  /** What stands there until the person writes something else. */
+  /** Provides the default texts in the website's language. */
   protected readonly siteLanguage = inject(SiteLanguageService);
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
-  /** The one that is shown first, of the page's address. */
+  /** The tab to open first, from the page's address. */
   readonly tab = input<Tab>();
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -67,7 +67,7 @@ export class HeaderFooterSettingsPage {
   protected readonly changed = signal<Record<Tab, boolean>>({ header: false, footer: false });
   protected readonly hasChanges = computed(() => this.changed().header || this.changed().footer);
 
-  /** What the person began with: a part that they have changed doesn't follow what others save. */
+  /** The versions that the person started from. They stay the same while a part has unsaved changes. */
   private readonly before = {
     header: linkedSignal<SiteHeader | undefined, SiteHeader | undefined>({
       source: () => this.siteMenu()?.header,
@@ -87,11 +87,13 @@ export class HeaderFooterSettingsPage {
     if (!footer) return [];
     return (['colOneLinks', 'colTwoLinks'] as const).map((name) => ({ name, links: footer[name] }));
   });
-  /** The header or the footer: both have switches and a link to join. */
+  /** The selected part. The header and the footer both have switches and a link to join. */
   protected readonly part = computed(() => (this.shown() === 'header' ? this.webHeader() : this.webFooter()));
   protected readonly joinTarget = computed((): LinkTarget | undefined => this.part()?.joinLink);
   protected readonly accounts = ['showFacebook', 'showTwitter', 'showInstagram'] as const;
-  /** A part that stays as it is, or shows no such button, keeps nobody from saving the other. */
+  /**
+   * Whether the changed parts are valid. A part that wasn't changed, or doesn't show its join button, isn't checked.
+   */
   protected readonly isSound = computed(() => {
     const { header, footer } = this.changed();
     const parts = [header && this.webHeader(), footer && this.webFooter()];
@@ -102,7 +104,7 @@ export class HeaderFooterSettingsPage {
 
   constructor() {
     guardUnsavedChanges(this.hasChanges);
-    // The page beside the settings shows them before they are saved.
+    // Show unsaved changes in the preview.
     effect(() => {
       const [header, footer] = [this.webHeader(), this.webFooter()];
       if (header && footer && this.hasChanges()) {
@@ -124,7 +126,10 @@ export class HeaderFooterSettingsPage {
     return leaves;
   }
 
-  /** The page may stay behind the next one, and would hold up a reload there. */
+  /**
+   * Discards all changes. This page can stay open in the background, where it would ask for confirmation before a
+   * reload.
+   */
   private giveUp(): void {
     this.changed.set({ header: false, footer: false });
     this.webHeader.set(this.before.header());
@@ -137,7 +142,7 @@ export class HeaderFooterSettingsPage {
 
   protected change(changes: Partial<SiteHeader> & Partial<SiteFooter>): void {
     const tab = this.shown();
-    // First, so that the form holds on to what it began with.
+    // Set this first, so that the starting point of the form stays the same.
     this.changed.update((changed) => ({ ...changed, [tab]: true }));
     if (tab === 'header') {
       this.webHeader.update((header) => header && { ...header, ...changes });
@@ -192,7 +197,7 @@ export class HeaderFooterSettingsPage {
       if (link === 'delete') return known.filter(({ uuid }) => uuid !== menuItem?.uuid);
       const isThere = known.some(({ uuid }) => uuid === link.uuid);
       if (!isThere) return [...known, link];
-      // Others may have saved something else of it while it was open.
+      // Others may have changed the link while it was being edited.
       return known.map((other) => (other.uuid === link.uuid ? mergeChanges(menuItem, link, other) : other));
     });
   }
@@ -203,7 +208,7 @@ export class HeaderFooterSettingsPage {
     }
   }
 
-  /** Saves each part that was changed. What isn't saved stays marked. */
+  /** Saves the parts that were changed. If this fails, they stay marked as changed. */
   protected readonly saveChanges = new Task(async () => {
     const [header, footer, changed] = [this.webHeader(), this.webFooter(), this.changed()];
     if (changed.header && header && (await this.menu.saveHeader(header, this.before.header()))) {
@@ -217,7 +222,7 @@ export class HeaderFooterSettingsPage {
     }
   });
 
-  /** Who went on typing meanwhile has something to save again. */
+  /** If the person continued to type during the request, the part stays marked as changed. */
   private saved(tab: Tab, isAll: boolean): void {
     if (isAll) {
       this.changed.update((changed) => ({ ...changed, [tab]: false }));

@@ -11,7 +11,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../data/home-page';
 
-/** Whose fixtures and results stand on the first page of the website. */
+/** Chooses the sections and teams whose matches are shown on the home page. */
 @Component({
   selector: 'app-home-sections',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
@@ -116,7 +116,7 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
   readonly sections = input.required<HomeSections>();
 
   protected readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  /** Those on the page come first, in the order that the webmaster gave them. */
+  /** The selected sections come first, in the order that the webmaster has chosen. */
   protected readonly rows = computed(() => {
     const labels = this.labels() ?? [];
     const ids = this.sections().map(({ sectionContactLabelId }) => sectionContactLabelId);
@@ -143,7 +143,9 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
     this.openId.update((open) => (open === id ? 0 : id));
   }
 
-  /** A section without teams shows nothing, so they come into sight. */
+  /**
+   * Switches a section on or off. If none of its teams is selected, they are shown, because the section would be empty.
+   */
   protected toggleSection(section: ContactLabel, isOn: boolean): void {
     const { contactLabelId } = section;
     this.hasChanges.set(true);
@@ -167,7 +169,7 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
       const message = this.language.text('website.home.notPublicSure', { name });
       if (!(await this.alerts.confirm('website.home.notPublicHeader', message))) {
         this.teamIds.update((ids) => withId(ids, contactLabelId, false));
-        // A team that stands by itself is its own section.
+        // A team without a section is its own section.
         if (sectionId === contactLabelId) {
           this.sectionIds.update((ids) => withId(ids, sectionId, false));
         }

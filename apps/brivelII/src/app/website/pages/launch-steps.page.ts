@@ -14,7 +14,7 @@ import { SiteSettingsService } from '../data/site-settings.service';
 
 const names = ['settingUp', 'relax', 'nameservers'] as const;
 
-/** The way of the site to the club's own domain. */
+/** Guides the webmaster through moving the website to the club's own domain. */
 @Component({
   selector: 'app-launch-progress',
   imports: [ionic, ModalHeadComponent, NoAddressComponent, TranslatePipe],
@@ -99,7 +99,7 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
     .pair ion-button {
       flex: 1;
     }
-    /* How it looks at most hosts. */
+    /* An example of the settings at most domain providers. */
     .example {
       display: grid;
       grid-template-columns: auto 1fr;
@@ -139,9 +139,9 @@ export class LaunchProgressComponent extends ModalScreen<void> {
     if (!this.step()) {
       const { club, title, sitesData } = this.club();
       const domain = this.plain();
-      // Who comes back to these steps has asked for it already.
+      // If the domain was entered before, the request has already been sent.
       if (domain !== sitesData?.setup?.domain) {
-        // First, since nobody prepares a site of which nobody was told.
+        // Send the request first. Without it, nobody would prepare the website.
         await this.feedback.send(`Website of ${title}`, `${club}: please get the site ready for ${domain}`);
         if (!(await this.settings.saveDomain(domain))) return;
       }
@@ -149,7 +149,7 @@ export class LaunchProgressComponent extends ModalScreen<void> {
     this.step.update((step) => step + 1);
   });
 
-  /** "myclub.org" also of "https://www.myclub.org/home"; empty while it is none. */
+  /** Returns the plain domain, such as "myclub.org" for "https://www.myclub.org/home". Empty if it isn't valid. */
   protected plain(): string {
     const [host = ''] = this.domain()
       .trim()

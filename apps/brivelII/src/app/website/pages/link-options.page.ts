@@ -17,10 +17,10 @@ import { SiteWriter } from '../data/site-writer';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
 
-/** So many pages are seen at a glance. */
+/** A longer list of pages gets a search field. */
 const FEW = 5;
 
-/** Where a link may lead. */
+/** Lets the person choose the target of a link. */
 @Component({
   selector: 'app-select-options',
   imports: [ionic, LoadingStateComponent, ModalHeadComponent, TranslatePipe],
@@ -56,7 +56,7 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   protected readonly nowhere = nowhere;
   protected readonly holder: LinkTarget = { ...nowhere, holdsOthers: true };
   protected readonly mayEdit = inject(SiteWriter).mayEdit(this.webPages.currentClub);
-  /** Visitors see no link to the others. */
+  /** Links to other pages are hidden from visitors. */
   protected readonly isPublic = isPublicPage;
 
   protected async choose({ url }: SitePage): Promise<void> {

@@ -14,7 +14,7 @@ import { moved } from '../data/moved';
 
 const plain: BlockLink = { anchorText: '', page: '', externalDestination: false, style: 'Solid' };
 
-/** Buttons in a row that lead somewhere. */
+/** Edits a block with a row of link buttons. */
 @Component({
   selector: 'app-link-block-editor',
   imports: [
@@ -125,7 +125,7 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   protected readonly linkItem = signal<BlockLink | undefined>(undefined);
   private at = 0;
 
-  /** The way back leads out of the form first: the other links stay. */
+  /** The back button first closes the form of a single link. */
   protected override async canLeave(): Promise<boolean> {
     if (!this.linkItem()) return super.canLeave();
     await this.leaveLink();

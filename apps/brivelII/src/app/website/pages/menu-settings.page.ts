@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Whether the site's menu lies on top of its pages or beside them. */
+/** Lets the webmaster choose whether the menu is above the pages or beside them. */
 @Component({
   selector: 'app-menu-settings',
   imports: [ionic, TranslatePipe],

@@ -3,7 +3,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Stands beside the list of teams until one is chosen. */
+/** Shown beside the list of teams until one is selected. */
 @Component({
   selector: 'app-no-team-selected',
   imports: [ionic, TranslatePipe],

@@ -11,10 +11,10 @@ import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { SquadPerson } from '../data/team-squad';
 
-/** In the place of a role or a number it says that there is none to show. */
+/** This value means that a role or number isn't shown. */
 const HIDDEN = '!hidden';
 
-/** Puts a team's squad in order for the website: headings, numbers, positions, and who can be written to. */
+/** Edits a team's squad for the website: the order, headings, numbers, positions and contact options. */
 @Component({
   selector: 'app-organise-squad',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -25,7 +25,7 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modals = inject(ModalService);
 
-  /** It stays as it is: only "Update" hands back what was changed. */
+  /** The original squad. It doesn't change, and the new one is only returned by "Update". */
   readonly teamData = input.required<SquadPerson[]>();
 
   protected readonly list = linkedSignal(() => this.teamData());
@@ -39,7 +39,7 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
 
   protected addSubTitle(): void {
     this.list.update((list) => [{ subtitle: '' }, ...list]);
-    // Once it is drawn.
+    // Wait until the new field is rendered.
     setTimeout(() => this.element.querySelector<HTMLElement>('.title input')?.focus());
   }
 
@@ -53,7 +53,7 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
     this.hasChanges.set(true);
   }
 
-  /** All that the site shows of a member, or takes them out of the squad. */
+  /** Edits everything that the website shows about a member, or removes them from the squad. */
   protected async editPlayer(entry: SquadPerson, index: number): Promise<void> {
     const { contact, userAccountId, clubRole: position, shirtNo: shirtNumber } = entry;
     if (!contact) return;

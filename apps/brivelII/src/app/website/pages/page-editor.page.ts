@@ -72,10 +72,10 @@ import { addContent, pageTags, siteImageLibrary } from '../website.screens';
 
 const keyOf = ({ type, tagTitle, tagDataId }: PageTag) =>
   tagDataId === null ? `${type}:${tagTitle}` : String(tagDataId);
-/** A report may be long on its way from the ground. */
+/** How long saving may take. The connection at a sports ground can be slow. */
 const SAVES = MINUTE_MS;
 
-/** Writes a page of the website, an article or a report: the page itself, as visitors will see it. */
+/** The editor for pages, articles and reports. It looks like the published page. */
 @Component({
   selector: 'app-diy-layout-one',
   imports: [
@@ -96,7 +96,7 @@ const SAVES = MINUTE_MS;
   ],
   templateUrl: './page-editor.page.html',
   styleUrl: './page-editor.page.css',
-  // Its blocks are parts of the same sheet.
+  // The styles also apply to the components inside.
   encapsulation: ViewEncapsulation.None,
   providers: [PageDraft, TablePlace],
   host: {
@@ -149,13 +149,13 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly mayShow = inject(SiteWriter).mayEdit(this.clubs.getCurrentClub());
 
   protected readonly isPreview = signal(false);
-  /** The address of the page while it is shown as on the site. */
+  /** The address of the page in the preview. */
   protected readonly drawn = signal('');
   protected readonly shape = signal<'desktop' | 'phone'>('desktop');
   protected readonly isFixed = computed(() => this.isPreview() || !!this.draft.holder());
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   protected readonly addingAt = signal(-1);
-  /** The assistant's questions are for the whole site, so only a webmaster may write them. */
+  /** The chatbot's questions concern the whole website, so only webmasters can edit them. */
   protected readonly hasBot = computed(
     () => this.mayShow && Environment.websiteClubs.assistant.includes(this.club().club),
   );
@@ -173,7 +173,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const colour = this.tabColour();
     return colour && contrastingTextColour(colour);
   });
-  /** Behind the title until it has one of its own. */
+  /** The background of the title, unless the page has its own colour. */
   protected readonly clubColour = computed(
     () => this.colours()?.primary ?? this.club().branding.bgColor ?? null,
   );
@@ -194,21 +194,21 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly hasMenu = computed(
     () => !this.isFixed() || this.draft.subPages().length > 1 || !!this.draft.subPages()[0]?.menuText,
   );
-  /** A page of one part without a name has no menu yet. */
+  /** The named parts of the page. A single part without a name needs no menu. */
   protected readonly namedParts = computed(() => {
     const parts = this.draft.subPages();
     return parts.length > 1 || parts[0]?.menuText ? parts : [];
   });
-  /** Nobody has written anything yet. */
+  /** True if nothing has been written yet. */
   protected readonly isNew = computed(() => {
     const [first, ...others] = this.draft.blocks();
     return !others.length && first?.type === 'TEXT' && !first.blockData;
   });
-  /** Nothing that readers could get. */
+  /** True if an article has no content for readers. */
   private readonly isEmpty = computed(
     () => (this.isNew() || !this.draft.blocks().length) && !this.film() && this.draft.isNews(),
   );
-  /** One that can't be had, such as of another site. */
+  /** The address of a picture that couldn't be loaded, for example from another website. */
   protected readonly missing = signal('');
   protected readonly picture = computed(() => {
     const source = this.draft.page()?.bannerImageUrl || this.settings()?.defaultHeaderImage;
@@ -224,7 +224,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const contact = id ? this.contact(id) : undefined;
     return contact ? fullName(contact) : '';
   });
-  /** Follows the members as they come. */
+  /** Updates the names when more members have loaded. */
   private readonly known = toSignal(this.addressBook.viewAddressBook);
   protected readonly day = computed(() => this.draft.page()?.data.createdTimestamp ?? Date.now());
   protected readonly dateValue = computed(() => this.dates.toFormat(this.day(), 'yyyy-MM-dd'));
@@ -232,14 +232,14 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const isThisYear = new Date(this.day()).getFullYear() === new Date().getFullYear();
     return isThisYear ? 'd MMMM' : 'd MMMM yyyy';
   });
-  /** The report of an event is for its team until a webmaster says otherwise. */
+  /** By default, only the team can read the report of an event. */
   protected readonly visible = computed(() => {
     const data = this.draft.page()?.data;
     return data?.visible ?? (data?.eventFixtureId ? 'teamOnly' : 'public');
   });
   protected readonly tagName = tagName;
   protected readonly tags = computed(() => this.draft.page()?.data.tags ?? []);
-  /** It is for a team only, but is about none. */
+  /** True if the page is only for members, but for no team in particular. */
   protected readonly isForAllMembers = computed(
     () => this.visible() === 'teamOnly' && !this.eventId() && !this.tags().some(({ tagDataId }) => tagDataId),
   );
@@ -260,19 +260,19 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       ? event.eventType === 'Fixture'
       : this.tags().some(({ tagTitle }) => tagTitle === 'Match Report');
   });
-  /** Empty for what is no report of an event. */
+  /** The name of an event's report. Empty for other pages. */
   protected readonly modalTitle = computed(() =>
     this.eventId() ? this.language.text(this.isOfMatch() ? 'event.matchReport' : 'event.report') : '',
   );
   protected readonly articleDraft = computed(() => !!this.draft.page()?.data.isDraft);
   private wasPublic = false;
-  /** By these the site's lists name what visitors could read when it was opened. */
+  /** The page's tags when it was opened, if it was public. The lists for these tags may have to be updated. */
   private listedBy: PageTag[] = [];
-  /** Whether anything was saved, once the person has left. */
+  /** Whether anything was saved. Undefined while the editor is open. */
   private answer?: boolean;
   private escapedAt = -Infinity;
 
-  /** Fixed ones, and the club's teams and sections. */
+  /** The tags to choose from: the app's own, and the club's teams and sections. */
   private readonly tagChoices = computed(() => {
     const labels = (this.labels() ?? []).filter(isLive);
     const teams = labels.filter(({ displayTeam }) => displayTeam);
@@ -311,7 +311,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected override async canLeave(): Promise<boolean> {
-    // The key leaves a field or a dialog, never the page.
+    // The Escape key only closes fields and dialogs, not the editor.
     if (performance.now() - this.escapedAt < 200) return false;
     if (this.draft.holder() || !this.draft.page()) return true;
     await this.saveClearLock.run(true);
@@ -322,14 +322,17 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     return this.answer;
   }
 
-  /** Whether it stands in the app's news, or will once it is live. */
+  /** Whether the article appears in the app's news once it is live. */
   protected getAppearsInApp(): boolean {
     const { eventFixtureId, tags } = this.draft.page()?.data ?? {};
     if (eventFixtureId) return this.visible() !== 'teamOnly';
     return !!tags?.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
   }
 
-  /** Shows the page as visitors will get it; one for members only, or that can't be saved now, as it stands here. */
+  /**
+   * Shows a preview. If the page is public and can be saved, it is rendered as on the website. Otherwise, the editor
+   * only hides its tools.
+   */
   protected readonly togglePreview = new Task(async () => {
     this.draft.writing.set('');
     const isShown = !this.isPreview();
@@ -338,7 +341,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.isPreview.set(isShown);
   });
 
-  /** Links that people wrote may have the address that the page had before. */
+  /** Opens another page in the preview. Old links may contain its former address. */
   protected follow(address: string): void {
     this.drawn.set(pageAt(this.pages() ?? [], address)?.url ?? address);
   }
@@ -347,7 +350,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.shape.set(shape === 'phone' ? 'phone' : 'desktop');
   }
 
-  /** The person taps beside all blocks, or writes the title or the summary. */
+  /** Stops editing a block when the person taps outside, or edits the title or summary. */
   protected leaveBlock({ target }: Event): void {
     if (!(target instanceof Element) || target.closest('app-page-block')) return;
     if (target.matches('.sheet, .sheet-body, .sheet-body > div, [contenteditable]')) {
@@ -355,7 +358,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
   }
 
-  /** The key would close the whole page. */
+  /** Stops editing on Escape, which would otherwise close the whole editor. */
   protected leaveField(event: Event): void {
     event.stopPropagation();
     this.draft.writing.set('');
@@ -373,7 +376,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
   }
 
-  /** The whole fact opens the calendar, not only the browser's own small sign. */
+  /** Opens the calendar from anywhere in the field, and not only from the browser's small icon. */
   protected showPicker({ target }: Event): void {
     (target as HTMLInputElement).showPicker?.();
   }
@@ -401,7 +404,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (!answer) return;
 
     const chosen = answer.filter(({ tagsChecked }) => tagsChecked).map(keyOf);
-    // Of earlier seasons, and so not among the choices.
+    // Keep tags of previous seasons, which aren't among the choices.
     const others = [...known.keys()].filter((key) => !choices.has(key));
     const tags = [...chosen, ...others].flatMap((key) => known.get(key) ?? choices.get(key) ?? []);
     this.draft.changeData({ tags });
@@ -411,7 +414,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.draft.addSubPage(
       this.language.text('website.editor.part', { number: this.draft.subPages().length + 1 }),
     );
-    // It may stand beyond the edge of a phone.
+    // On a phone, the new part may be outside the visible area.
     setTimeout(() => {
       const added = this.partList()?.nativeElement.querySelector('[aria-current]');
       added?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
@@ -452,7 +455,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
   }
 
-  /** Asks what, and where it stands; without a place, last. */
+  /** Lets the person choose a new block, and inserts it at this position or at the end. */
   protected async addContent(event: Event, at = this.draft.blocks().length): Promise<void> {
     event.stopPropagation();
     this.addingAt.set(at);
@@ -465,7 +468,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
   }
 
-  /** Beside the buttons a text begins. */
+  /** A tap outside the buttons adds a text. */
   protected addContentClick(): void {
     void this.handleContentType('TEXT');
   }
@@ -484,7 +487,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.draft.writing.set(block.id);
   }
 
-  /** Straight from the camera to below the text. */
+  /** Lets the person take or choose a photo, and inserts it below the text. */
   protected async addPhoto(at: number): Promise<void> {
     const image = await this.images.setImage(undefined, 'article', this.draft.imageTags());
     if (image) {
@@ -538,7 +541,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
   }
 
-  /** The page is free for the other one to write it. */
+  /** Saves and unlocks the page, and sends its link to another member, who can continue to write. */
   private async handOver(userAccountId: number): Promise<void> {
     const { title = '', url = '' } = this.draft.page() ?? {};
     if (!(await this.leave())) return;
@@ -555,7 +558,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
   }
 
-  /** Saves, lets go of the page, and publishes what is live. A modal that is being left already closes itself. */
+  /**
+   * Saves and unlocks the page, and publishes it if it is live. `isClosing` is true if the modal is already closing.
+   */
   protected readonly saveClearLock = new Task(async (isClosing?: boolean) => {
     if (!this.draft.page()) return this.close(false);
     if ((await this.offlineCheck.checkNow()).offline) {
@@ -572,7 +577,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const mayGoLive = this.draft.isNews() && this.articleDraft() && !this.isEmpty();
     const beginsSite = mayGoLive && this.visible() === 'public' && (await this.publishing.beginsSite());
     const goesLive = mayGoLive && (await this.reports.asksToGoLive(name, beginsSite));
-    // Turned back to the text.
+    // The person has cancelled the question and continues to edit.
     if (goesLive === undefined) return undefined;
 
     if (this.articleDraft() && this.isEmpty()) {
@@ -582,7 +587,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     return undefined;
   });
 
-  /** The badge of a draft makes it live, that of a live report leads back. */
+  /** Makes a draft live, or turns a live report back into a draft. */
   protected async editLive(): Promise<void> {
     if (this.articleDraft()) return void this.saveClearLock.run();
     if (this.isFixed() || !(await this.reports.asksToRevert(this.modalTitle()))) return;
@@ -594,18 +599,18 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.draft.changeData({ isDraft: true });
     const saved = await this.loader.withLoader(() => this.draft.store(), SAVES).catch(() => undefined);
     if (!saved) return void this.toasts.presentToast('website.notSaved');
-    // Only from the lists: its own page isn't built anew.
+    // Only update the lists. The page itself isn't published again.
     if (this.visible() === 'public' || this.wasPublic) {
       await this.publishing.publishRelative(this.withListed(saved), true, true);
       this.listedBy = [];
     }
   }
 
-  /** False when the person stays. */
+  /** Closes the editor. Returns false if the person decides to stay. */
   private async leave(goesLive = false, closes = true): Promise<boolean> {
     const event = await this.latestEvent();
     const { url = '' } = this.draft.page() ?? {};
-    // Nothing is live that its event doesn't name.
+    // Add the report to the event first, because it can only be live if the event links to it.
     if (goesLive && event && !(await this.reports.setReport(event, url))) return false;
 
     if (goesLive) {
@@ -620,7 +625,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       });
     if (goesLive && !saved) {
       this.draft.changeData({ isDraft: true });
-      // Before anybody is asked: the person may stay, or close the app.
+      // Undo this before the next question, because the person may stay or close the app.
       if (event) {
         void this.reports.setReport(event, event.publishOptions?.reportUrl);
       }
@@ -643,7 +648,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     return true;
   }
 
-  /** An article waits to be published again, but lists that it doesn't belong to any more leave it out at once. */
+  /** Removes the article from lists that it doesn't belong to any more. The article itself is published later. */
   private async unlist(page: SitePage): Promise<void> {
     const known = new Set(page.data.tags?.map(keyOf));
     const isGone = !isPublicPage(page) || this.listedBy.some((tag) => !known.has(keyOf(tag)));
@@ -660,14 +665,14 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const isPublic = this.visible() === 'public';
     if (!isPublic && !this.wasPublic) return;
     await this.publishing.publishRelative(this.withListed(page), !isPublic, isQuiet);
-    // The event's own page names the report only once that can be read.
+    // Publish the event's page last, so that it doesn't link to a missing report.
     const event = this.eventId();
     if (event) {
       await this.events.publishFixture(event);
     }
   }
 
-  /** As the server has it: others may have changed it while the report was written. */
+  /** The event may have been changed while the report was being written, so load it again. */
   private async latestEvent() {
     const id = this.eventId();
     return (id && (await this.events.getEventFixture(id))) || undefined;

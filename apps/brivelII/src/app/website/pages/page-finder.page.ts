@@ -34,7 +34,7 @@ const icons: Record<string, string> = {
 
 type Sort = 'pageTitleSort' | 'lastEditedSort';
 
-/** Finds one among the pages of the club's website. */
+/** Lets the person search for a page of the website. */
 @Component({
   selector: 'app-page-finder',
   imports: [ionic, ModalHeadComponent, DateTimePipe, LoadingStateComponent, TranslatePipe],
@@ -52,7 +52,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
 
   readonly fromManager = input<boolean>();
   readonly currentUser = input<CurrentUser>();
-  /** Who looks after the site begins an article here, too. */
+  /** True if webmasters can also create an article here. */
   readonly canWrite = input(false);
 
   protected readonly mayDelete = inject(SiteWriter).mayEdit(this.pages.currentClub);
@@ -62,7 +62,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   private readonly index = toSignal(this.pages.getViewAllPages());
   protected readonly allPages = computed(() => {
     const pages = this.index();
-    // Before anybody has built a site there are only the pages that every site begins with.
+    // Hide default pages that were never saved.
     return this.fromManager() ? pages?.filter(({ sitesPageId }) => sitesPageId > 0) : pages;
   });
   protected readonly searchTerm = signal('');
@@ -90,7 +90,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
       found &&
       [...found].sort(
         (one, other) =>
-          // It is no page that anybody looks for.
+          // The page for missing addresses comes last, because nobody searches for it.
           Number(one.template === '404') - Number(other.template === '404') ||
           direction *
             (sort === 'pageTitleSort'
@@ -124,7 +124,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     });
   }
 
-  /** Opens the editor in the place of this list. */
+  /** Creates an article. The editor replaces this list. */
   protected async newArticle(): Promise<void> {
     const inputs = { clearPage: true, createNews: true, currentClub: this.pages.currentClub };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
@@ -146,7 +146,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
 
     const isGone = await this.pages.deletePage(page);
     const wasInMenu = isGone && (await this.menu.follow(page.url));
-    // Visitors shall not be led to where nothing is any more.
+    // Update the lists, so that no link leads to the deleted page.
     const isListed = isGone && this.republishOnDelete() && page.lastPublishedTimestamp;
     if (!isListed) return;
 

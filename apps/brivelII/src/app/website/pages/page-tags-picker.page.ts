@@ -6,7 +6,7 @@ import type { PageTag } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PageTagChecklistComponent } from '../components/page-tag-checklist.component';
 
-/** Says what an article is about, and so where it stands. Closes with all tags and their ticks. */
+/** Selects the tags of an article, which decide where it appears. Returns all tags with their state. */
 @Component({
   selector: 'app-page-tags-picker',
   imports: [ionic, ModalHeadComponent, PageTagChecklistComponent, TranslatePipe],

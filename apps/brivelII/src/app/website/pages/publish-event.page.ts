@@ -8,7 +8,7 @@ import { agreedToBeNamed } from '../render/drawn-members.service';
 import type { OpenEvent } from '../render/site-open-event.service';
 import { siteStyle } from '../render/site-shell';
 
-/** An event as the club's website tells of it, for the browser that takes pictures. Nobody works with it. */
+/** Shows an event as on the website, for an automated browser that takes a picture of it. */
 @Component({
   selector: 'app-publish-event-page',
   imports: [PublishEventComponent],
@@ -20,7 +20,7 @@ import { siteStyle } from '../render/site-shell';
       padding: 24px;
       background: var(--sunk);
     }
-    /* The app has parts of these names. */
+    /* The app has its own styles for these class names. */
     :host ::ng-deep .event {
       display: block;
     }

@@ -5,7 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { NoAddressComponent } from '../components/no-address.component';
 import type { PublishChoice } from '../data/publish.service';
 
-/** The ways to publish the club's website. */
+/** The menu with the options to publish the website. */
 @Component({
   selector: 'app-publish-options-menu',
   imports: [ionic, NoAddressComponent, TranslatePipe],

@@ -17,7 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { type BehaviorSubject, filter, switchMap } from 'rxjs';
 import type { PublishTask } from '../data/publish-routes';
 
-/** How far the publishing is. It closes by itself when all went well. */
+/** Shows the progress of publishing. It closes automatically if there were no errors. */
 @Component({
   selector: 'app-publish-task-modal',
   imports: [ionic, TranslatePipe],
@@ -147,12 +147,12 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
       )
       .subscribe(() => {
         this.isOver.set(true);
-        // What went wrong is there until it was read.
+        // Errors stay visible until the person closes the list.
         if (!this.failed()) {
           void this.close();
         }
       });
-    // What is being published stays in sight, with what was published before it.
+    // Scroll to the current task, with the previous one still visible.
     afterRenderEffect(() => {
       const list = this.scroller().nativeElement;
       const before = list.querySelectorAll('ion-item')[this.running() - 1];
@@ -163,7 +163,7 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
     });
   }
 
-  /** One a line; with several pages in a task, the page's name goes first. */
+  /** Splits the reasons into lines. If a task has several pages, each line starts with the page's name. */
   protected reasons(reason: string) {
     return reason.split('\n').map((line) => {
       const [, name = '', text = line] = /^(.+?: )(website\..+)$/.exec(line) ?? [];

@@ -20,7 +20,7 @@ import { SiteSettingsService } from '../data/site-settings.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
 
-/** Where old addresses of the club lead now. */
+/** Edits the redirects from old addresses of the club's website. */
 @Component({
   selector: 'app-redirect-map',
   imports: [ionic, AdvanceSelectOptionComponent, LoadingStateComponent, ModalHeadComponent, TranslatePipe],
@@ -134,14 +134,14 @@ export class RedirectMapComponent extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly pages = toSignal(this.webPages.getViewAllPages());
   private readonly links = toSignal(this.redirects.getViewRedirectLinks());
-  /** Pages may name the address that they had on the former site. */
+  /** The redirects. Pages can also contain their address on the previous website. */
   protected readonly rows = computed((): (RedirectLink & { pageObj?: SitePage })[] => [
     ...(this.pages() ?? []).flatMap((page) =>
       page.currentSiteUrl ? [{ oldLink: page.currentSiteUrl, newLink: page.url, pageObj: page }] : [],
     ),
     ...(this.links() ?? []),
   ]);
-  /** Some stand with the pages, the others in the settings. */
+  /** Whether both sources are loaded: the pages and the website's settings. */
   protected readonly isKnown = computed((): Loadable<true> => {
     const unknown = this.unknown();
     if (!unknown.length) return true;
@@ -194,7 +194,7 @@ export class RedirectMapComponent extends ModalScreen<void> {
     }
   });
 
-  /** Who has just entered a link means that one, too. One that is only begun they are asked about. */
+  /** Saves a link that was just entered before closing. If it is incomplete, the person is asked first. */
   protected async done(): Promise<void> {
     const [link, before] = [this.edited(), this.before() ?? { oldLink: '', newLink: '' }];
     if (!link || isDeepEqual(link, before)) return this.close();

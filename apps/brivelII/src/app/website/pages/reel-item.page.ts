@@ -20,7 +20,7 @@ import { denyFeature } from '../website.screens';
 
 const DAY = 'yyyy-MM-dd';
 
-/** Decides on an item of the featured reel: its words, and until when it stands. It saves by itself. */
+/** Edits and saves a featured item: its text, and how long it is shown. */
 @Component({
   selector: 'app-reel-item',
   imports: [ionic, ModalHeadComponent, ContactRowComponent, TranslatePipe],
@@ -61,7 +61,7 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   protected readonly title = linkedSignal(() => this.reel().title);
   protected readonly subtext = linkedSignal(() => this.reel().subtext ?? '');
   protected readonly cta = linkedSignal(() => this.reel().cta ?? '');
-  /** In the club's time. What is over needs a new end. */
+  /** The end date in the club's time zone. An expired item needs a new one. */
   protected readonly expiryDay = linkedSignal(() =>
     this.state() === 'live' ? this.dates.toFormat(this.reel().expiry, DAY) : '',
   );
@@ -97,10 +97,10 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
     }
   }
 
-  /** It counts as expired from now on. */
+  /** Removes the item, which is listed as expired afterwards. */
   protected readonly remove = new Task(() => this.save({ ...this.reel(), expiry: Date.now() }));
 
-  /** Those that went live first stand first: at once means before all of them. */
+  /** The start time, which also decides the order. "Immediately" places the item before all others. */
   private async turn(): Promise<number> {
     if (!this.makeActiveImmediately()) return Date.now();
     const [first] = featuresIn('live', await this.promotes.allFeatures());
@@ -109,7 +109,7 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
 
   private async save(reel: WebsiteFeature): Promise<void> {
     const managerId = this.account.getCurrentUser().userAccountId;
-    // A decision counts as a whole, whatever another webmaster has decided in the same moment.
+    // For a new decision, don't merge the changes of other webmasters.
     const before = ['live', 'default'].includes(this.state()) && !this.isNew() ? this.reel() : undefined;
     await this.close(await this.promotes.requestFeature({ ...reel, managerId }, before));
   }

@@ -25,7 +25,7 @@ import { pageFinder, reelItem } from '../website.screens';
 
 type Tab = 'active' | 'default' | 'requests';
 
-/** What the first page of the website features: what members asked for, and what stands there otherwise. */
+/** Manages the featured items on the home page, and the members' requests. */
 @Component({
   selector: 'app-reels',
   imports: [
@@ -68,7 +68,7 @@ export class ReelsPage {
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: async () => {
       const features = await this.promotes.allFeatures();
-      // The rows show their names as soon as they are known.
+      // Load the members who sent the requests. Their names appear as soon as they are known.
       for (const id of new Set(features.map(({ userAccountId }) => userAccountId))) {
         void this.addressBook.getMissingContact(id);
       }
@@ -80,7 +80,7 @@ export class ReelsPage {
   protected readonly defaults = this.those('default');
   protected readonly requests = this.those('requested');
   protected readonly denied = this.those('denied');
-  /** Whoever comes while members wait for an answer comes for that. */
+  /** If there are open requests, their tab is shown first. */
   protected readonly tab = linkedSignal<{ isKnown: boolean; waits: boolean }, Tab>({
     source: () => ({ isKnown: this.features.hasValue(), waits: this.requests().length > 0 }),
     computation: ({ waits }, last) => {
@@ -101,7 +101,7 @@ export class ReelsPage {
     this.features.reload();
   }
 
-  /** One of the site's pages, for a time or always. */
+  /** Features a page of the website, for a limited time or permanently. */
   protected async featurePage(isDefault: boolean): Promise<void> {
     const page = await this.modals.open(
       pageFinder,
@@ -139,7 +139,7 @@ export class ReelsPage {
     );
   }
 
-  /** It lies among the expired ones from then on. */
+  /** Removes a permanent item, which is listed as expired afterwards. */
   protected deleteDefault(reel: WebsiteFeature): void {
     const now = Date.now();
     void this.saving.run([

@@ -15,7 +15,7 @@ import type { SitePage, WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PromoteService } from '../data/promote.service';
 
-/** Asks the webmaster to show an event or a page on the first page of the club's website. */
+/** The form to ask the webmaster to feature an event or page on the home page of the website. */
 @Component({
   selector: 'app-request-feature',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -50,7 +50,7 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
   protected readonly subtext = linkedSignal(() => (this.event() ? '' : (this.page()?.description ?? '')));
   protected readonly cta = linkedSignal<string>(() => (this.event() ? '' : 'Read more'));
   protected readonly message = signal('');
-  /** An emptied field goes only when it is left: whoever writes the text anew begins with nothing. */
+  /** The field that is being edited. It stays visible while it is empty, so that the person can type a new text. */
   protected readonly writing = signal<'' | 'subtext' | 'cta'>('');
   protected readonly success = signal(false);
   private readonly about = computed(() => {

@@ -13,7 +13,7 @@ import { type TemplateChoice, templateIcons } from '../data/template-choice';
 const tiles: PageTemplate[] = ['Information', 'Calendar', 'Contact', 'News article', 'News index'];
 const configured = ['calendar', 'contact', 'news index', 'competition', 'nvplay'];
 
-/** Pages for a few clubs, which developers set up. */
+/** Templates for a few clubs, which only developers can select. */
 function specialTiles({ club, dravoVoucherId }: ClubRecord): PageTemplate[] {
   const isDev = Environment.devApp;
   const { competitions, liveGames } = Environment.websiteClubs;
@@ -28,7 +28,7 @@ function specialTiles({ club, dravoVoucherId }: ClubRecord): PageTemplate[] {
   ];
 }
 
-/** What kind of page it becomes, and what that kind needs to know. */
+/** Lets the webmaster choose the template of a page and its settings. */
 @Component({
   selector: 'app-select-template',
   imports: [ionic, ModalHeadComponent, ConfigureTemplateComponent, TranslatePipe],
@@ -103,14 +103,14 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
   readonly anchorText = input.required<string>();
   readonly pageName = input.required<string>();
   readonly currentClub = input.required<ClubRecord>();
-  /** The page whose settings are changed; without one a template is chosen first. */
+  /** The page whose settings are edited. Without it, the person first chooses a template. */
   readonly pageData = input<SitePage>();
 
   protected readonly tiles = computed(() => [...tiles, ...specialTiles(this.currentClub())]);
   protected readonly icons = templateIcons;
   protected readonly isDev = Environment.devApp;
   protected readonly templateName = signal<PageTemplate>('');
-  /** A copy: the page changes only once it is confirmed. */
+  /** A copy, so that cancelling changes nothing. */
   protected readonly data = signal<SitePageData | undefined>(undefined);
   protected readonly configureTemplate = signal(false);
   private readonly needsSettings = computed(() => configured.includes(this.templateName().toLowerCase()));
@@ -140,7 +140,7 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
 
   private plainData(): SitePageData {
     const name = this.templateName();
-    // Of all teams, also of those that the club has later.
+    // An empty list means all teams, including future ones.
     if (name === 'Calendar') return { fixtures: true, training: false, socials: true, teamIds: [] };
     if (name === 'Contact') return { locations: [], phoneNumber: '' };
 

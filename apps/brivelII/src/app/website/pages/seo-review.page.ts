@@ -14,7 +14,7 @@ import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
 
-/** How search engines see the pages of the site. */
+/** Lists how the pages appear in search engines, with possible problems. */
 @Component({
   selector: 'app-seo-review',
   imports: [ionic, LoadingStateComponent, ModalHeadComponent, TranslatePipe],
@@ -105,7 +105,7 @@ export class SeoReviewComponent extends ModalScreen<void> {
       this.menus.pageTitle(title),
     ),
   );
-  /** A club of some seasons has hundreds of reports. */
+  /** Show the rows bit by bit, because older clubs have hundreds of reports. */
   protected readonly list = incrementalList(this.rows, () => 0);
 
   protected async editPage(pageData: SitePage): Promise<void> {

@@ -33,7 +33,7 @@ import { moved } from '../data/moved';
 import { SiteWriter } from '../data/site-writer';
 import { WebImagesService } from '../data/web-images.service';
 
-/** The pictures of the website: new ones, and those that are there. Answers with the chosen ones in their order. */
+/** The website's picture library, to upload and select pictures. Returns the selected ones in their order. */
 @Component({
   selector: 'app-site-image-library',
   imports: [
@@ -63,20 +63,20 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   readonly saveButton = input.required<string>();
   readonly purpose = input.required<string>();
   readonly tags = input.required<string[]>();
-  /** Who writes a report brings pictures, and leaves those of others. */
+  /** The authors of reports can add pictures, but not delete those of others. */
   readonly readOnly = input(!inject(SiteWriter).mayEdit(inject(ClubService).getCurrentClub()));
 
   protected readonly userAccountId = inject(UserAccountService).getCurrentUser().userAccountId;
   private readonly field = viewChild<ElementRef<HTMLInputElement>>('files');
   private readonly all = toSignal(this.images.viewAllSiteImages);
-  /** Who has no pictures yet begins with the first one. */
+  /** Starts with the upload if there are no pictures yet. */
   protected readonly selectedSegment = linkedSignal<boolean, 'UPLOAD' | 'LIBRARY'>({
     source: computed(() => !!this.all()),
     computation: () => (untracked(this.all)?.length === 0 ? 'UPLOAD' : 'LIBRARY'),
   });
   protected readonly before = computed(() => this.imageBlockData() ?? []);
   protected readonly chosen = linkedSignal<SiteImage[]>(() => this.before());
-  /** One picture is chosen again with a tap. */
+  /** If only one picture can be selected, there is nothing to lose. */
   protected readonly hasChanges = computed(() => !this.singleImage() && this.chosen() !== this.before());
   protected readonly onlyMatching = signal(false);
   protected readonly filteredLibrary = computed(() =>
@@ -88,7 +88,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   protected readonly list = incrementalList(this.filteredLibrary, this.onlyMatching);
   protected readonly picture = ({ imgThumbUrl, imgUrl }: SiteImage) => toSafeImageUrl(imgThumbUrl || imgUrl);
 
-  /** "Picture, 7 x 5", "Film, 2:31, VIMEO" */
+  /** For example "Picture, 7 x 5" or "Film, 2:31, VIMEO" */
   protected kindOf({ tags, aspectRatio, fileSize }: SiteImage): string {
     const isFilm = tags[0] === 'video';
     const word = this.language.text(`website.images.${isFilm ? 'film' : 'picture'}`);
@@ -117,10 +117,10 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
     this.chosen.update((images) => moved(images, previousIndex, currentIndex));
   }
 
-  /** Several are cut one after the other, until the person closes one. */
+  /** Crops and uploads several pictures one after another, until the person cancels one. */
   protected async upload(dropped?: FileList): Promise<void> {
     const field = this.field()?.nativeElement;
-    // It still holds what was chosen there before.
+    // Clear the field, because it still contains the previous file.
     if (field) {
       field.value = '';
     }

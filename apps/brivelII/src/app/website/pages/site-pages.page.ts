@@ -27,13 +27,13 @@ import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, editMenuItem, menuSettings, pageFinder } from '../website.screens';
 
-/** Of a window without room for the menu beside the page. */
+/** Narrower windows have no space for the menu beside the page. */
 const NARROW = '(width < 700px)';
-/** More would not fit beside each other. */
+/** The menu has no space for more top-level entries. */
 const MOST = 7;
 const DEEPEST = 3;
 
-/** The site's menu as a tree, its pages, and beside them the page that is worked on. */
+/** Edits the website's menu and pages, with a preview beside them. */
 @Component({
   selector: 'app-site-pages',
   imports: [
@@ -57,7 +57,7 @@ export class SitePagesPage {
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
 
-  /** Chosen once, like the pages that a tap leads to. */
+  /** Read only once, because the routes also depend on it. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly siteMenu = toSignal(this.menu.getViewMenu());
@@ -65,12 +65,12 @@ export class SitePagesPage {
   private readonly due = toSignal(this.publishing.getPublishStatus());
   protected readonly publishDueCount = computed(() => this.due()?.length ?? 0);
   protected readonly menuHide = signal(false);
-  /** The entries whose own ones are shown. */
+  /** The ids of the expanded entries. */
   protected readonly open = signal<ReadonlySet<string>>(new Set());
   protected readonly isFull = computed(() => (this.mainMenu()?.length ?? MOST) >= MOST);
   protected readonly deepest = DEEPEST;
   protected readonly holdsOthers = holdsOthers;
-  /** For the tree's template, which draws itself. */
+  /** Returns the path of an entry's list, for the recursive template. */
   protected readonly below = (path: readonly string[], { uuid }: MenuItem) => [...path, uuid];
   protected readonly noPath: readonly string[] = [];
   protected readonly keepsFirst = (to: number, _drag: CdkDrag, list: CdkDropList<readonly string[]>) =>
@@ -78,7 +78,7 @@ export class SitePagesPage {
 
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   protected readonly pageCount = computed(() => this.pages()?.length);
-  /** The page that was looked at last. */
+  /** The page that was last shown in the preview. */
   private readonly shown = toSignal(
     this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
@@ -92,7 +92,7 @@ export class SitePagesPage {
     guardUnsavedChanges(this.menu.isUnsaved);
   }
 
-  /** The site needs the whole window. */
+  /** Hides the app's own navigation, because this page needs the whole window. */
   ionViewWillEnter(): void {
     document.documentElement.classList.add('noChrome', 'noAlertBanner');
   }
@@ -137,7 +137,7 @@ export class SitePagesPage {
     }
   }
 
-  /** Below the entries of this path; an empty one names the top. */
+  /** Adds an entry below the one at this path. An empty path means the top level. */
   protected async addMenuItem(path: readonly string[]): Promise<void> {
     const list = this.listAt(path);
     const added = await this.edit(path, list.length);
@@ -154,7 +154,7 @@ export class SitePagesPage {
         ? items.filter(({ uuid }) => uuid !== item.uuid)
         : items.map((other) => {
             if (other.uuid !== item.uuid) return other;
-            // Others may have changed it, or come below it, while it was edited.
+            // Others may have changed the entry or its sub-entries while it was being edited.
             const { lastEditedTimestamp } = edited;
             const subMenuItems = edited.subMenuItems && (other.subMenuItems ?? []);
             return { ...mergeChanges(item, edited, other), lastEditedTimestamp, subMenuItems };
@@ -164,7 +164,7 @@ export class SitePagesPage {
 
   protected async doReorder({ previousIndex, currentIndex, container }: CdkDragDrop<readonly string[]>) {
     const isTop = !container.data.length;
-    // The first page stays first.
+    // The home page always stays first.
     if (previousIndex === currentIndex || (isTop && (!previousIndex || !currentIndex))) return;
     await this.change(container.data, (items) => moved(items, previousIndex, currentIndex));
   }
@@ -194,7 +194,7 @@ export class SitePagesPage {
     }
   }
 
-  /** Visitors find a new page by the menu, which has room for a few. */
+  /** Offers to add a new page to the menu, if there is space. Otherwise, visitors may not find it. */
   private async offerEntry({ pageName, url, template }: SitePage): Promise<void> {
     const { length } = this.mainMenu() ?? [];
     if (template === 'News article') return;

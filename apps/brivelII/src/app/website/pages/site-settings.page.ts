@@ -48,10 +48,10 @@ type Colours = NonNullable<ClubSitesData['siteColours']>;
 type Content = NonNullable<ClubSitesData['sitesContent']>;
 type EmailLists = NonNullable<ClubSitesData['clubEmail']>;
 
-/** After a failure. */
+/** The delay before a failed save is repeated, in milliseconds. */
 const RETRIES = 10_000;
 
-/** The settings of the whole website. They are saved by themselves. */
+/** The settings of the whole website. They are saved automatically. */
 @Component({
   selector: 'app-site-settings',
   imports: [
@@ -102,7 +102,7 @@ export class SiteSettingsPage implements OnDestroy {
   private readonly contacts = viewChild<ElementRef<HTMLElement>>('contacts');
   private readonly isEntered = signal(false);
 
-  /** What the person began with; a form with changes doesn't follow what others save. */
+  /** The version that the person started from. It stays the same while there are unsaved changes. */
   private readonly before = linkedSignal<SiteSettings | undefined, SiteSettings | undefined>({
     source: () => this.stored(),
     computation: (stored, last) => (this.file.pending() ? last?.value : stored),
@@ -111,7 +111,7 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly sitesData = computed(() => this.club().sitesData);
   private readonly coloursBefore = linkedSignal<Colours, Colours>({
     source: () => {
-      // As the site is without any: who changes one colour saves them all.
+      // The default colours, because changing one colour saves all of them.
       const { bgColor, textColor, highlight } = this.club().branding;
       const own = {
         primary: bgColor || appPalette.primary,
@@ -132,7 +132,7 @@ export class SiteSettingsPage implements OnDestroy {
     }),
     computation: (stored, last) => (this.content.pending() && last ? last.value : stored),
   });
-  /** What the person switched since the last save. */
+  /** The switches that were changed since the last save. */
   private changedContent: Content = {};
   private readonly listsBefore = linkedSignal<EmailLists, EmailLists>({
     source: () => this.sitesData()?.clubEmail ?? { general: [''] },
@@ -140,7 +140,7 @@ export class SiteSettingsPage implements OnDestroy {
   });
   protected readonly siteContacts = linkedSignal(() => rowsOf(this.listsBefore()));
 
-  /** The club's own domain once it is live, unless another address was set. */
+  /** The website's own address from the settings, or else the club's domain if it is live. */
   private readonly ownAddress = computed(() => {
     const { setup, status } = this.sitesData() ?? {};
     const live = status === 'AWSREADY' && setup?.domain ? `https://www.${setup.domain}` : '';
@@ -156,7 +156,7 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly newsIndexPages = computed(
     () => this.pages()?.filter(({ template }) => template === 'News index') ?? [],
   );
-  /** The icon keeps its address, so that the browser has to be told of a new one. */
+  /** The icon's address never changes, so this number makes the browser load a new one. */
   protected readonly iconVersion = signal(0);
   protected readonly headerImage = computed(() => {
     const source = this.siteSetting()?.defaultHeaderImage;
@@ -168,7 +168,7 @@ export class SiteSettingsPage implements OnDestroy {
     return this.reelSection() === 'desktop' ? desktopFeaturedReel : mobileFeaturedReel;
   });
 
-  /** The part of the page that the person decides on. */
+  /** The part of the page that is highlighted in the preview. */
   protected readonly lit = signal('');
 
   protected readonly accounts = ['facebook', 'twitter', 'Instagram'] as const;
@@ -177,7 +177,7 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly tones = ['primary', 'primaryContrast', 'secondary'] as const;
 
   constructor() {
-    // The page beside the settings follows at once, and not only when they are saved; then also what others have changed.
+    // Show unsaved changes in the preview. After the first change, this also includes other people's changes.
     let isShown = false;
     effect(() => {
       const settings = this.siteSetting();
@@ -187,7 +187,7 @@ export class SiteSettingsPage implements OnDestroy {
         this.draft.show({ settings, sitesData });
       }
     });
-    // Who was told that nobody gets the visitors' messages writes down an address at once.
+    // If the person comes from the warning about missing contacts, move the cursor to the email addresses.
     const { fragment } = inject(ActivatedRoute).snapshot;
     const leading = effect(() => {
       const section = this.contacts()?.nativeElement;
@@ -197,7 +197,7 @@ export class SiteSettingsPage implements OnDestroy {
     });
   }
 
-  /** In the last field of a section, once it is drawn. */
+  /** Moves the cursor to the last field of a section, once it is rendered. */
   private async write(section: HTMLElement): Promise<void> {
     const field = [...section.querySelectorAll('ion-input')].at(-1);
     await field?.getInputElement();
@@ -209,7 +209,7 @@ export class SiteSettingsPage implements OnDestroy {
     this.isEntered.set(true);
   }
 
-  /** Nothing of the lists is saved while an address is wrong. */
+  /** Warns before leaving if an email address is invalid, because the lists can't be saved then. */
   async canDeactivate(): Promise<boolean> {
     this.checkLists();
     const wrong = this.siteContacts().find(({ error }) => error);
@@ -234,7 +234,7 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   protected change(changes: Partial<SiteSettings>): void {
-    // First, so that the form holds on to what it shows.
+    // Mark the form as changed first, so that its starting point stays the same.
     this.file.later();
     this.siteSetting.update((settings) => settings && { ...settings, ...changes });
   }
@@ -283,7 +283,7 @@ export class SiteSettingsPage implements OnDestroy {
     );
   }
 
-  /** Says what is wrong once the person has left the field. */
+  /** Shows errors once the person has left the field. */
   protected checkLists(): void {
     if (this.emails.pending()) {
       this.siteContacts.update((rows) => checkRows(rows).rows);
@@ -307,7 +307,7 @@ export class SiteSettingsPage implements OnDestroy {
   protected async faviconSelected(event: Event): Promise<void> {
     const field = event.target as HTMLInputElement;
     const [image] = field.files ?? [];
-    // The same picture can be chosen again after a failure.
+    // Clear the field, so that the same picture can be selected again after an error.
     field.value = '';
     if (!image) return;
     try {
@@ -374,7 +374,7 @@ export class SiteSettingsPage implements OnDestroy {
   private async saveContent(): Promise<boolean> {
     const changed = this.changedContent;
     const saved = await this.settings.saveSiteContent(changed);
-    // What was switched meanwhile has its own turn.
+    // Switches that were changed during the request still have to be saved.
     if (saved && this.changedContent === changed) {
       this.changedContent = {};
     }
@@ -387,14 +387,14 @@ export class SiteSettingsPage implements OnDestroy {
     return !!lists && this.settings.saveSiteDataEmail(lists, this.listsBefore());
   }
 
-  /** What was changed here never reaches another club, which the person may have turned to. */
+  /** Creates a `DelayedSave` that never saves to another club after a switch. */
   private saver(save: () => Promise<boolean>): DelayedSave {
     const { club } = this.club();
     const isHere = () => this.club().club === club;
     return new DelayedSave(() => (isHere() ? save() : Promise.resolve(true)), undefined, RETRIES);
   }
 
-  /** Who turns elsewhere may leave the club. */
+  /** Saves immediately when the person clicks outside this page, because they may switch clubs. */
   protected turnAway({ target }: Event): void {
     if (target instanceof Node && !this.element.contains(target)) {
       this.flush();

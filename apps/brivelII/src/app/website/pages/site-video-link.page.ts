@@ -6,7 +6,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filmOf, type SiteFilm } from '../data/site-video';
 
-/** Takes the address of a film at YouTube or Vimeo. */
+/** Asks for the address of a video on YouTube or Vimeo. */
 @Component({
   selector: 'app-site-video-link',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

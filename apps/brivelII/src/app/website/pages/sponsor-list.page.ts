@@ -25,7 +25,7 @@ import type { SponsorGroup } from '../data/sponsor-group';
 import { SponsorsService } from '../data/sponsors.service';
 import { addSponsor } from '../website.screens';
 
-/** The sponsors of one group, and where else all of them are shown. */
+/** Lists the sponsors of one group, with options where the sponsors are shown. */
 @Component({
   selector: 'app-sponsor-list',
   imports: [
@@ -64,7 +64,7 @@ export class SponsorListPage {
   protected readonly sponsorHover = linkedSignal(() => !!this.sitesData()?.sitesContent?.sponsorHover);
   protected readonly includeInEmail = linkedSignal(() => !!this.sitesData()?.sponsorsInEmail);
   protected readonly showSponsorsOnNewsfeed = linkedSignal(() => !!this.sitesData()?.showSponsorsOnNewsfeed);
-  /** What is on its way to the club's record. */
+  /** True while the options are being saved. */
   protected readonly saving = signal(false);
   protected readonly picture = toSafeImageUrl;
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;

@@ -13,7 +13,7 @@ import { SiteTourService } from '../data/site-tour.service';
 import { type SponsorGroup, sponsorGroups } from '../data/sponsor-group';
 import { SponsorsService } from '../data/sponsors.service';
 
-/** The club's sponsors in two groups. On a wide window the chosen one stands beside them. */
+/** Lists the two groups of sponsors. On a wide screen, the selected group is shown beside them. */
 @Component({
   selector: 'app-sponsor',
   imports: [ionic, NgTemplateOutlet, SiteHeadComponent, TranslatePipe],
@@ -66,7 +66,7 @@ export class SponsorPage {
   private readonly router = inject(Router);
   protected readonly tours = inject(SiteTourService);
 
-  /** Chosen once, like the pages that a tap leads to. */
+  /** Read only once, because the routes also depend on it. */
   protected readonly isMobile = this.resolution.isMobileResolution;
   protected readonly groups = sponsorGroups;
   protected readonly list = toSignal(inject(SponsorsService).getViewAllSponsors());

@@ -84,7 +84,7 @@ const tabs = [
   { tab: TeamPageTab.SQUAD, name: 'squad', page: 'hasSquad' },
 ] as const;
 
-/** The feeds of the team and of its league, by what is stored of them. */
+/** The social media feeds of the team and of its league, with the names of their stored fields. */
 const feeds = [
   {
     whose: 'team',
@@ -104,17 +104,17 @@ const feeds = [
 
 type Everybody = ReturnType<typeof squadOf> & { people: ReadonlyMap<number, Contact> };
 
-/** What somebody else has changed while it was changed here, too. */
+/** A conflict: the original data, and what somebody else has changed in the meantime. */
 interface Contest<T> {
   before: T;
   theirs: T;
 }
 
-/** For the picture; a large one goes on while the person does something else. */
+/** How long the person has to wait for the upload of the picture. A large one continues in the background. */
 const HOLD = 5000;
 const texts = 'website.teamsPage.teamsOptionsPage';
 
-/** What the club's website shows of one team: its first page, its calendar, its news and its squad. */
+/** Edits a team's pages on the website: its main page, calendar, news and squad. */
 @Component({
   selector: 'app-team-options',
   imports: [
@@ -163,14 +163,14 @@ export class TeamOptionsPage {
   protected readonly kinds = ['fixtures', 'results', 'training', 'social'] as const;
 
   protected readonly allLabels = toSignal(this.labels.currentContactLabels);
-  /** The team as it is stored. */
+  /** The saved version of the team. */
   protected readonly label = computed(() =>
     this.allLabels()?.find((one) => one.contactLabelId === this.contactLabelId() && isLive(one)),
   );
 
-  /** As it was saved here last. */
+  /** The version that was last saved here. */
   private sent?: TeamSiteData;
-  /** What the person makes of it, together with what others save meanwhile, which it may overrule. */
+  /** The person's changes, merged with those that others save in the meantime. `contest` contains conflicts. */
   private readonly draft = linkedSignal<
     ContactLabel | undefined,
     { before: TeamSiteData; now: TeamSiteData; contest?: Contest<TeamSiteData> } | undefined
@@ -192,7 +192,7 @@ export class TeamOptionsPage {
   });
   protected readonly site = computed(() => this.draft()?.now);
   protected readonly home = computed((): TeamSitePage => this.site()?.teamPage ?? {});
-  /** How often something was changed that isn't part of the draft: the picture, the squad. */
+  /** Counts changes that aren't part of the draft, such as the picture and the squad. */
   private readonly marks = signal(0);
   protected readonly hasChanges = computed(() => {
     const draft = this.draft();
@@ -201,7 +201,7 @@ export class TeamOptionsPage {
 
   private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly menu = toSignal(inject(WebMenuService).getViewMenu());
-  /** Visitors find a team by the menu, which webmasters arrange themselves. */
+  /** True if the published team is missing in the website's menu, where visitors would find it. */
   protected readonly isBesideMenu = computed(() => {
     const { public: isPublic, lastPublishedTimestamp } = this.label()?.sitesData ?? {};
     const items = this.menu()?.mainMenu;
@@ -217,11 +217,13 @@ export class TeamOptionsPage {
     return source ? toSafeImageUrl(source) : '';
   });
 
-  /** Another number has the editor of the introduction begin anew. */
+  /** Changing this number resets the editor of the introduction. */
   protected readonly turn = signal(0);
-  /** As it was written here last. */
+  /** The text that was last typed here. */
   private introduction = '';
-  /** What it begins with, each time that it is shown, and after somebody else has written it. */
+  /**
+   * The initial text of the editor. It is updated when the editor opens, and when somebody else has changed the text.
+   */
   protected readonly introText = linkedSignal<{ shown: string; text: string }, string>({
     source: () => ({ shown: `${this.activeTab()} ${this.turn()}`, text: this.home().introText ?? '' }),
     computation: ({ shown, text }, last) =>
@@ -232,7 +234,7 @@ export class TeamOptionsPage {
   private readonly known = toSignal(this.addressBook.viewAddressBook);
 
   private readonly allPages = toSignal(this.pages.getViewAllPages());
-  /** The articles about the team, the newest first; undefined until they are known. */
+  /** The articles about the team, with the latest first. Undefined until they are loaded. */
   protected readonly filteredArticles = computed(() =>
     this.allPages()
       ?.filter(
@@ -244,7 +246,7 @@ export class TeamOptionsPage {
   );
 
   private readonly storedSquad = computed(() => this.label()?.sitesData?.squadData?.squadInfo ?? []);
-  /** Whom the squad needs, as a text: it is asked for again only when somebody else is in it. */
+  /** The ids of the members in the squad as a text, so that they are only loaded again if somebody new is in it. */
   private readonly wanted = computed(() => {
     const ids = this.storedSquad().flatMap(({ userAccountId }) => userAccountId ?? []);
     return this.label() && [this.contactLabelId(), ...ids.sort((one, other) => one - other)].join();
@@ -257,15 +259,15 @@ export class TeamOptionsPage {
     const people = this.people.hasValue() ? this.people.value() : undefined;
     return people && { people, ...squadOf(people.values(), this.contactLabelId()) };
   });
-  /** As it was when the person began to arrange it: what others change of it meanwhile stays. */
+  /** The squad before the person's changes, which is needed to merge other people's changes. */
   private readonly squadBefore = signal<SquadEntry[] | undefined>(undefined);
-  /** One that was never stored, or of which nobody is left, begins with everybody on the team. */
+  /** The saved squad. If there is none or nobody in it is left, it contains all members of the team. */
   private readonly storedTeam = computed((): SquadPerson[] | undefined => {
     const all = this.everybody();
     const known = all && storedSquad(this.storedSquad(), all.people);
     return known?.length ? known : all?.squad;
   });
-  /** The squad in its order. */
+  /** The squad in its current order. */
   protected readonly teamData = linkedSignal<SquadPerson[] | undefined, SquadPerson[] | undefined>({
     source: this.storedTeam,
     computation: (stored, last) => (last?.value && this.squadBefore() ? last.value : stored),
@@ -275,7 +277,7 @@ export class TeamOptionsPage {
     const subtitle = this.language.text('website.squad.excluded');
     return excluded.length ? [{ subtitle }, ...excluded] : [];
   });
-  /** Who came onto the team since the squad was put in order, and who was taken out of it then. */
+  /** Members of the team who aren't in the squad, because they joined later or were removed from it. */
   protected readonly besideSquad = computed((): SquadPerson[] => {
     const shown = this.teamData();
     const ids = new Set(shown?.map(({ userAccountId }) => userAccountId));
@@ -300,7 +302,7 @@ export class TeamOptionsPage {
 
   protected openTab(tab: TeamPageTab): void {
     this.activeTab.set(tab);
-    // The editor of the introduction is made anew, and begins with what was written last.
+    // Create the editor of the introduction again, with the latest text.
     this.turn.update((turn) => turn + 1);
   }
 
@@ -313,7 +315,10 @@ export class TeamOptionsPage {
     return leaves;
   }
 
-  /** The page may stay behind the next one, and would hold up a reload there. */
+  /**
+   * Discards all changes. This page can stay open in the background, where it would ask for confirmation before a
+   * reload.
+   */
   private giveUp(): void {
     this.draft.update((draft) => draft && { before: draft.before, now: draft.before });
     this.marks.set(0);
@@ -330,7 +335,7 @@ export class TeamOptionsPage {
     this.change({ teamPage: { ...this.home(), ...changes } });
   }
 
-  /** Whether the team has this page. A new calendar begins with all that there is. */
+  /** Adds or removes a page of the team. A new calendar shows all types of events. */
   protected changePage(page: 'hasCalendar' | 'hasNews' | 'hasSquad', isOn: boolean): void {
     const { teamCalendar = {} } = this.site() ?? {};
     const isNew = page === 'hasCalendar' && isOn && !this.kinds.some((kind) => teamCalendar[kind]);
@@ -346,14 +351,16 @@ export class TeamOptionsPage {
     this.change({ teamCalendar: { ...this.site()?.teamCalendar, [kind]: isOn } });
   }
 
-  /** Who begins to write one wants it to be read. */
+  /** Saves the introduction. When the person starts to write one, it is also switched on. */
   protected typeIntro(): void {
     const introText = this.intro()?.markup() ?? '';
     this.introduction = introText;
     this.changeHome({ introText, ...(introText && !this.home().introText && { showIntro: true }) });
   }
 
-  /** What was changed while the answer was on its way waits for the next time, as does what was refused. */
+  /**
+   * Saves the changes. Anything that was changed during the request, or that the server refused, is saved next time.
+   */
   protected readonly save = new Task(async () => {
     if (!(await this.labels.refresh())) return;
 
@@ -401,7 +408,7 @@ export class TeamOptionsPage {
     await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: mine });
   }
 
-  /** Nobody has to publish a team that shall not be seen any more. */
+  /** Removes a hidden team from the published website immediately. */
   private async hide(): Promise<void> {
     const isHidden = await this.publishing.publisher([routesFile()], false, true);
     if (isHidden) {
@@ -409,7 +416,7 @@ export class TeamOptionsPage {
     }
   }
 
-  /** Visitors get what is stored. */
+  /** Publishes the saved version of the team. */
   protected readonly publish = new Task(async () => {
     const label = this.label();
     if (!label) return;
@@ -455,7 +462,7 @@ export class TeamOptionsPage {
     if (!imageUrl || !label) return;
 
     this.markChanges();
-    // Only the picture: the rest isn't saved yet.
+    // Update only the picture, because the other changes aren't saved yet.
     await this.labels.mergeContactLabels([{ ...label, imageUrl }]);
   });
 
@@ -525,7 +532,7 @@ export class TeamOptionsPage {
     this.changeHome({ trainingTimes: this.home().trainingTimes?.filter((_, at) => at !== index) });
   }
 
-  /** "Tuesday @ 18:00 | Main pitch, Team training" */
+  /** For example "Tuesday @ 18:00 | Main pitch, Team training" */
   protected lineOf({ dayOfWeek, time, venue, sessionName }: TrainingTime): string {
     const day = dayOfWeek && this.language.text(`website.sessions.${dayOfWeek}`);
     const line = [day, time && `@ ${time}`, venue && `| ${venue}`].filter(Boolean).join(' ');
@@ -541,7 +548,7 @@ export class TeamOptionsPage {
     }
   }
 
-  /** Among them may be children whose families didn't want them there. */
+  /** Adds all remaining members after a confirmation, because families may not want their children to be shown. */
   protected async addAllToSquad(): Promise<void> {
     const texts = ['website.squad.addAll', 'website.squad.addAllMore', 'website.squad.add'] as const;
     if (await this.alerts.confirm(...texts)) this.addToSquad(this.besideSquad());
@@ -551,7 +558,7 @@ export class TeamOptionsPage {
     this.arrange([...(this.teamData() ?? []), ...people], this.squadNow());
   }
 
-  /** As it is stored, or the one with which a team begins. */
+  /** The saved squad, or the default one. */
   private squadNow(): SquadEntry[] {
     const stored = this.storedSquad();
     return stored.length ? stored : squadInfo(this.storedTeam() ?? []);
@@ -570,7 +577,7 @@ export class TeamOptionsPage {
     }
   }
 
-  /** Everybody who is on the team now, by their names. */
+  /** Replaces the squad with all current members of the team, sorted by name. */
   protected readonly resetSquadData = new Task(async () => {
     const before = this.squadNow();
     const people = await this.members.of(this.contactLabelId(), this.storedSquad());
@@ -585,7 +592,7 @@ export class TeamOptionsPage {
 
 const timeOf = ({ data, editedTimestamp }: SitePage) => data.createdTimestamp ?? editedTimestamp;
 
-/** Drawings, too, are kept as photos. */
+/** Converts other formats, such as SVG, into a photo. */
 async function asPhoto(data: string): Promise<string> {
   if (/^data:image\/(png|jpeg)/.test(data)) return data;
 

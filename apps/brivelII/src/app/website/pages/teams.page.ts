@@ -17,7 +17,10 @@ import { filter, map, startWith } from 'rxjs';
 import { SiteHeadComponent } from '../components/site-head.component';
 import { teamStatus } from '../data/team-site';
 
-/** The teams and groups that can have pages on the website. On a wide window the chosen one stands beside them. */
+/**
+ * Lists the teams and groups that can have pages on the website. On a wide screen, the selected one is shown beside
+ * them.
+ */
 @Component({
   selector: 'app-teams',
   imports: [
@@ -99,7 +102,7 @@ export class TeamsPage {
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
 
-  /** Chosen once, like the pages that a tap leads to. */
+  /** Read only once, because the routes also depend on it. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly status = teamStatus;
   protected readonly segment = signal<'all' | 'live'>('all');
@@ -111,7 +114,7 @@ export class TeamsPage {
     ),
     { requireSync: true },
   );
-  /** The one that is open. */
+  /** The id of the team that is open. */
   protected readonly contactLabelId = computed(() => Number(/\/teams\/open-md\/(\d+)/.exec(this.url())?.[1]));
 
   protected readonly contactLabels = toSignal(
@@ -129,7 +132,7 @@ export class TeamsPage {
     this.segment.set(segment === 'live' ? 'live' : 'all');
   }
 
-  /** Whoever builds the site may choose any of them, also without being on a team. */
+  /** Opens a team's page. Webmasters can choose any team, even if they aren't on one. */
   protected async addTeamGroup(): Promise<void> {
     const addressBookId = this.contactLabels()?.[0]?.addressBookId;
     const user = { ...this.account.getCurrentUser(), addressLabels: [], voucherAdministrator: true };

@@ -61,7 +61,7 @@ import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { homeSections } from '../website.screens';
 
-/** Short, so that the page beside the settings follows. */
+/** A short delay before saving, so that the preview is updated quickly. In milliseconds. */
 const FOLLOWS = 1200;
 
 const parts: Record<string, string> = {
@@ -76,7 +76,7 @@ const parts: Record<string, string> = {
   sponsors: 'site-part[path$="headlineSponsors.ejs"] > *',
 };
 
-/** What the first page of the club's website shows, beside the page itself. It saves by itself. */
+/** Edits the home page of the website, with a preview beside the settings. Changes are saved automatically. */
 @Component({
   selector: 'app-website-home-editor',
   imports: [
@@ -127,13 +127,13 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     return names || this.language.text(`website.home.${headline ? 'noSponsors' : 'sponsorsLine'}`);
   });
 
-  /** The page as the person has it, once all that it names is known. */
+  /** The page with the person's changes. Undefined until all necessary data is loaded. */
   protected readonly record = signal<SitePage | undefined>(undefined);
   protected readonly data = computed((): HomePageData => this.record()?.data ?? {});
-  /** As the server had it last: what others change meanwhile stays. */
+  /** The latest known version on the server, which is needed to merge other people's changes. */
   private before?: SitePage;
   private changed = false;
-  /** All is saved, or the person leaves what isn't. */
+  /** True once everything is saved, or the person has discarded the rest. */
   private isOver = false;
 
   private readonly pageSaver: DelayedSave = new DelayedSave(() => this.savePage(), FOLLOWS);
@@ -158,7 +158,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected readonly version = computed(() => `${this.savedAt()} ${this.draft.version()}`);
 
   protected readonly titlePreview = computed(() => this.menu.pageTitle(this.record()?.title ?? ''));
-  /** What was written so far, each time that the text is opened. */
+  /** The initial text of the editor, each time it opens. */
   protected readonly infoStart = computed(() => {
     this.openPart();
     return untracked(() => this.data().infoText ?? '');
@@ -170,14 +170,14 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     );
     return body.textContent.trim() || this.language.text('website.home.noText');
   });
-  /** Its page has no form for visitors. */
+  /** Home pages with live games have no contact form. */
   protected readonly hasLiveGames = computed(() => !!this.club().sitesData?.setup?.liveGamesLayout);
   protected readonly hasContacts = computed(() => siteContacts(this.club()).length > 0);
 
   private readonly shown = computed(
     () => this.data().fixturesResults?.sections ?? everySection(this.labels() ?? []),
   );
-  /** The sections that are shown, in their order. One that the club no longer has keeps its place, without a name. */
+  /** The sections that are shown, in their order. If a section was deleted, it has no label. */
   protected readonly allSections = computed(() => {
     const labels = this.labels() ?? [];
     const sections = liveSections(labels);
@@ -199,7 +199,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   protected readonly joinData = signal<LinkTarget>(targetOf(''));
   protected readonly newsData = signal<LinkTarget>(targetOf(''));
-  /** Unless the webmaster chose another page, it is the site's own for news. */
+  /** The page for news: the one selected here, or else the one in the website's settings. */
   protected readonly newsTarget = computed(() => {
     const chosen = this.newsData();
     return chosen.page || chosen.externalDestination ? chosen : targetOf(this.stored()?.mainNewsPage);
@@ -208,7 +208,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected readonly venues = signal<Loadable<EventVenue[]>>(undefined);
   private readonly locations = computed(() => this.venues() || []);
   protected readonly chosen = computed(() => chosenVenues(this.data(), this.locations()));
-  /** The venues that are chosen, and a place for one more. */
+  /** The selected venues, and an empty field to add another one. */
   protected readonly slots = computed(() => {
     const labels = this.chosen().map((id) => {
       const venue = this.locations().find(({ addressId }) => addressId === id);
@@ -221,7 +221,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     const chosen = this.locations().filter(({ addressId }) => this.chosen().includes(addressId));
     return chosen.map(({ venueName }) => venueName).join(', ') || this.language.text('website.home.noVenue');
   });
-  /** The slot whose list is open, and what was typed there. */
+  /** The field whose list is open, and the typed text. */
   protected readonly search = signal<{ slot: number; text?: string } | undefined>(undefined);
   protected readonly filteredLocationList = computed(() => {
     const text = this.search()?.text?.toLowerCase();
@@ -229,14 +229,14 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     return this.locations().filter((venue) => !text || venueLabel(venue).toLowerCase().includes(text));
   });
 
-  /** What was changed here of the settings, over those that the site has. */
+  /** Changes of the website's settings that aren't saved yet. */
   private readonly settingsChanges = signal<Partial<SiteSettings>>({});
   protected readonly siteSetting = computed(() => ({ ...this.stored(), ...this.settingsChanges() }));
   protected readonly reels = computed(() => {
     const { desktopFeaturedReel, mobileFeaturedReel } = this.siteSetting();
     return { desktop: desktopFeaturedReel || 'layered', mobile: mobileFeaturedReel || 'layered' };
   });
-  /** The account whose posts are shown: of the site's settings unless the page names one. */
+  /** The account whose posts are shown: the one entered for this page, or else the one in the website's settings. */
   protected readonly handle = computed(() => {
     const { feedChoice, twitterHandle, instagramHandle } = this.data();
     const { twitter, Instagram } = this.stored()?.socialAccounts ?? {};
@@ -277,7 +277,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     void this.settingsSaver.now();
   }
 
-  /** The modal closes itself then. */
+  /** Returns true if the modal can close. */
   protected override async canLeave(): Promise<boolean> {
     return !!(await this.finish.run());
   }
@@ -292,10 +292,10 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     }
   }
 
-  /** Who is refused can stay with what they changed. */
+  /** Saves everything before closing. If this fails, the person can stay and keep their changes. */
   protected readonly finish = new Task(async () => {
     if (this.hasChanges() || this.hasSSChange()) {
-      // Without a connection, too, there has to be a way out.
+      // Skip saving without a connection, so that the person can still leave.
       const { offline } = await this.offlineCheck.checkNow();
       if (!offline) {
         await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
@@ -341,7 +341,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     }
   }
 
-  /** An outside address counts once it is a whole one. */
+  /** Sets the page for the calendar. The address of another website is only used once it is complete. */
   protected setCalendar(target: LinkTarget): void {
     this.joinData.set(target);
     if (isSound(target)) {
@@ -380,7 +380,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     this.search.set({ slot, text });
   }
 
-  /** The person turns to something else. */
+  /** Closes the list of venues when the person leaves the field. */
   protected hideDropdown(slot: number): void {
     if (this.search()?.slot === slot) {
       this.search.set(undefined);
@@ -441,7 +441,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     const stored = await this.webPages.savePage(sent, this.before);
     if (stored) {
       this.before = stored;
-      // What others changed joins what was changed here since.
+      // Merge other people's changes with those that were made here during the request.
       this.record.update((now) => now && mergeChanges(sent, now, stored));
     }
     return this.wasSaved(!!stored);

@@ -18,7 +18,7 @@ import { liveAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, homeEditor, pageEditor, reelItem } from '../website.screens';
 
-/** A page of the site as visitors will see it, before anybody publishes it. */
+/** A preview of a page of the website before it is published. */
 @Component({
   selector: 'app-website-preview',
   imports: [ionic, NotLoadedComponent, SitePreviewComponent, StandardHeaderComponent, TranslatePipe],
@@ -32,21 +32,21 @@ export class WebsitePreviewPage {
   protected readonly webPages = inject(WebPagesService);
   private readonly toasts = inject(ToastService);
 
-  /** Its address, of the page's own query. */
+  /** The address of the page, from the query parameters. */
   readonly page = input('/');
   readonly dt = input('');
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly pages = toSignal(this.webPages.getViewAllPages());
-  /** The links of the preview lead on. */
+  /** The page that is currently shown. It changes when somebody follows a link in the preview. */
   protected readonly currentPage = linkedSignal({
     source: () => [this.page(), this.dt()],
     computation: ([page = '/']) => page,
   });
   protected readonly responsiveShape = signal<'desktop' | 'phone'>('desktop');
   protected readonly record = computed(() => pageAt(this.pages() ?? [], this.currentPage()));
-  /** Links that people wrote may have the address that it had before. */
+  /** The page's current address, because old links may contain a former one. */
   private readonly url = computed(() => this.record()?.url ?? this.currentPage());
   protected readonly address = computed(() =>
     liveAddress(this.club(), this.url()).replace(/^https?:\/\/(www\.)?|\/$/g, ''),
@@ -54,16 +54,16 @@ export class WebsitePreviewPage {
   protected readonly isWritten = computed(() =>
     ['Information', 'News article'].includes(this.record()?.template ?? ''),
   );
-  /** Nothing is drawn before the pages are known. Whatever is saved of this one shows at once. */
+  /** The address for the preview. It is empty until the list of pages is loaded. */
   protected readonly shown = computed(() => (this.pages() ? this.url() : ''));
   protected readonly version = computed(
     () => `${this.dt()} ${this.record()?.editedTimestamp} ${this.written()} ${this.pages()?.length}`,
   );
-  /** How often something was written from here: it may stand on this page, too, as on the list of news. */
+  /** Increases when the page editor closes, because other pages may show the changed text, too. */
   private readonly written = signal(0);
 
   constructor() {
-    // The page in sight may be deleted from the list beside it. The first page stays.
+    // If the shown page is deleted in the list beside it, go back to the home page.
     let found: string | undefined;
     effect(() => {
       const address = this.currentPage();
@@ -79,7 +79,7 @@ export class WebsitePreviewPage {
     this.responsiveShape.set(shape === 'phone' ? 'phone' : 'desktop');
   }
 
-  /** Puts the page in sight on the first page of the site, for a time. */
+  /** Features the current page on the home page for a limited time. */
   protected async createReelItem(): Promise<void> {
     const page = this.record();
     const { userAccountId } = this.account.getCurrentUser();
@@ -113,7 +113,7 @@ export class WebsitePreviewPage {
     }
   }
 
-  /** Who looks at the news wants to add to them. */
+  /** Creates an article. This is offered on pages that list the news. */
   protected async newArticle(): Promise<void> {
     const inputs = { clearPage: true, createNews: true, currentClub: this.club() };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
@@ -123,13 +123,13 @@ export class WebsitePreviewPage {
     }
   }
 
-  /** Opens the page where it is written. */
+  /** Opens the page in the editor. */
   protected async write(webPage = this.record()): Promise<void> {
     if (!webPage) return;
 
     const isInSight = webPage === this.record();
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
-    // Somebody may have deleted it meanwhile, and who wrote it brought it back.
+    // Look for the page again, because it may have been deleted and restored in the meantime.
     const kept = this.pages()?.find(({ uuid }) => uuid === webPage.uuid);
     if (isInSight && kept) {
       this.currentPage.set(kept.url);

@@ -7,9 +7,12 @@ import { reasonOf } from '../render/loaded';
 import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
-/** How long the server may take to let it in. */
+/** How long signing in may take, in milliseconds. */
 const SIGNS_IN = 20_000;
-/** Articles and pages of text are published most, and each brings the latest news. */
+/**
+ * The modules for articles and information pages, which are published most often. Each of them also needs the latest
+ * news.
+ */
 const needed = [
   () => import('@app/session/data/guest-sign-in.service'),
   () => import('../render/components/diy-content.component'),
@@ -17,8 +20,8 @@ const needed = [
 ];
 
 /**
- * Here the sites server has a page or some parts of the site drawn, in a browser that nobody sees. Whoever else opens
- * the address finds nothing, and nothing happens.
+ * Renders pages or shared parts of the website. The sites server opens this page in an automated browser. For everybody
+ * else, it does nothing.
  */
 @Component({
   selector: 'app-website-render',
@@ -34,7 +37,7 @@ export class WebsiteRenderPage {
   protected readonly reason = signal('');
 
   constructor() {
-    // The order may come any moment: what most of them need is fetched before.
+    // Load the most common modules in advance, while waiting for the order.
     void Promise.all(needed.map((load) => load())).catch(() => undefined);
     void firstValueFrom(renderOrder.pipe(filter((order) => !!order))).then((order) => this.follow(order));
   }
@@ -58,7 +61,7 @@ export class WebsiteRenderPage {
 
   private async signIn({ club, run, userAccountId }: RenderOrder): Promise<void> {
     await this.publishing.initPuppet(userAccountId, run, club, 0, 'site');
-    // Somebody who is signed in here stays so, and publishes nothing by a link.
+    // If a person is signed in, stop here, so that a link can't make them publish anything.
     if (!this.account.isAutomatedBrowser) throw new Error('Websites are published from the page builder');
     await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean), timeout(SIGNS_IN)));
     if (this.account.clubService.getCurrentClub().club !== club) throw new Error('The club is missing');

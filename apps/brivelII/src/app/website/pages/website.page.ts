@@ -19,10 +19,10 @@ import { PublishService } from '../data/publish.service';
 import { SiteFilesService } from '../data/site-files.service';
 import { pageFinder } from '../website.screens';
 
-/** Until when the tools counted as brought up to date. */
+/** Until this time, a notice said that the tools were recently updated. */
 const UPDATED = 1593594000000;
 
-/** The webmaster's first page: who visits the site, and the tools to keep it. */
+/** The home page for webmasters, with the website's visits and the tools to edit it. */
 @Component({
   selector: 'app-website',
   imports: [
@@ -54,7 +54,7 @@ export class WebsitePage {
     loader: ({ params }) => this.sites.getTraffic(params),
   });
   private readonly known = computed(() => (this.traffic.hasValue() ? this.traffic.value() : undefined));
-  /** By the device of the visitor; undefined while it loads. */
+  /** The visits by type of device. Undefined while loading. */
   protected readonly usageData = computed(() =>
     this.known()?.types.map(({ name, count }) => ({ name: `website.traffic.${name}`, value: count })),
   );

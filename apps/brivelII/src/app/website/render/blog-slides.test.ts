@@ -3,7 +3,7 @@ import { blogSlides } from './blog-slides';
 
 const item = (title: string) => ({ title, url: `/blog/${title}`, tags: '', created: '05 March 2024' });
 
-it('shows the four newest articles, the last with a way to all, and runs nothing that was typed', () => {
+it('shows the four latest articles, with a link to all on the last one, and treats titles as text', () => {
   const box = document.createElement('div');
   const titles = ['<img onerror=x>', 'two', 'three', 'four', 'five'];
   box.innerHTML = blogSlides(titles.map(item), 'https://brivel.example');

@@ -6,19 +6,19 @@ import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { isOnTeam } from '../data/team-squad';
 
-/** The server answers for so many at once. */
+/** The server returns at most this number of members for each request. */
 const BATCH = 50;
 
 /**
- * The members that a public page names, as the server knows them now: what somebody agreed to may have changed a minute
- * ago.
+ * Loads the members who are named on a public page. They always come from the server, because somebody may have just
+ * withdrawn their consent.
  */
 @Injectable({ providedIn: 'root' })
 export class DrawnMembersService {
   private readonly clubs = inject(ClubService);
   private readonly wss = inject(WebsocketService);
 
-  /** By their id; who isn't in the club any more is missing. Fails when the server doesn't say. */
+  /** The members by their ids. People who have left the club are missing. Throws if the server can't be reached. */
   async of(ids: readonly (number | undefined)[]): Promise<ReadonlyMap<number, Contact>> {
     const { addressBookId } = this.clubs.getCurrentClub();
     const asked = [...new Set(ids)].filter((id): id is number => !!id && id > 0);
@@ -26,7 +26,7 @@ export class DrawnMembersService {
     for (let start = 0; start < asked.length; start += BATCH) {
       const userAccountIds = asked.slice(start, start + BATCH);
       const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
-      // The server also knows who was here before.
+      // The server also returns former members and people in the waiting room.
       const isHere = (contact: Contact) => !isDeletedMember(contact) && !isWaiting(contact);
       for (const contact of contacts.map(withAddress).filter(isHere)) {
         found.set(contact.userAccountId, contact);
@@ -35,7 +35,7 @@ export class DrawnMembersService {
     return found;
   }
 
-  /** The same, but only who is on the team by now. */
+  /** The same, but only for current members of the team. */
   async onTeam(
     contactLabelId: number,
     ids: readonly (number | undefined)[],
@@ -45,6 +45,6 @@ export class DrawnMembersService {
   }
 }
 
-/** Said yes to being named in public. */
+/** Whether the member has explicitly agreed to be named in public. */
 export const agreedToBeNamed = (contact: Contact | undefined): contact is Contact =>
   contact?.address.publicationConsent === true;

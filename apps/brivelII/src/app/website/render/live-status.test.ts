@@ -12,11 +12,11 @@ it.each([
   ],
   ['<p>Bring <b>cake</b></p><p>&lt;%= 1 %&gt;</p>', 'Bring cake<%= 1 %>', false],
   [undefined, '', false],
-])('says how a game stands: %s', (notes, text, isResult) => {
+])('describes the status of a game: %s', (notes, text, isResult) => {
   expect(processStatus({ notes }, [' Lions'])).toEqual({ text, isResult });
 });
 
-it('puts many games together by their start', () => {
+it('groups many games by their start', () => {
   const games = (count: number) =>
     Array.from({ length: count }, (_, place) => ({ matchTime: place % 3 }) as EventFixture);
   expect([10, 11].map((count) => blocksOf(games(count)).length)).toEqual([1, 3]);

@@ -1,20 +1,20 @@
 import type { EventFixture } from '@common/wire/events';
 
-/** How a game stands, in a line. */
+/** The status of a game as a short text. */
 export interface GameStatus {
   text: string;
-  /** It is over. */
+  /** True if the game is over. */
   isResult: boolean;
 }
 
 const withoutTags = (markup: string) =>
   new DOMParser().parseFromString(markup, 'text/html').body.textContent.trim();
 
-/** Each text goes where it first stands. */
+/** Removes each text where it first appears. */
 const without = (line: string, texts: readonly string[]) =>
   texts.reduce((rest, text) => rest.replace(text, () => ''), line).trim();
 
-/** What the league's platform says about a game, without what is the same in all of them. */
+/** Extracts the status of a game from the notes of the league's platform, without repeated words. */
 export function processStatus(
   { notes }: Pick<EventFixture, 'notes'>,
   suffixes: readonly string[] = [],
@@ -39,7 +39,7 @@ export const isAbandoned = says('Abandoned');
 export const isCalledOff = says('Cancelled');
 export const hasResult = says('- Won');
 
-/** Many games stand together by their start; few in one block. */
+/** Groups the games by their start. Ten or fewer games form a single group. */
 export function blocksOf(fixtures: readonly EventFixture[]): EventFixture[][] {
   if (fixtures.length <= 10) return [[...fixtures]];
   const blocks = new Map<number, EventFixture[]>();

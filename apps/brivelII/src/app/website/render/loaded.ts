@@ -1,19 +1,24 @@
 import { filter, firstValueFrom, type Observable, timeout } from 'rxjs';
 
-/** Nothing is drawn from half of the club's data: what doesn't come within this time fails. */
+/** Rendering fails if data doesn't load within this time. An incomplete page must not be published. */
 const LOADS = 20_000;
 
-/** Fails the drawing. The webmaster reads why among what was published: these are keys of our texts. */
+/**
+ * The error for data that can't be loaded. Its message is a translation key, which the webmaster sees in the list of
+ * published pages.
+ */
 export const unread = (what: string): Error => {
   console.warn(`${what} could not be read`);
   return new Error('website.reason.unread');
 };
 
-/** Why something wasn't drawn, for the webmaster: what a browser says of a fault tells them nothing. */
+/**
+ * The translation key of the reason why rendering failed. The browser's own error messages wouldn't help a webmaster.
+ */
 export const reasonOf = (error: unknown): string =>
   error instanceof Error && /^website\.\S+$/.test(error.message) ? error.message : 'website.reason.unread';
 
-/** The first answer of a stream that says `undefined` until it knows. */
+/** Waits for the first value that isn't `undefined`. */
 export function loaded<T>(
   stream: Observable<T>,
   what = 'The data of the website',

@@ -17,7 +17,7 @@ const entry = (anchorText: string, contactLabelId?: number) =>
 const above = (anchorText: string, ...subMenuItems: MenuItem[]) =>
   ({ anchorText, page: '', pageData: null, subMenuItems }) as unknown as MenuItem;
 
-it('follows teams that were renamed, and leaves out those that have ended or aren’t shown', () => {
+it('updates the names of renamed teams, and leaves out deleted and hidden ones', () => {
   const labels = [
     label(1, 'Under 13 Otters'),
     label(2, 'Veterans', { deletedDate: 5 }),
@@ -28,7 +28,7 @@ it('follows teams that were renamed, and leaves out those that have ended or are
   const hidden = [
     entry('Seconds', 4),
     { ...entry('Squad', 1), page: 'teams/team/1/squad' },
-    // Nothing is left below it.
+    // This entry has no visible sub-entries.
     above('Adults', entry('Veterans', 2)),
   ];
   const menu = withTeamsOfToday([entry('News'), teams, ...hidden, entry('Our otters', 1)], labels);

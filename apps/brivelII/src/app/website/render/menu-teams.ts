@@ -4,7 +4,7 @@ import type { MenuItem } from '@common/wire/website';
 
 const switches = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
 
-/** Whether visitors find the page of a team to which an entry leads. */
+/** Whether the page that a menu entry leads to is public. */
 function isShown({ page = '' }: Partial<MenuItem>, team: ContactLabel | undefined): boolean {
   if (!team || !isLive(team) || !team.sitesData?.public) return false;
   const [, part] = /\/(calendar|news|squad)$/.exec(page) ?? [];
@@ -12,8 +12,8 @@ function isShown({ page = '' }: Partial<MenuItem>, team: ContactLabel | undefine
 }
 
 /**
- * Leaves out teams that have ended, or that the site doesn't show any more. Words that are the name which a team had in an
- * earlier season follow its new one; all others are the webmaster's own.
+ * Removes menu entries of deleted or hidden teams. If an entry still has a team's previous name, it gets the new one.
+ * Names that the webmaster has written are kept.
  */
 export function withTeamsOfToday(items: readonly MenuItem[], labels: readonly ContactLabel[]): MenuItem[] {
   return items.flatMap((item) => {
@@ -21,7 +21,7 @@ export function withTeamsOfToday(items: readonly MenuItem[], labels: readonly Co
     const entry = below ? { ...item, subMenuItems: below } : item;
     const [, named] = /^\/?teams\/team\/(\d+)/.exec(item.page ?? '') ?? [];
     const id = item.pageData?.contactLabelId ?? Number(named ?? 0);
-    // A name above nothing would lead visitors nowhere.
+    // An entry without a page and without sub-entries would lead nowhere.
     if (!(id > 0)) return item.page || below?.length ? entry : [];
 
     const team = labels.find(({ contactLabelId }) => contactLabelId === id);

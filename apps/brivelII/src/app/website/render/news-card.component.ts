@@ -3,7 +3,7 @@ import type { NewsListItem } from '../data/web-data.service';
 import { cssPicture, pageAddress } from './site-address';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** One article on a list of news. */
+/** An article in a list of news. */
 @Component({
   selector: 'app-news-card',
   imports: [SiteWordPipe],

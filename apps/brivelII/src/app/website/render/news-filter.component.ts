@@ -3,7 +3,7 @@ import { SiteLanguageService } from './site-language.service';
 import { SiteWordPipe } from './site-word.pipe';
 import { templateTag } from './template-tags';
 
-/** Shows only the news with one tag. The sites server knows which tags there are. */
+/** Filters the news by a tag. The sites server fills in the available tags. */
 @Component({
   selector: 'app-news-filter',
   imports: [SiteWordPipe],

@@ -9,7 +9,7 @@ const written = () => import('./components/diy-content.component').then((m) => m
 const competition = () =>
   import('./components/competition-page.component').then((m) => m.CompetitionPageComponent);
 
-/** What draws the pages of a template. */
+/** The components that render the pages, by template. */
 export const templates: Record<string, Load<SitePageComponent>> = {
   '404': () => import('./components/club-404.component').then((m) => m.Club404Component),
   Information: written,
@@ -25,7 +25,7 @@ export const templates: Record<string, Load<SitePageComponent>> = {
   home: () => import('./components/home-page.component').then((m) => m.HomePageComponent),
 };
 
-/** The pages that have no record of their own, by their address. */
+/** The components for pages without a record, by address. */
 export const addresses: [address: RegExp, Load<SitePageComponent>][] = [
   [/\/comp(Calendar|News)$/, competition],
   [
@@ -42,7 +42,10 @@ export const addresses: [address: RegExp, Load<SitePageComponent>][] = [
   ],
 ];
 
-/** Events and teams have pages without a record. What else has none was deleted. */
+/**
+ * Whether this is the address of a page without a record, such as an event or a team. Other pages without a record were
+ * deleted.
+ */
 export const hasNoRecord = (url: string): boolean =>
   addresses.some(([address]) => address.test(plainAddress(url)));
 
@@ -60,7 +63,7 @@ const compFixtures = () =>
 const teamFixtures = () =>
   import('./components/team-fixtures.component').then((m) => m.TeamFixturesComponent);
 
-/** What draws the parts that pages share, by their name, or for a whole family by a pattern. */
+/** The components that render shared parts, by name or pattern. */
 export const parts: [name: string | RegExp, Load<SitePartComponent>][] = [
   ['menu', menu],
   ['header', header],

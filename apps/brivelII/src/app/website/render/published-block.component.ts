@@ -10,7 +10,7 @@ import { SiteHtmlPipe } from './site-html.pipe';
 import { SitePersonComponent } from './site-person.component';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** One piece of what the author of a page put into it. */
+/** A block of a published page. */
 @Component({
   selector: 'app-published-block',
   imports: [SiteFilmComponent, SiteHtmlPipe, SitePersonComponent, SiteWordPipe],
@@ -18,7 +18,7 @@ import { SiteWordPipe } from './site-word.pipe';
 })
 export class PublishedBlockComponent {
   readonly block = input.required<ContentBlock>();
-  /** Whose cards may be shown. */
+  /** The members who can be shown. */
   readonly people = input<ReadonlyMap<number, Contact>>(new Map());
 
   protected readonly link = linkAddress;

@@ -4,15 +4,18 @@ import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { unread } from './loaded';
 
-/** The public key by which the message forms of a club's site tell people from machines. */
+/** Loads the reCAPTCHA key, which protects the message forms of a website from spam. */
 @Injectable({ providedIn: 'root' })
 export class RecaptchaKeyService {
   private readonly http = inject(HttpService);
 
-  /** By the name of a list of sites. */
+  /** The keys by the names of their lists. */
   private keys?: Record<string, string>;
 
-  /** When nobody knows it now, a preview does without; else this fails, and visitors keep the page whose forms work. */
+  /**
+   * The key of the club's website. If it can't be loaded, a preview is rendered without it. Publishing fails, so that
+   * visitors keep a page with a working form.
+   */
   async getKey({ sitesData }: Pick<ClubRecord, 'sitesData'>, preview = false): Promise<string> {
     this.keys ??= await this.read().catch(() => undefined);
     if (!this.keys && !preview) throw unread('The key of the message forms');

@@ -15,14 +15,14 @@ import { SiteDrawingService } from './site-drawing.service';
 import { SiteLanguageService } from './site-language.service';
 import { asTemplate } from './template-tags';
 
-/** A part that several pages share, as it was drawn last. */
+/** A shared part in its latest version. */
 export interface ActivePartial {
-  /** "partials/menu.ejs" */
+  /** For example "partials/menu.ejs" */
   path: string;
   htmlData: string;
 }
 
-/** They are the same on all pages, and published on their own. */
+/** The parts that are the same on all pages. They are published separately. */
 export const genericPartials = [
   'header',
   'home-header',
@@ -32,7 +32,7 @@ export const genericPartials = [
   'contact-form-pop',
 ].map((name) => `partials/${name}.ejs`);
 
-/** Which parts show what was changed. */
+/** The parts to render again after each type of change. */
 const shown: Record<string, string[]> = {
   header: ['home-header', 'header', 'menu'],
   footer: ['footer'],
@@ -43,7 +43,7 @@ const shown: Record<string, string[]> = {
   'News article': ['latestNews', 'latestHomeNews'],
 };
 
-/** Draws the parts that pages share, and publishes pages together with theirs. */
+/** Renders the parts that several pages share, and publishes pages together with their parts. */
 @Injectable({ providedIn: 'root' })
 export class RenderPartialService {
   private readonly addressBook = inject(AddressBookService);
@@ -67,7 +67,7 @@ export class RenderPartialService {
     });
   }
 
-  /** Draws them anew. One that can't be drawn keeps the state that it had; the answer names it with the reason. */
+  /** Renders these parts again. If one fails, its previous version is kept. Returns the reasons for all failures. */
   async renderPartials(paths: readonly string[]): Promise<Map<string, string>> {
     const failed = new Map<string, string>();
     for (const path of paths) {
@@ -83,7 +83,10 @@ export class RenderPartialService {
     return failed;
   }
 
-  /** The parts that a page puts in, but for those that it should go without. One that can't be drawn is left out. */
+  /**
+   * Returns the parts that a page includes, without those that can't be rendered. With `noPartials`, the parts that all
+   * pages share are left out.
+   */
   async findAndRenderPartials(document: string, noPartials = false): Promise<ActivePartial[]> {
     const paths = includedPartials(document).filter(
       (path) => isKnown(path) && !(noPartials && genericPartials.includes(path)),
@@ -92,7 +95,7 @@ export class RenderPartialService {
     return firstValueFrom(this.churnActivePartials(paths.filter((path) => !failed.has(path))));
   }
 
-  /** These parts, once all of them are drawn. */
+  /** Emits these parts once all of them are rendered. */
   churnActivePartials(paths: readonly string[]): Observable<ActivePartial[]> {
     return this.activePartials.pipe(
       map((active) => paths.flatMap((path) => active.find((one) => one.path === path) ?? [])),
@@ -100,7 +103,7 @@ export class RenderPartialService {
     );
   }
 
-  /** Sends a finished page with the parts that it puts in, and perhaps a file that goes with it. */
+  /** Sends a rendered page to the sites server, with its parts and an optional file. */
   async findAndPublish(
     document: string,
     outputFilename: string,
@@ -118,8 +121,8 @@ export class RenderPartialService {
   }
 
   /**
-   * Sends parts alone; the lists of news go with the newest articles. Fails after that with the reason when some of them
-   * couldn't be drawn: they stay as they were.
+   * Sends parts to the sites server. The latest articles are sent with the lists of news. Throws if some parts couldn't
+   * be rendered; their published versions are kept.
    */
   async renderPublishPartials(paths: readonly string[]): Promise<void> {
     const failed = await this.renderPartials(paths);
@@ -169,7 +172,7 @@ function partOf(path: string) {
 
 const isKnown = (path: string) => !!partOf(path);
 
-/** The paths that a template puts in, each once. */
+/** The paths of all parts that a template includes, without duplicates. */
 export function includedPartials(template: string): string[] {
   const includes = template.matchAll(/<%-\s*include\s*\(viewPath \+ '(.*?)'\s*\)\s*%>/g);
   return [...new Set(Array.from(includes, ([, path = '']) => path))];

@@ -21,19 +21,19 @@ import { SiteLanguageService } from './site-language.service';
 import { analytics, bodyEnd, headEnd, headStart, humanScript } from './site-shell';
 import { asTemplate } from './template-tags';
 
-/** "PREVIEW" shows a page to the webmaster, "RENDER" publishes it. */
+/** "PREVIEW" shows a page to the webmaster, and "RENDER" publishes it. */
 export type RenderMode = 'PREVIEW' | 'RENDER';
 
-/** A finished page, as a template for the sites server. */
+/** A rendered page, which is a template for the sites server. */
 export interface RenderTarget {
-  /** Its address as its record has it. */
+  /** The page's address, as in its record. */
   path: string;
   htmlData: string;
-  /** The page of its list, when one was asked for. */
+  /** The page number of a long list. */
   pageOffset?: number;
 }
 
-/** Turns the pages of a club's website into the templates from which the sites server serves them. */
+/** Renders the pages of a club's website as templates for the sites server. */
 @Injectable({ providedIn: 'root' })
 export class RenderService {
   private readonly addressBook = inject(AddressBookService);
@@ -47,17 +47,17 @@ export class RenderService {
   private readonly renderPartialService = inject(RenderPartialService);
   private readonly settings = inject(SiteSettingsService);
 
-  /** Publish pages without the parts that all of them share. */
+  /** True if pages are published without the parts that all pages share. */
   noPartials = false;
-  /** The page that the webmaster looks at. */
+  /** The page in the webmaster's preview. */
   readonly currentRenderTarget = new BehaviorSubject<RenderTarget | undefined>(undefined);
 
   private latest = 0;
 
   /**
-   * Draws the page at an address: for a preview it answers with that, and it becomes the `currentRenderTarget` unless
-   * another was asked for meanwhile; else it is published. Fails with the reason when that can't be done. No address clears
-   * the target.
+   * Renders the page at an address. In a preview, it is returned and becomes the `currentRenderTarget`, unless another
+   * page was requested in the meantime. Otherwise, it is published. Throws if this fails. An empty address clears the
+   * target.
    */
   async render(path: string, mode: RenderMode, pageOffset?: number): Promise<RenderTarget | undefined> {
     const turn = ++this.latest;
@@ -78,11 +78,11 @@ export class RenderService {
     const inputs = { page, club, siteSettings, preview, vPage: pageOffset ?? 1 };
     const isHorizontal = !!menu.settings?.horizontal;
     const { document, extra } = await this.drawing.draw(component, inputs, async (piece, drawn) => {
-      // Wherever a member's address stands, visitors write to them without seeing it.
+      // Replace members' email addresses with links to the message form.
       await this.addressBook.hideEmails(drawn, this.siteLanguage.messageTo);
       const head = await this.addressBook.withoutEmails([piece.title(), piece.description()]);
       const own = piece.scripts();
-      // Also a text may offer to write to somebody.
+      // Links in a text can also open the message form, which needs this key.
       const needsKey = !!drawn.querySelector('a[targetid]') && !own.includes('data-key');
       const scripts = needsKey ? humanScript(await this.recaptchaService.getKey(club, preview)) + own : own;
       const markup = drawn.innerHTML + scripts;
@@ -104,12 +104,12 @@ export class RenderService {
     return target;
   }
 
-  /** What a page with this title is called in the browser's tab. */
+  /** The title of a page for the browser tab. */
   titleBuilder(title: string): string {
     return this.menu.pageTitle(title);
   }
 
-  /** The record of a page, or for those without one a blank record with the address. */
+  /** Finds the record of a page. For pages without one, it creates an empty record with the address. */
   private async find(path: string) {
     const asked = plainAddress(path);
     const all = await loaded(this.pages.getViewAllPages(), 'The list of pages');

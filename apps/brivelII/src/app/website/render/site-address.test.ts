@@ -10,10 +10,10 @@ it.each([
   ['https://www.instagram.com/saltmarsh/?hl=en', `${root}saltmarsh/?hl=en`, 'saltmarsh'],
   ['http://instagram.com/saltmarsh', 'http://instagram.com/saltmarsh', 'saltmarsh'],
   ['', null, ''],
-])('finds the account that somebody typed as “%s”', (typed, address, name) => {
+])('finds the account for “%s”', (typed, address, name) => {
   expect([accountAddress(root, typed), accountName(typed)]).toEqual([address, name]);
 });
 
-it('leads nowhere that would run something', () => {
+it('returns no address that could run code', () => {
   expect(accountAddress(root, 'javascript:alert("https://")')).toBeNull();
 });

@@ -3,12 +3,12 @@ import { parseUrl } from '@common/parse-url';
 import { plainAddress } from '../data/site-links';
 import { dirRoute } from './template-tags';
 
-/** Where a page of the site lies, as a link in a template. */
+/** The address of a page of the website, for links in a template. */
 export function pageAddress(page: string): string {
   return `${dirRoute}/${page === '/' ? '' : encodeURI(plainAddress(page))}`;
 }
 
-/** For `[attr.href]`. Outside addresses that are none, or would run something, give no link. */
+/** The address of a link, for `[attr.href]`. Returns null if it is invalid or could run code. */
 export function linkAddress(
   link: { page?: string; externalDestination?: boolean } | undefined,
 ): string | null {
@@ -16,26 +16,29 @@ export function linkAddress(
   return link.externalDestination ? outside(link.page) : pageAddress(link.page);
 }
 
-/** Of a social network: people type the name, "@name" or the address, with or without "https://". A name has no "/". */
+/**
+ * Recognises a social media account. People type the name, "@name" or an address, with or without "https://". Only
+ * addresses contain a "/".
+ */
 const typedAccount = (account: string) => {
   const text = account.trim().replace(/\/$/, '');
   return text.includes('/') ? { address: toWebUrl(text) } : { name: text.replace(/^@/, '') };
 };
 
-/** Where an account is. `root` is where its network has them. */
+/** The address of an account. `root` is the beginning of all addresses in its network. */
 export function accountAddress(root: string, account: string): string | null {
   const { address, name } = typedAccount(account);
   return name ? root + encodeURIComponent(name) : (address ?? null);
 }
 
-/** The name of an account alone. */
+/** The name of an account without its address. */
 export function accountName(account: string): string {
   const { address, name } = typedAccount(account);
   const [first = ''] = (name ?? parseUrl(address ?? '')?.pathname.slice(1) ?? '').split(/[/?#]/);
   return first.replace(/^@/, '');
 }
 
-/** A whole address on the web, or one to write or call to. */
+/** Returns a complete web address, or one for email or phone calls. Returns null for anything else. */
 export function outside(text: string): string | null {
   const known = ['http:', 'https:', 'mailto:', 'tel:'];
   const address = parseUrl(text.trim());
@@ -43,8 +46,8 @@ export function outside(text: string): string | null {
 }
 
 /**
- * A picture as a background: `[style.background-image]="cssPicture(page.bannerImageUrl)"`. What is as wide as the page
- * also has a large one, `[style.--wide]="cssPicture(page.bannerImageUrl, 1440)"`, which wide screens take.
+ * Returns a background picture: `[style.background-image]="cssPicture(page.bannerImageUrl)"`. For wide pictures, also
+ * set a larger one for wide screens: `[style.--wide]="cssPicture(page.bannerImageUrl, 1440)"`.
  */
 export function cssPicture(address: string | undefined, size: PictureSize = 720): string | null {
   if (!address || address === 'null') return null;
@@ -52,7 +55,7 @@ export function cssPicture(address: string | undefined, size: PictureSize = 720)
   return `url("${picture.replace(/["\\\n\r]/g, encodeURIComponent)}")`;
 }
 
-/** For `[attr.srcset]`: a photo in the sizes from which a browser takes what its screen needs. */
+/** The addresses of a picture in several sizes, for `[attr.srcset]`. */
 export const pictureSizes = (address: string): string =>
   ([720, 1440] as const)
     .map((size) => `${toResizedImageUrl(address, size).replace(/[\s,]/g, encodeURIComponent)} ${size}w`)

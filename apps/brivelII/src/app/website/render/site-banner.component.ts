@@ -5,7 +5,7 @@ import type { SitePage, SiteSettings } from '@common/wire/website';
 import { cssPicture } from './site-address';
 import { SiteHtmlPipe } from './site-html.pipe';
 
-/** The picture on top of a page: its own, else the site's, else the club's. */
+/** The header picture of a page: its own, or else the website's or the club's. */
 export function headerPicture(
   page: Pick<SitePage, 'bannerImageUrl'>,
   { defaultHeaderImage }: SiteSettings,
@@ -15,14 +15,14 @@ export function headerPicture(
   return own || defaultHeaderImage || bannerImage || undefined;
 }
 
-/** The plate of a title in a colour of its own, for `[attr.style]`. */
+/** The style of a title with its own background colour, for `[attr.style]`. */
 export function plateStyle(tabColour: unknown): string | null {
   const colour = typeof tabColour === 'string' && safeColour(tabColour);
   if (!colour) return null;
   return `background-color: ${colour} !important; color: ${contrastingTextColour(colour)}`;
 }
 
-/** A page's title on its plate, with the page's picture behind it. What stands inside comes beside the title. */
+/** The title of a page in front of its picture. Content of this element is placed beside the title. */
 @Component({
   selector: 'app-site-banner',
   imports: [SiteHtmlPipe],

@@ -8,10 +8,13 @@ import { siteScript } from './site-shell';
 import { SiteWordPipe } from './site-word.pipe';
 import { dirRoute } from './template-tags';
 
-/** So many stand below each other; the others are a month away. */
+/** How many events are listed. Later ones are only in the month view. */
 const LISTED = 30;
 
-/** What is planned as a list, and beside it a month, which the site's script draws from the file that is named. */
+/**
+ * A list of upcoming events with a month view beside it. The website's script fills the month view from the file named
+ * in `calData`.
+ */
 @Component({
   selector: 'app-site-calendar',
   imports: [SiteEventComponent, SiteWordPipe],
@@ -90,11 +93,11 @@ export class SiteCalendarComponent {
   readonly club = input.required<ClubRecord>();
   readonly events = input.required<CalendarEvents>();
   readonly calData = input.required<string>();
-  /** Nothing is published yet, so the script gets the events here. */
+  /** In a preview, the file isn't published yet, so the script gets the events here. */
   readonly preview = input(false);
   protected readonly given = computed(() => (this.preview() ? JSON.stringify(this.events().entries) : null));
 
-  /** From a Monday on. */
+  /** The names of the weekdays, starting with Monday. */
   protected readonly days = Array.from({ length: 7 }, (_, day) =>
     this.dates.getWeekDayShort(Date.UTC(2024, 0, 1 + day, 12)),
   );
@@ -104,5 +107,5 @@ export class SiteCalendarComponent {
   protected readonly month = computed(() => this.dates.toFormat(Date.now(), 'LLLL yyyy').toUpperCase());
 }
 
-/** Draws the months. */
+/** The script that creates the month view. */
 export const calendarScript = siteScript('calendar');

@@ -15,45 +15,45 @@ import { hasEventPages, SiteEventsService, WEEK } from './site-events.service';
 import { SiteLanguageService } from './site-language.service';
 import { eventPath } from './site-match.component';
 
-/** An event in the file from which the site's script draws the months. All of it is text. */
+/** An event in the file for the month view. All texts are plain text. */
 export interface CalendarEntry {
-  /** "2026-06-13", in the club's zone */
+  /** For example "2026-06-13", in the club's time zone */
   day: string;
-  /** "14:00"; empty while nobody knows it. */
+  /** For example "14:00", or empty if it isn't known. */
   time: string;
   kind: 'fixture' | 'training' | 'social';
   at: '' | 'Home' | 'Away';
   team: string;
-  /** Against whom, or what it is. */
+  /** The opponent, or the title of the event. */
   title: string;
-  /** Nobody knows yet against whom. */
+  /** True if the opponent isn't known yet. */
   isOpen?: true;
   isCancelled?: true;
-  /** "2 - 1" */
+  /** For example "2 - 1" */
   score?: string;
   outcome?: string;
-  /** Its page on the site, where it has one. */
+  /** The address of its page, if there is one. */
   page?: string;
 }
 
-/** What a calendar shows. */
+/** The events of a calendar. */
 export interface CalendarEvents {
   entries: CalendarEntry[];
-  /** What is still to come, for the list. */
+  /** The upcoming events for the list. */
   upcoming: { event: EventFixture; team: string }[];
-  /** The first and the last month of which it tells, such as "2026-06". */
+  /** The first and the last month, such as "2026-06". */
   months: [string, string];
 }
 
 export interface CalendarChoice {
-  /** Empty for all teams that belong into the club's calendars. */
+  /** An empty list means all teams. */
   teamIds: number[];
   types: EventType[];
-  /** Leaves out some of them. */
+  /** An additional filter for the events. */
   shows?: (event: EventFixture) => boolean;
 }
 
-/** What the visitors' calendars show. */
+/** Loads the events for the calendars on the website. */
 @Injectable({ providedIn: 'root' })
 export class SiteCalendarService {
   private readonly dates = inject(DateTimeService);
@@ -62,7 +62,7 @@ export class SiteCalendarService {
   private readonly siteLanguage = inject(SiteLanguageService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  /** The events of a page's calendar, from a quarter of a year back to most of a year ahead. */
+  /** The events of a calendar page. By default, it covers the last 12 weeks and the next 40. */
   calendarData(
     { data }: Pick<SitePage, 'data'>,
     club: ClubRecord,
@@ -73,13 +73,13 @@ export class SiteCalendarService {
     return this.find({ teamIds: data.teamIds ?? [], types }, club, from, to);
   }
 
-  /** Those that are left of a day. */
+  /** The events between the given time and the end of that day. */
   dayCal(from: number, club: ClubRecord): Promise<CalendarEvents> {
     const to = +this.dates.fromMillis(from).endOf('day');
     return this.find({ teamIds: [], types: ['Fixture', 'Training', 'Social'] }, club, from, to);
   }
 
-  /** The same for a team's own calendar. */
+  /** The events of a team's own calendar. */
   async teamCalendar({ contactLabelId, sitesData }: ContactLabel, club: ClubRecord): Promise<CalendarEvents> {
     const chosen = sitesData?.teamCalendar ?? {};
     const types = typesOf({ ...chosen, fixtures: chosen.fixtures || chosen.results });
@@ -102,7 +102,7 @@ export class SiteCalendarService {
       ),
     );
     const asked = concerned(teamIds, labels);
-    // Without a kind or a team the server would name them all.
+    // With empty lists, the server would return all events, so don't ask then.
     const isAny = types.length > 0 && (!teamIds.length || asked.size > 0);
     const found = isAny ? await this.events.between(from, to, types, [...asked]) : [];
     const shown = found.filter(
@@ -152,14 +152,14 @@ export class SiteCalendarService {
   }
 }
 
-/** Whose events are also for these teams: those below them, and the sections that they belong to. */
+/** The ids of the teams whose events also concern the given ones: the teams below them, and the sections above them. */
 export function concerned(
   teamIds: readonly number[],
   labels: readonly Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId' | 'deletedDate'>[],
 ): Set<number> {
   const live = new Map(labels.filter(isLive).map((label) => [label.contactLabelId, label]));
   const found = new Set(teamIds.filter((id) => live.has(id)));
-  // A set goes on to what is added meanwhile.
+  // The loop also visits the ids that are added during it.
   for (const id of found) {
     for (const label of live.values()) {
       if (label.parentContactLabelId === id) {
@@ -177,7 +177,7 @@ export function concerned(
   return found;
 }
 
-/** Of the matches, a team may show only those to come, or only those that were played. */
+/** Whether a match is shown. A team can show only future matches, or only past ones. Other events are always shown. */
 export function isChosen(
   event: EventFixture,
   { fixtures, results }: NonNullable<TeamSiteData['teamCalendar']>,
@@ -188,7 +188,7 @@ export function isChosen(
   return event.eventType !== 'Fixture' || (!!fixtures && start >= today) || (!!results && start < now);
 }
 
-/** What stands in the attribute by which the page's script finds its events: the club's folder, and the page. */
+/** The name of the page's calendar file, which its script uses to load the events. */
 export const calendarName = (directory: string, url: string): string =>
   `${directory}/${url.replace('/', '')}-data`;
 

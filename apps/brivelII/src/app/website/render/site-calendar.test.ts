@@ -14,12 +14,12 @@ it.each([
   [{ results: true }, ['Fixture -48', 'Fixture 14']],
   [{ fixtures: true, results: true }, ['Fixture -48', 'Fixture 14', 'Fixture 20', 'Fixture 48']],
   [{}, []],
-])("shows of a team's matches only what was chosen: %j", (chosen, matches) => {
+])('shows only the selected matches of a team: %j', (chosen, matches) => {
   const shown = events.filter((event) => isChosen(event, chosen, now, today)).map(({ title }) => title);
   expect(shown).toEqual([...matches, 'Training -48', 'Training 48']);
 });
 
-it('lists with a team what its section is asked to, but nothing of the teams beside it', () => {
+it('includes the events of a team’s section, but not those of other teams in it', () => {
   const label = (contactLabelId: number, parentContactLabelId: number, deletedDate = -1) => ({
     contactLabelId,
     parentContactLabelId,

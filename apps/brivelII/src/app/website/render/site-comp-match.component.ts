@@ -8,7 +8,7 @@ import type { CompMatch } from './site-competitions.service';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { SiteLanguageService } from './site-language.service';
 
-/** A match between two clubs, with their badges. It leads to where the match is reported, if it is. */
+/** A match between two clubs, with their crests. If there is a report, it links to it. */
 @Component({
   selector: 'app-site-comp-match',
   imports: [SiteHtmlPipe],
@@ -51,7 +51,7 @@ export class SiteCompMatchComponent {
   private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly match = input.required<CompMatch>();
-  /** The name on its badge. */
+  /** The name of the competition. */
   readonly competition = input('');
 
   protected readonly picture = toMediaUrl;

@@ -11,19 +11,19 @@ import { WebPagesService } from '../data/web-pages.service';
 import { loaded } from './loaded';
 import { SiteEventsService } from './site-events.service';
 
-/** A match between clubs: who plays whom, and where it is reported. */
+/** A match between two clubs. */
 export interface CompMatch {
   event: EventFixture;
-  /** Markup. */
+  /** HTML. */
   home: string;
   away: string;
   homeLogo: string;
   awayLogo: string;
-  /** The page that reports it, when the site has one. */
+  /** The address of the page with a report, if there is one. */
   matchCentre?: string;
 }
 
-/** Of a competition's identifier, as it stands in the name of a part: only some signs may. */
+/** Encodes a competition's identifier, because the names of parts can only contain certain characters. */
 export const partNameOf = (identifier: string): string =>
   identifier.replace(/[^a-z\d-]/gi, (sign) => `_${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
 export const identifierOf = (partName: string): string =>
@@ -34,7 +34,7 @@ const textOf = (club: PlayCricketClub | undefined, field: string): string => {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 };
 
-/** The matches of a competition between clubs. */
+/** Finds the matches of a competition between several clubs. */
 @Injectable({ providedIn: 'root' })
 export class SiteCompetitionsService {
   private readonly competitions = inject(CompetitionsService);
@@ -43,7 +43,7 @@ export class SiteCompetitionsService {
   private readonly labels = inject(ContactLabelService);
   private readonly webPages = inject(WebPagesService);
 
-  /** Of all competitions whose title has the identifier in it. */
+  /** The matches of all competitions whose title contains the identifier. */
   async matches(identifier: string): Promise<{ fixtures: CompMatch[]; results: CompMatch[] }> {
     await loaded(this.competitions.watchCompetitions, 'The competitions');
     const found = await this.competitions.getAllCompsFromIdentifier(identifier);
@@ -75,7 +75,7 @@ export class SiteCompetitionsService {
     const isPart = ({ competitionId }: EventFixture) => ids.has(competitionId);
     return {
       fixtures: all.fixtures.filter(isPart).map(show),
-      // One that began lately is in both lists, which stand in one card.
+      // A match that has just started is in both lists. Show it only once.
       results: all.results.filter((event) => isPart(event) && !all.fixtures.includes(event)).map(show),
     };
   }

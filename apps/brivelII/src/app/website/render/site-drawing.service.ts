@@ -16,10 +16,10 @@ import { SiteCalendarService } from './site-calendar.service';
 import type { SitePageComponent, SitePartComponent } from './site-component';
 import { SiteLanguageService } from './site-language.service';
 
-/** Draws pieces of the site in the background. Nobody sees them, and the page that is open doesn't notice. */
+/** Renders components of the website in the background, without affecting the open page. */
 @Injectable({ providedIn: 'root' })
 export class SiteDrawingService {
-  /** What writes a date or a word writes it in the site's language here. */
+  /** Provides services that format dates and texts in the website's language. */
   private readonly environmentInjector = createEnvironmentInjector(
     [
       { provide: LanguageService, useExisting: SiteLanguageService },
@@ -37,12 +37,12 @@ export class SiteDrawingService {
     inject(ClubService).currentClub.subscribe(({ timezone }) => dates.setTimeZone(timezone));
   }
 
-  /** A service as the pieces get it. */
+  /** Returns a service as the rendered components get it. */
   get<Service>(service: Type<Service>): Service {
     return this.environmentInjector.get(service);
   }
 
-  /** What `read` takes from a piece and its elements. */
+  /** Renders a component, and returns the result of `read`. */
   async draw<Piece extends SitePageComponent | SitePartComponent, Read>(
     component: Type<Piece>,
     inputs: Record<string, unknown>,
@@ -64,7 +64,7 @@ export class SiteDrawingService {
   }
 }
 
-/** Without what the framework notes in it: comments, its own attributes, and the elements of components. */
+/** Returns a copy without Angular's comments, attributes and component elements. */
 function plain(host: Element): Element {
   const copy = host.cloneNode(true) as Element;
   const comments = document.createTreeWalker(copy, NodeFilter.SHOW_COMMENT);

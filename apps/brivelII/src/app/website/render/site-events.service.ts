@@ -14,20 +14,20 @@ import { loaded, unread } from './loaded';
 export const WEEK = 7 * DAY_MS;
 
 export interface Matches {
-  /** The next one first. */
+  /** Upcoming matches, with the next one first. */
   fixtures: EventFixture[];
-  /** The latest first. */
+  /** Past matches, with the latest first. */
   results: EventFixture[];
 }
 
-/** The club's events as everybody may know them. */
+/** Finds the club's public events. */
 @Injectable({ providedIn: 'root' })
 export class SiteEventsService {
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
-  /** Of these teams, or of all when none is named. Fails when the server doesn't say. */
+  /** The events of these teams, or of all teams if none are given. Throws if they can't be loaded. */
   async between(
     start: number,
     end: number,
@@ -36,18 +36,18 @@ export class SiteEventsService {
   ): Promise<EventFixture[]> {
     const found = await this.events.getClubEvents(start, end, types, contactLabelIds);
     if (!found) throw unread('The events');
-    // The sample match of a new club is played nowhere.
+    // Leave out the sample match of a new club.
     const isReal = ({ locationAddress }: EventFixture) => !isDemoVenue(locationAddress);
     return this.eventUtils.eventSort(found.filter((event) => isPublicEvent(event) && isReal(event)));
   }
 
-  /** The matches of the last twelve weeks, and those of the coming ones. */
+  /** The matches of the last twelve weeks and of the coming weeks. */
   async matches(contactLabelIds: number[], weeksAhead = 5, now = Date.now()): Promise<Matches> {
     const [start, end] = [now - 12 * WEEK, now + weeksAhead * WEEK];
     return splitMatches(await this.between(start, end, ['Fixture'], contactLabelIds), now);
   }
 
-  /** A team with those below it, in this season and in the one beside it: old matches are of its former self. */
+  /** The ids of a team and the teams below it, including their copies for other seasons. */
   async teamIds(contactLabelId: number): Promise<number[]> {
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const below = this.labels.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
@@ -67,7 +67,10 @@ export class SiteEventsService {
   }
 }
 
-/** A match that began lately is in both lists. Without a time it is still to come until its day or its score has. */
+/**
+ * Splits matches into upcoming and past ones. A match that has just started is in both lists. A match without a time is
+ * past once it has a score or its day is over.
+ */
 export function splitMatches(events: readonly EventFixture[], now: number): Matches {
   const isTimed = ({ matchTime }: EventFixture) => matchTime > 0;
   const isOver = (event: EventFixture) =>
@@ -77,6 +80,6 @@ export function splitMatches(events: readonly EventFixture[], now: number): Matc
   return { fixtures: events.filter(isNext), results: events.filter(isOver).reverse() };
 }
 
-/** Clubs decide whether their events have pages of their own. */
+/** Whether the club's events have their own pages. */
 export const hasEventPages = ({ sitesData }: Pick<ClubRecord, 'sitesData'>): boolean =>
   !!sitesData?.sitesContent?.publishedEvents;

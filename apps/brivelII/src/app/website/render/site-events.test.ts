@@ -14,7 +14,7 @@ const minutes = (count: number) => now + count * MINUTE_MS;
 const match = (name: string, startDate: number, matchTime = startDate) =>
   ({ opponent: name, startDate, matchTime }) as EventFixture;
 
-it('counts a match that is being played among the next ones and the results', () => {
+it('lists a match that is being played as upcoming and as a result', () => {
   const events = [
     match('Last week', minutes(-10_000)),
     match('Just over', minutes(-61)),
@@ -41,7 +41,7 @@ it('counts a match that is being played among the next ones and the results', ()
   ]);
 });
 
-it('keeps to the club what its managers still plan, and what was deleted', () => {
+it('hides drafts and deleted events from the public', () => {
   const tomorrow = Date.now() + DAY_MS;
   const event = (fields: Partial<EventFixture>) =>
     isPublicEvent({ deletedDate: -1, startDate: tomorrow, ...fields } as EventFixture);
@@ -50,7 +50,7 @@ it('keeps to the club what its managers still plan, and what was deleted', () =>
   expect(event({ deletedDate: 5 })).toBe(false);
 });
 
-it('keeps the sample match of a new club from visitors', async () => {
+it('hides the sample match of a new club from visitors', async () => {
   const { europeanVenue } = Environment.demoFixture;
   const real = { eventFixtureId: 1, deletedDate: -1, locationAddress: null };
   const getClubEvents = async () => [real, { ...real, eventFixtureId: 2, locationAddress: europeanVenue }];

@@ -3,7 +3,7 @@ import { Environment } from '@common/environment';
 import { accountName, outside } from './site-address';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** What somebody posts in a social network: a link, which the network's own script turns into the posts. */
+/** A social media feed. It is a link, which the network's own script replaces with the posts. */
 @Component({
   selector: 'app-site-feed',
   imports: [SiteWordPipe],
@@ -30,9 +30,9 @@ import { SiteWordPipe } from './site-word.pipe';
 })
 export class SiteFeedComponent {
   readonly network = input.required<'twitter' | 'instagram'>();
-  /** As people type it: with or without "@", or the whole address. */
+  /** The account as it was entered: with or without "@", or as an address. */
   readonly handle = input.required<string>();
-  /** By which a script finds the posts. */
+  /** The code that a script needs to find the posts. */
   readonly code = input('');
 
   protected readonly widgets = Environment.twitterWidgets || null;

@@ -2,7 +2,10 @@ import { Component, computed, input } from '@angular/core';
 import { videoOf } from '../data/site-video';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** A film's sign on its still. The site's script plays the film in its place; without scripts it opens where it lies. */
+/**
+ * A play button on a video's preview picture. The website's script plays the video in place. Without it, the link opens
+ * the video's own page.
+ */
 @Component({
   selector: 'app-site-film',
   imports: [SiteWordPipe],

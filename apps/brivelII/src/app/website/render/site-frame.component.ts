@@ -1,7 +1,7 @@
 import { Component, input } from '@angular/core';
 import { include } from './template-tags';
 
-/** What all pages share: the menu above the page's own sections, the sponsors and the foot below them. */
+/** The frame of every page: the menu above the content, and the sponsors and the footer below it. */
 @Component({
   selector: 'app-site-frame',
   template: `
@@ -18,9 +18,9 @@ import { include } from './template-tags';
   `,
 })
 export class SiteFrameComponent {
-  /** Another part on top, or none. */
+  /** Replaces the default header. */
   readonly header = input(include('header'));
-  /** A class by which a style sheet knows this page from others of its kind. */
+  /** An additional CSS class for this page. */
   readonly look = input('');
   protected readonly menu = include('menu');
   protected readonly sponsors = include('sponsors');

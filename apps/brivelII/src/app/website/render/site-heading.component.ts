@@ -2,7 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { SiteLanguageService } from './site-language.service';
 import type { SiteWord } from './site-words';
 
-/** The heading of a section, with some of it between two "*" that stands out. */
+/** The heading of a section. The text between two "*" is highlighted. */
 @Component({
   selector: 'app-site-heading',
   template: `<p role="heading" aria-level="2">
@@ -14,7 +14,7 @@ export class SiteHeadingComponent {
   private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly text = input.required<SiteWord>();
-  /** Stands in it for "{name}", as people wrote it. */
+  /** Replaces "{name}" in the text. */
   readonly name = input('');
 
   protected readonly parts = computed(() =>

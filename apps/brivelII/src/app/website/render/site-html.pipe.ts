@@ -4,7 +4,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { linkPages } from '../data/page-links';
 import { dirRoute } from './template-tags';
 
-/** What people wrote with formatting, for a published page: `[innerHTML]="block.blockData | siteHtml"`. */
+/** Formatted text for a published page: `[innerHTML]="block.blockData | siteHtml"`. */
 @Pipe({ name: 'siteHtml' })
 export class SiteHtmlPipe implements PipeTransform {
   private readonly safe = new SafePipe();

@@ -7,7 +7,9 @@ import type { EventVenue } from '@common/wire/events';
 import type { PageTag } from '@common/wire/website';
 import { english, type SiteWord, spanish } from './site-words';
 
-/** The published pages speak the language of the club's country, whoever draws them. */
+/**
+ * Provides texts in the website's language, which depends on the club's country and not on the person who publishes it.
+ */
 @Injectable({ providedIn: 'root' })
 export class SiteLanguageService {
   private readonly language = inject(LanguageService);
@@ -22,26 +24,26 @@ export class SiteLanguageService {
     return translated.replace(/\{(\w+)\}/g, (whole, name: string) => String(values[name] ?? whole));
   }
 
-  /** What a link says that writes to a member; without a name to one who doesn't want to be named. */
+  /** The text of a link to write to a member. The name is left out if the member doesn't want to be named. */
   readonly messageTo = (name?: string): string =>
     name ? this.word('Message {name}', { name }) : this.word('Write a message');
 
-  /** The same for a text of the app's data, such as a day of the week; others come back as they are. */
+  /** Translates a text from the app's data, such as a weekday. Unknown texts are returned unchanged. */
   wordFor(text: string): string {
     return Object.hasOwn(spanish, text) ? this.word(text as SiteWord) : text;
   }
 
-  /** "Match Report" is a word of the app; a team's name is its own. */
+  /** The title of a tag. The app's own tags, such as "Match Report", are translated, but not the names of teams. */
   readonly tagTitle = ({ type, tagTitle }: Pick<PageTag, 'type' | 'tagTitle'>): string =>
     type === 'label' ? this.wordFor(tagTitle) : tagTitle;
 
-  /** "Saltmarsh SM1 2AB", or "28001 Madrid": where the postcode stands. */
+  /** The town and postcode in the usual order of the country, such as "Saltmarsh SM1 2AB" or "28001 Madrid". */
   town({ city, state, postCode }: Partial<Pick<EventVenue, 'city' | 'state' | 'postCode'>>): string {
     const parts = this.current() === 'es' ? [postCode, city, state] : [city, state, postCode];
     return parts.filter(Boolean).join(' ');
   }
 
-  /** What other services of the app say. */
+  /** Used by other services of the app, such as `DateTimeService`. */
   text(keyOrText: string, values?: Record<string, unknown>): string {
     return this.language.text(keyOrText, values);
   }

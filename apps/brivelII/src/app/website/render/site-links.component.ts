@@ -7,7 +7,7 @@ import { SiteHtmlPipe } from './site-html.pipe';
 import type { SiteLanguageService } from './site-language.service';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** Links of the header or the footer, with the way into the app. */
+/** The links in the header or footer, with the link to log in. */
 @Component({
   selector: 'app-site-links',
   imports: [SiteHtmlPipe, SiteWordPipe],
@@ -33,7 +33,9 @@ export class SiteLinksComponent {
   protected readonly app = Environment.webAppBaseAddress;
 }
 
-/** What the button to join says and opens: the club's own page, or the registration. Null when it isn't shown. */
+/**
+ * The text and target of the join button: a page that the club has selected, or the registration. Null if it is hidden.
+ */
 export function joinButton(
   { showJoinNow, joinLink }: SiteHeader | SiteFooter,
   { club }: Pick<ClubRecord, 'club'>,
@@ -57,7 +59,7 @@ export interface SocialLink {
   href: string;
 }
 
-/** The club's accounts: a whole address, or the name there. */
+/** Links to the club's social media accounts, which are stored as a name or an address. */
 export function socialLinks({ socialAccounts }: SiteSettings): SocialLink[] {
   return networks.flatMap(({ name, icon, account, root }) => {
     const href = accountAddress(root, socialAccounts?.[account] ?? '');

@@ -7,10 +7,10 @@ import { pageAddress } from './site-address';
 import { SiteLanguageService } from './site-language.service';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** Where an event has its own page on the site. */
+/** The address of an event's page on the website. */
 export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtureId}`;
 
-/** An entry of a list of what is planned: a match, a training or a social, with its date on a shirt. */
+/** An event in a list of upcoming ones, with its date on a shirt. */
 @Component({
   selector: 'app-site-event',
   imports: [SiteWordPipe],
@@ -50,9 +50,9 @@ export class SiteEventComponent {
   private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly event = input.required<EventFixture>();
-  /** Whose it is. */
+  /** The name of the team. */
   readonly team = input('');
-  /** It has a page of its own. */
+  /** Whether the event has its own page. */
   readonly opens = input(true);
 
   protected readonly kind = computed(() => {
@@ -78,7 +78,7 @@ export class SiteEventComponent {
   protected readonly isCancelled = computed(() => isCancelled(this.event()));
 }
 
-/** A match that was played: our side first, like on a scoreboard. */
+/** The result of a match, with the club's own team first. */
 @Component({
   selector: 'app-site-result',
   imports: [SiteWordPipe],
@@ -112,7 +112,7 @@ export class SiteResultComponent {
   private readonly dates = inject(DateTimeService);
 
   readonly event = input.required<EventFixture>();
-  /** Markup. */
+  /** HTML. */
   readonly team = input('');
   readonly sportCodeId = input(-1);
   readonly opens = input(true);

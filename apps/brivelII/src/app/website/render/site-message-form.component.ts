@@ -5,7 +5,7 @@ import { siteContacts } from '../data/email-lists';
 import { humanScript, siteScript } from './site-shell';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** Writes to the club. The site's script sends it, and says how that went. */
+/** The form to write to the club. The website's script sends it and shows the result. */
 @Component({
   selector: 'app-site-message-form',
   imports: [SiteWordPipe],
@@ -54,7 +54,7 @@ import { SiteWordPipe } from './site-word.pipe';
           </label>
           <input type="hidden" name="x" [attr.value]="dravoEncrypted()" />
           <input type="hidden" name="c" [attr.value]="club().club" />
-          <!-- Sent without the script, what was written would be lost. -->
+          <!-- Disabled until the script is ready, because the message would be lost without it. -->
           <button class="button-brand" disabled>
             {{ 'SUBMIT' | siteWord }}
           </button>
@@ -79,7 +79,7 @@ import { SiteWordPipe } from './site-word.pipe';
 })
 export class SiteMessageFormComponent {
   readonly club = input.required<ClubRecord>();
-  /** Stands for the club where the message arrives. */
+  /** The club's encrypted id, which tells the server where to send the message. */
   readonly dravoEncrypted = input('');
   protected readonly action = `${Environment.webHost}/brivel/Websites/ContactWebMaster.do`;
   protected readonly lists = computed(() => siteContacts(this.club()));
@@ -89,5 +89,5 @@ export class SiteMessageFormComponent {
   }
 }
 
-/** Sends the form. With a key it also tells people from machines. */
+/** The scripts that send the form and, with a key, protect it from spam. */
 export const messageScripts = (recaptchKey: string) => humanScript(recaptchKey) + siteScript('message');

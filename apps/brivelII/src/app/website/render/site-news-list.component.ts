@@ -4,14 +4,13 @@ import { NewsCardComponent } from './news-card.component';
 import { SiteWordPipe } from './site-word.pipe';
 import { dirRoute, templateTag } from './template-tags';
 
-/** Cards on one page of a list. */
+/** How many articles are on each page of a list. */
 export const LISTED = 12;
 
 type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'description'>;
 
 /**
- * A page's list of news. Published, the sites server fills it from the file of news that goes with the page; in a
- * preview the items are given.
+ * A list of news. On the published page, the sites server fills it from a file. In a preview, it shows the given items.
  */
 @Component({
   selector: 'app-site-news-list',
@@ -85,7 +84,7 @@ type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'descript
 })
 export class SiteNewsListComponent {
   readonly preview = input.required<boolean>();
-  /** For the preview. */
+  /** Only for the preview. */
   readonly items = input<Item[]>([]);
   readonly vPage = input(1);
 
@@ -101,7 +100,7 @@ export class SiteNewsListComponent {
       '<% for(var i=((page - 1) * 12);i < (newsJson.length < (page * 12) ? newsJson.length : (page * 12)); i++) { %>',
     ),
     href: `${dirRoute}/${templateTag('<%= encodeURI(newsJson[i].url.replace(/^\\//, "")) %>')}`,
-    // Quoted for the style sheet, and then for the attribute.
+    // Escape the address for CSS first, and then for the attribute.
     style: `background: url(${templateTag('<%= newsJson[i].thumb ? JSON.stringify(newsJson[i].thumb) : "" %>')})`,
     tags: templateTag('<%= newsJson[i].tags %>'),
     title: templateTag('<%= newsJson[i].title %>'),

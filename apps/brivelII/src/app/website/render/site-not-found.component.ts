@@ -2,7 +2,7 @@ import { Component, input } from '@angular/core';
 import { pageAddress } from './site-address';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** In place of what is not there, or no longer. */
+/** Shown in place of missing content. */
 @Component({
   selector: 'app-site-not-found',
   imports: [SiteWordPipe],
@@ -28,7 +28,7 @@ import { SiteWordPipe } from './site-word.pipe';
   `,
 })
 export class SiteNotFoundComponent {
-  /** Where else the visitor may find it. */
+  /** Links that may help the visitor. */
   readonly links = input<{ text: string; href: string }[]>([]);
   readonly picture = input<string>();
 

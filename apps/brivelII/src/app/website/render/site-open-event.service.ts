@@ -26,21 +26,24 @@ import { WebPagesService } from '../data/web-pages.service';
 import { agreedToBeNamed, DrawnMembersService } from './drawn-members.service';
 import { loaded } from './loaded';
 
-/** An event with all that its public page tells. Nobody is named in it who didn't agree to that. */
+/** The public data of an event. It only names people who have agreed to it. */
 export interface OpenEvent {
   event: EventFixture;
   teams: ContactLabel[];
   sportCodeId: number;
-  /** The picture behind it; none when it would only repeat the club's own. */
+  /** The background picture. Undefined if it is the same as the club's own. */
   teamBG?: string;
-  /** Of the venue, while the event lies ahead. */
+  /** The map of the venue, only for upcoming events. */
   mapUrl?: string;
   competition?: Competition;
-  /** Who scored for the club, a goal each; a blank for who isn't named. */
+  /** The names of the club's scorers, one for each goal. Empty for people who can't be named. */
   goalScorers: string[];
-  /** The team in its order; a blank place for who isn't named. Empty without a team that may be shown. */
+  /**
+   * The selected players in their order. Undefined for people who can't be named. The list is empty if the team isn't
+   * public.
+   */
   selectedTeam: (Contact | undefined)[];
-  /** What somebody wrote about it for everybody. */
+  /** A public article about the event. */
   linkedArticle?: SitePage;
 }
 
@@ -54,7 +57,7 @@ export class SiteOpenEventService {
   private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly wss = inject(WebsocketService);
 
-  /** Nothing for an event that was deleted or isn't everybody's to know: its page says so from then on. */
+  /** Loads the public data of an event. Returns undefined if it was deleted or isn't public. */
   async open(eventFixtureId: number, club: ClubRecord): Promise<OpenEvent | undefined> {
     const event = await this.events.getEventFixture(eventFixtureId);
     if (!event) throw new Error('website.reason.noEvent');
@@ -67,7 +70,7 @@ export class SiteOpenEventService {
       isGoal(done) && done.userAccountId ? [done.userAccountId] : [],
     );
     const ids = [...scorers, ...invited.map(({ userAccountId }) => userAccountId)];
-    // Who can't be asked for is not named; the page says the rest all the same.
+    // If the members can't be loaded, nobody is named, but the page still shows everything else.
     const people = await this.members.of(ids).catch(nobody);
     const named = (contact: Contact | undefined) => (agreedToBeNamed(contact) ? contact : undefined);
     const team = this.teamOf(event, invited, [...people.values()], club);
@@ -93,7 +96,7 @@ export class SiteOpenEventService {
     return eventUsers.filter(isSelected);
   }
 
-  /** Who was picked. What a manager only drafts stays theirs. */
+  /** The players who are definitely selected. A manager's draft isn't public. */
   private teamOf(event: EventFixture, data: EventUser[], members: Contact[], club: ClubRecord): EventUser[] {
     const { teamSheetList } = this.eventUtils.checkInviteData(event, { data }, club.addressBookId, {
       members,

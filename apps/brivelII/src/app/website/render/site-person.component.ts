@@ -6,7 +6,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** The card of a member. With `canMessage` visitors can write to them, without learning an address. */
+/** The card of a member. With `canMessage`, visitors can write to them without seeing their email address. */
 @Component({
   selector: 'app-site-person',
   template: `

@@ -7,14 +7,14 @@ import type { SiteSettings } from '@common/wire/website';
 import { liveAddress } from '../data/site-links';
 import { templateTag } from './template-tags';
 
-/** The published pages share one style sheet, with its fonts beside it. */
+/** The folder with the style sheet and scripts of all published pages. */
 const styles = `${Environment.webHost}/bweb/21/qSitesDev`;
 export const siteStyle = `${styles}/main.css`;
 
-/** A script of the site's own that only some pages need. */
+/** A script that only some pages need. */
 export const siteScript = (name: string) => `<script type="module" src="${styles}/${name}.js"></script>`;
 
-/** What every page begins with, up to its title. */
+/** The beginning of every page, up to its title. */
 export function headStart(
   { sitesData }: ClubRecord,
   { newsCardsLongHeadings, makeAccessible }: SiteSettings,
@@ -34,7 +34,7 @@ export function headStart(
   ].join('\n');
 }
 
-/** Counts the site's visitors, when the club has asked for that. */
+/** The script for Google Analytics, if the club uses it. */
 export function analytics({ googleAnalyticsId, googleAnalyticsUA }: SiteSettings): string {
   const id = googleAnalyticsId || googleAnalyticsUA || '';
   if (!/^[\w-]+$/.test(id)) return '';
@@ -49,8 +49,8 @@ export function analytics({ googleAnalyticsId, googleAnalyticsUA }: SiteSettings
 }
 
 /**
- * The rest of the head. "!path" is the page's address, the other sign the picture that is taken of it, for who shares a
- * link; a page may name another picture for that.
+ * The rest of the head element. The sites server replaces "!path" with the page's address, and the other placeholder
+ * with the preview picture for links. `shared` is another picture for this.
  */
 export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''): string {
   const { first, rule } = siteColours(club);
@@ -64,7 +64,7 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''
     `<meta property="og:url" content="${site}!path">`,
     `<meta property="og:image" content="${shared ? escapeMarkup(toMediaUrl(shared)) : `${site}--replace--image--path--`}">`,
     '<meta name="twitter:card" content="summary_large_image">',
-    // The site's script plays films there and nowhere else.
+    // The website's script only plays videos from these addresses.
     `<meta name="youtube-player" content="${Environment.youtubePlayer}">`,
     `<meta name="vimeo-player" content="${Environment.vimeoPlayer}">`,
     ...(icon ? [`<link rel="icon" href="${escapeMarkup(toMediaUrl(icon))}">`] : []),
@@ -76,13 +76,13 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''
   ].join('\n');
 }
 
-/** Tells people from machines where visitors can write to somebody. Nothing without a key. */
+/** The reCAPTCHA script, which protects message forms from spam. Empty without a key. */
 export const humanScript = (key: string): string =>
   /^[\w-]+$/.test(key)
     ? `<script src="https://www.google.com/recaptcha/api.js?render=${key}" data-key="${key}" defer></script>`
     : '';
 
-/** What every page ends with: the player of its films, and the site's scripts. */
+/** The end of every page, with the video player and the scripts. */
 export const bodyEnd = [
   '<!--scrip file-->',
   '<div class="modal" id="modal-video"><div class="modal-dialog modal-dialog-centered max600"><div class="modal-content"><div class="close-modal" data-bs-dismiss="modal" aria-label="Close"></div><div><div class="embed-container"></div></div></div></div></div>',

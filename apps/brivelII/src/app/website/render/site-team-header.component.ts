@@ -6,7 +6,7 @@ import { SiteHtmlPipe } from './site-html.pipe';
 import { SiteLanguageService } from './site-language.service';
 import type { SiteWord } from './site-words';
 
-/** The pages that a team may have, beside its first one. */
+/** The additional pages of a team. */
 export type TeamSubPage = 'calendar' | 'news' | 'squad';
 
 export const teamPath = (contactLabelId: number, subPage?: TeamSubPage) =>
@@ -18,7 +18,7 @@ interface Tab {
   isHere: boolean;
 }
 
-/** The team's name on its picture, and the way to its pages. */
+/** The name of a team on its picture, with links to the team's pages. */
 @Component({
   selector: 'app-site-team-header',
   imports: [NgTemplateOutlet, SiteHtmlPipe],

@@ -6,12 +6,12 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
 import { loaded } from './loaded';
 
-/** The teams that have pages on the club's website. */
+/** Finds the teams that have pages on the website. */
 @Injectable({ providedIn: 'root' })
 export class SiteTeamsService {
   private readonly labels = inject(ContactLabelService);
 
-  /** The team that a path names, such as "teams/team/12/squad". Fails when it has no pages. */
+  /** The team in a path such as "teams/team/12/squad". Throws if it has no public pages. */
   async at(path: string): Promise<ContactLabel> {
     const team = await this.find(Number(/(\d+)/.exec(path)?.[1] ?? 0));
     if (!team?.sitesData?.public || !isLive(team)) throw new Error('website.reason.offTeam');
@@ -24,7 +24,7 @@ export class SiteTeamsService {
   }
 }
 
-/** The picture on top of a team's pages. */
+/** The header picture of a team's pages. */
 export function teamPicture(
   { imageUrl }: ContactLabel,
   { defaultHeaderImage }: SiteSettings,

@@ -6,7 +6,7 @@ import { SiteLanguageService } from './site-language.service';
 import { directionsTo, type SiteVenue } from './site-venues.service';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** A place where the club plays: on the map, its address, and the way there. */
+/** A venue of the club, with its map, address and directions. */
 @Component({
   selector: 'app-site-venue',
   imports: [SiteHtmlPipe, SiteWordPipe],
@@ -50,7 +50,7 @@ export class SiteVenueComponent {
   private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly venue = input.required<SiteVenue>();
-  /** Without a key for the maps only places with their coordinates have one. */
+  /** The address of the map. Without a key for Google Maps, only venues with coordinates have one. */
   protected readonly map = computed(() => {
     const { latitude, longitude, mapUrl } = this.venue();
     return (latitude && longitude) || Environment.googleMapsApiKey ? toMediaUrl(mapUrl) : '';

@@ -7,7 +7,7 @@ import type { SitePage } from '@common/wire/website';
 import { arranged, chosenVenues } from '../data/home-page';
 import { unread } from './loaded';
 
-/** A place where the club plays, with the address of its map. */
+/** A venue with the address of its map. */
 export type SiteVenue = EventVenue & { mapUrl: string };
 
 @Injectable({ providedIn: 'root' })
@@ -15,10 +15,10 @@ export class SiteVenuesService {
   private readonly events = inject(EventFixtureService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
-  /** Those that a page shows, in its order. */
+  /** The venues of a page, in their order. */
   async of(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
     const data = arranged(page);
-    // Other pages name a place only when somebody chose one.
+    // The home page and the contact page have default venues. Other pages only show selected ones.
     const isNew = ['Contact', 'home'].includes(page.template) && !data.locations;
     if (!isNew && !data.locations?.length) return [];
 
@@ -31,7 +31,7 @@ export class SiteVenuesService {
   }
 }
 
-/** Leads to the place on the map. */
+/** A link to the venue on Google Maps. */
 export function directionsTo({ venueName, address1, postCode, city }: EventVenue): string {
   const query = [venueName, address1, postCode, city].map((part) => part ?? '').join(',');
   return `https://www.google.com/maps/place/?q=${encodeURIComponent(query)}&views=traffic`;

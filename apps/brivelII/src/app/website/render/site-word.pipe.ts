@@ -2,7 +2,7 @@ import { inject, Pipe, type PipeTransform } from '@angular/core';
 import { SiteLanguageService } from './site-language.service';
 import type { SiteWord } from './site-words';
 
-/** A text of the published pages, in the site's language: `{{ 'Read more' | siteWord }}`. */
+/** Translates a text into the website's language: `{{ 'Read more' | siteWord }}`. */
 @Pipe({ name: 'siteWord' })
 export class SiteWordPipe implements PipeTransform {
   private readonly siteLanguage = inject(SiteLanguageService);

@@ -1,4 +1,7 @@
-/** What the published pages say of themselves, with its Spanish. A "*" begins and ends what stands out in a heading. */
+/**
+ * The texts of the published pages with their Spanish translations. In headings, the text between two "*" is
+ * highlighted.
+ */
 export const spanish = {
   'Skip to the content': 'Saltar al contenido',
   Main: 'Principal',
@@ -160,7 +163,7 @@ export const spanish = {
 
 export type SiteWord = keyof typeof spanish;
 
-/** Where the English isn't what its key says. */
+/** The English texts that differ from their keys. */
 export const english: Partial<Record<SiteWord, string>> = {
   'At home': 'Home',
   won: 'Won',

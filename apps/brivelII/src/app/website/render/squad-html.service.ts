@@ -8,20 +8,20 @@ import type { Contact, SquadEntry } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
 import { SiteLanguageService } from './site-language.service';
 
-/** A member in a squad with their record, or a heading. */
+/** An entry of a squad: a member with their record, or a heading. */
 export type SquadRow = SquadEntry & { contact?: Contact };
 
 export const nothing = markup``;
 const join = (parts: Markup[]): Markup => parts.reduce((all, part) => markup`${all}${part}`, nothing);
 
-/** Draws people on the published site as cards. Who may be written to has a card that opens the form. */
+/** Creates the HTML for people on the website. If visitors can write to a member, their card opens the message form. */
 @Injectable({ providedIn: 'root' })
 export class SquadHtmlService {
   private readonly emails = inject(EmailService);
   private readonly siteLanguage = inject(SiteLanguageService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  /** A team's people below their headings; empty for nobody. Show it with the pipe `safe: 'own'`. */
+  /** The members of a team below their headings. Display the result with the pipe `safe: 'own'`. */
   async buildTeamDataHtml(entries: readonly SquadRow[] = []): Promise<Markup> {
     if (!entries.length) return nothing;
 
@@ -69,8 +69,8 @@ export class SquadHtmlService {
 }
 
 /**
- * A stored squad with the members' records. Who said no since it was stored, or has left, isn't in it; headings alone
- * are no squad.
+ * Combines a saved squad with the members' records. People who have left or withdrawn their consent are removed. If
+ * only headings remain, the result is empty.
  */
 export function squadRows(
   squad: readonly SquadEntry[] = [],

@@ -31,17 +31,17 @@ async function draw(entries: SquadEntry[]): Promise<Element> {
 }
 const names = (box: Element) => Array.from(box.querySelectorAll('strong'), (name) => name.textContent);
 
-it('names who agreed or was never asked, and nobody who refused or has left', async () => {
+it('names members who agreed or were never asked, but nobody who refused or left', async () => {
   const box = await draw([1, 2, 3, 4, 5].map((userAccountId) => ({ userAccountId })));
   expect(names(box)).toEqual(['Ann Li', 'Bo Li']);
 });
 
-it('is empty when only the headings are left', async () => {
+it('is empty if only headings remain', async () => {
   const box = await draw([{ subtitle: 'Goal' }, { userAccountId: 3 }, { subtitle: 'Field' }]);
   expect(box.textContent).toBe('');
 });
 
-it('puts each group below its heading, in a block of its own', async () => {
+it('puts each group below its heading, in its own block', async () => {
   const box = await draw([
     { userAccountId: 1 },
     { subtitle: 'Goal' },
@@ -60,7 +60,7 @@ it('puts each group below its heading, in a block of its own', async () => {
   expect(box.querySelectorAll('.row').length).toBe(3);
 });
 
-it('lets visitors write to whom the webmaster allowed it, and runs nothing that was typed', async () => {
+it('lets visitors write only to members the webmaster has selected, and treats typed markup as text', async () => {
   const box = await draw([
     { userAccountId: 1, canMessage: true, clubRole: '<img src=x onerror=alert(1)>' },
     { userAccountId: 2 },

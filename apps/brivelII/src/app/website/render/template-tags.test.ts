@@ -11,7 +11,7 @@ const serve = (markup: string, data = {}) =>
     },
   );
 
-it('fills in its own tags, in texts and in attributes', () => {
+it('inserts its own tags into texts and attributes', () => {
   expect(serve(`<a href="${dirRoute}/news">News</a>${include('menu')}`)).toBe(
     '<a href="/sites/tern/news">News</a>[partials/menu.ejs]',
   );
@@ -25,7 +25,7 @@ it.each([
   '<% throw 1 %>',
   '<%% and %%> and -%> and _%>',
   '2 => 3, 50%>40%, //comment',
-])('shows what people typed as they typed it: %s', (typed) => {
+])('shows typed text unchanged: %s', (typed) => {
   const box = document.createElement('div');
   box.textContent = typed;
   box.title = typed;
@@ -35,6 +35,6 @@ it.each([
   expect(page.querySelector('div')?.title).toBe(typed);
 });
 
-it('takes no name of a part that would be code', () => {
+it('rejects a part’s name that contains code', () => {
   expect(() => include("menu' + process.env + '")).toThrow('no name');
 });

@@ -1,12 +1,12 @@
-/** Stands for the templates' own tags until a page is whole. Nobody can type it: each run of the app has another. */
+/** A random placeholder for template tags. Nobody can type it, because it is different each time the app starts. */
 const sign = `tag${crypto.randomUUID().replaceAll('-', '')}`;
 const marks = new RegExp(`${sign}n(\\d+)e`, 'g');
 const tags: string[] = [];
 
 /**
- * What the sites server runs when it serves the page, such as "<% for (const item of newsJson) { %>". A render component
- * writes it like any text, also within an attribute; all other text of the page stays text. Never put into `code` what
- * people wrote.
+ * Inserts code that the sites server runs for each visitor, such as "<% for (const item of newsJson) { %>". It can be
+ * used like any text in a template, also in attributes. All other text stays text. Never put text from people into
+ * `code`.
  */
 export function templateTag(code: string): string {
   if (!tags.includes(code)) {
@@ -15,16 +15,19 @@ export function templateTag(code: string): string {
   return `${sign}n${tags.indexOf(code)}e`;
 }
 
-/** Goes before the address of each page of the site. */
+/** The beginning of the address of every page. */
 export const dirRoute = templateTag('<%= dirRoute %>');
 
-/** Puts in a part that several pages share: "menu", "team/fixtures/12". */
+/** Includes a part that several pages share, such as "menu" or "team/fixtures/12". */
 export function include(part: string): string {
   if (!/^[\w-]+(\/[\w-]+)*$/.test(part)) throw new Error(`${part} is no name for a part of the site`);
   return templateTag(`<%- include(viewPath + 'partials/${part}.ejs' ) %>`);
 }
 
-/** The finished template. Whatever else looks like a tag came from people, and is shown as they wrote it. */
+/**
+ * Converts the HTML into the finished template. Any other text that looks like a tag was typed by people, so it is
+ * escaped.
+ */
 export function asTemplate(markup: string): string {
   return markup
     .replaceAll('<%', '&lt;%')

@@ -7,7 +7,7 @@ import { linkAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { SiteHeadingComponent } from '../site-heading.component';
 
-/** The club's sponsors; for "headlineSponsors" only the large ones. Empty for a club without any. */
+/** Shows the club's sponsors, or only the headline sponsors if the part's name is "headlineSponsors". */
 @Component({
   selector: 'app-all-sponsors',
   imports: [SiteHeadingComponent],
@@ -50,7 +50,7 @@ export class AllSponsorsComponent extends SitePartComponent {
   protected readonly sponsors = signal<Sponsor[]>([]);
   protected readonly headline = signal<Sponsor[]>([]);
   protected readonly isHeadline = computed(() => this.path().includes('headline'));
-  /** Until somebody points at them. */
+  /** True if the logos are grey until the mouse is over them. */
   protected readonly isGrey = computed(() => !!this.currentClub().sitesData?.sitesContent?.sponsorHover);
   protected readonly picture = (source: string) => toResizedImageUrl(source, 720);
 

@@ -11,7 +11,7 @@ import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteWordPipe } from '../site-word.pipe';
 
-/** The addresses of the pages about the parts of the product, in the order in which they are shown. */
+/** The addresses of the pages with the help topics, in the order in which they are shown. */
 const categories = [
   'gettingStarted',
   'eventnewspage',
@@ -21,7 +21,7 @@ const categories = [
   'brivelSites',
   'other',
 ];
-/** Cards below each heading. */
+/** How many articles are shown below each heading. */
 const SHOWN = 6;
 
 interface Category {
@@ -29,7 +29,7 @@ interface Category {
   newsData: NewsListItem[];
 }
 
-/** What the product's help is about, each with its latest articles. */
+/** Lists the topics of the product's help, each with its latest articles. */
 @Component({
   selector: 'app-categories-index',
   imports: [NewsCardComponent, SiteBannerComponent, SiteFrameComponent, SiteWordPipe],

@@ -12,7 +12,7 @@ import { SiteFrameComponent } from '../site-frame.component';
 import { SiteLanguageService } from '../site-language.service';
 import { SiteNotFoundComponent } from '../site-not-found.component';
 
-/** For addresses at which there is nothing. */
+/** The page that is shown for missing addresses. */
 @Component({
   selector: 'app-club404',
   imports: [SiteFrameComponent, SiteNotFoundComponent],
@@ -28,7 +28,7 @@ export class Club404Component extends SitePageComponent {
   private readonly webPages = inject(WebPagesService);
 
   private readonly pages = signal<readonly SitePage[]>([]);
-  /** The club's matches, and where to ask. */
+  /** Links to the club's calendar and contact page. */
   protected readonly links = computed(() =>
     ['Calendar', 'Contact'].flatMap((template) => {
       const page = this.pages().find((one) => one.template === template);

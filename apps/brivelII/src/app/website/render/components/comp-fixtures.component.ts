@@ -4,7 +4,7 @@ import { type CompMatch, identifierOf, SiteCompetitionsService } from '../site-c
 import { SitePartComponent } from '../site-component';
 import { SiteHeadingComponent } from '../site-heading.component';
 
-/** The matches of a competition between clubs. */
+/** The matches of a competition between several clubs. */
 @Component({
   selector: 'app-comp-fixtures',
   imports: [SiteCompMatchComponent, SiteHeadingComponent],

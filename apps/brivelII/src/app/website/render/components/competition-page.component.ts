@@ -34,8 +34,8 @@ interface CompetitionData {
 const RECENT = 3;
 
 /**
- * A competition between clubs: its first page, its matches ("/compCalendar") and its news ("/compNews"). Those below the
- * first one have no records of their own.
+ * The pages of a competition between several clubs: the main page, its matches ("/compCalendar") and its news
+ * ("/compNews"). Only the main page has a record.
  */
 @Component({
   selector: 'app-competition-page',
@@ -57,7 +57,7 @@ export class CompetitionPageComponent extends SitePageComponent {
 
   readonly bodyClass = 'team-page competition-page';
   protected readonly first = signal<SitePage | undefined>(undefined);
-  /** Those to come, and those that are over. */
+  /** Two lists: the upcoming matches and the past ones. */
   protected readonly matches = signal<CompMatch[][]>([]);
   protected readonly newsPages = signal<NewsListItem[]>([]);
 

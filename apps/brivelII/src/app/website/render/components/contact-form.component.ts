@@ -3,7 +3,7 @@ import { Environment } from '@common/environment';
 import { SitePartComponent } from '../site-component';
 import { SiteWordPipe } from '../site-word.pipe';
 
-/** The form in which a visitor writes to a member. The site's script opens it from the card of who can be written to. */
+/** The form to write to a member. The website's script opens it from the member's card. */
 @Component({
   selector: 'app-contact-form',
   imports: [SiteWordPipe],

@@ -10,7 +10,7 @@ import { messageScripts, SiteMessageFormComponent } from '../site-message-form.c
 import { SiteVenueComponent } from '../site-venue.component';
 import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
 
-/** Where the club plays, and a form to write to it. */
+/** The contact page, with the club's venues and a form to write to it. */
 @Component({
   selector: 'app-contact-page',
   imports: [
@@ -63,7 +63,7 @@ export class ContactPageComponent extends SitePageComponent {
   override async gather(): Promise<void> {
     const { phoneNumber } = this.page().data;
     if (phoneNumber) {
-      // The zero in "+44 (0)20" is for calls from within the country.
+      // The zero in "+44 (0)20" is only dialled within the country.
       const digits = phoneNumber.replace(/(\+.*)\(0\)/, '$1').replace(/[^\d+]/g, '');
       this.phone.set({ text: phoneNumber, href: outside(`tel:${digits}`) });
     }

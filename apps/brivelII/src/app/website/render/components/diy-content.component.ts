@@ -48,7 +48,10 @@ const fieldsB: LetterField[] = [
   { name: 'LNAME', label: 'Last Name' },
 ];
 
-/** The newest articles are a part that all pages share. Beside one of them, the next takes its place. */
+/**
+ * The latest articles are the same part on all pages. This style hides the current article in the list, and shows the
+ * next one in its place.
+ */
 function withoutItself({ url }: SitePage): string {
   const own = `.news-card[href$="/${encodeURI(plainAddress(url))}"]`;
   const last = `.news-card:nth-child(${BESIDE + 1})`;
@@ -59,7 +62,7 @@ function withoutItself({ url }: SitePage): string {
   return `<style>${rules.join(' ')}</style>`;
 }
 
-/** Information pages, articles and match reports: what people write themselves. */
+/** Information pages, articles and reports, whose text is written by people. */
 @Component({
   selector: 'app-diy-content',
   imports: [
@@ -87,7 +90,7 @@ export class DIYContentComponent extends SitePageComponent {
   private recaptchKey = '';
   protected readonly templateData = signal<PageLayout | undefined>(undefined);
   protected readonly people = signal<ReadonlyMap<number, Contact>>(new Map());
-  /** What a report is about. */
+  /** The event that a report is about. */
   protected readonly event = signal<EventFixture | undefined>(undefined);
   protected readonly team = signal('');
   protected readonly sportCodeId = signal(-1);
@@ -95,13 +98,13 @@ export class DIYContentComponent extends SitePageComponent {
     const event = this.event();
     return !!event && hasScore(event);
   });
-  /** Clubs decide whether events have pages. */
+  /** Whether events have their own pages, which each club decides. */
   protected readonly hasEventPages = computed(() => !!this.club().sitesData?.sitesContent?.publishedEvents);
 
   protected readonly isArticle = computed(() => this.page().template !== 'Information');
   protected readonly parts = computed(() => this.templateData()?.subPages ?? []);
   protected readonly hasMenu = computed(() => this.parts().length > 1 || !!this.parts()[0]?.menuText);
-  /** A page without a text is as new as this. */
+  /** The creation date. A page without a text uses the current time. */
   protected readonly created = computed(() => {
     const { createdTimestamp, srcUrl } = this.page().data;
     return createdTimestamp ?? (srcUrl ? undefined : Date.now());
@@ -118,7 +121,7 @@ export class DIYContentComponent extends SitePageComponent {
   protected readonly sizes = computed(() => pictureSizes(this.source()));
   protected readonly plate = computed(() => plateStyle(this.page().data['tabColour']));
   protected readonly isHelpCentre = computed(() => this.club().club === Environment.siteExtras.helpCentre);
-  /** A form in which visitors ask for the club's letters. */
+  /** The form to subscribe to the club's newsletter. */
   protected readonly newsletter = computed(() => {
     if (this.page().url !== 'newsletter') return undefined;
 
@@ -128,7 +131,7 @@ export class DIYContentComponent extends SitePageComponent {
     if (!isHere(newsletterB)) return undefined;
     return { action: outside(newsletterB.action), fields: fieldsB, heading: 'Subscribe Now' };
   });
-  /** What one customer says below each part of its page. */
+  /** A text that one club shows below each part of a certain page. */
   protected readonly counties = computed(() => {
     const { club, heading, text } = Environment.siteExtras.counties;
     return this.page().url === 'counties' && !!club && club === this.club().club
@@ -141,7 +144,7 @@ export class DIYContentComponent extends SitePageComponent {
     return /^[\w-]+$/.test(id) ? `${host}/${id}` : undefined;
   });
   protected readonly mail = computed(() => {
-    // An address in the title would be taken for who gets it.
+    // Remove email addresses from the title, because the mail program would treat them as recipients.
     const subject = this.page()
       .title.replace(/\S+@\S+/g, '')
       .trim();
@@ -171,7 +174,7 @@ export class DIYContentComponent extends SitePageComponent {
     );
     this.templateData.set(layout && { ...layout, subPages: await this.withKeys(shown ?? []) });
     const author = this.isArticle() ? [this.authorId()] : [];
-    // Asked anew for each page: who has refused since the last time goes.
+    // Load the members again for each page, so that people who have withdrawn their consent disappear.
     const members = await this.members.of([...entries.map(({ userAccountId }) => userAccountId), ...author]);
     this.people.set(new Map([...members].filter(([, member]) => !hasRefusedToBeNamed(member))));
     const { eventFixtureId } = this.page().data;
@@ -182,7 +185,7 @@ export class DIYContentComponent extends SitePageComponent {
 
   private async findEvent(eventFixtureId: number): Promise<void> {
     const event = await this.events.getEventFixture(eventFixtureId);
-    // A report outlives its match, which has no page any more.
+    // The match was deleted and has no page any more. Its report is still shown.
     if (!event || !isPublicEvent(event)) return;
 
     const teams = calcEvContactLabels(event, await loaded(this.labels.allContactLabels, 'The teams'));
@@ -195,7 +198,10 @@ export class DIYContentComponent extends SitePageComponent {
     return Number(this.templateData()?.authorId) || this.page().authorId || 0;
   }
 
-  /** Nobody has written some pages yet. A text that can't be read now is another thing: then the old page stays. */
+  /**
+   * Loads the text of the page. Returns undefined if it has none. If it can't be loaded, this throws, so that the
+   * published page is kept.
+   */
   private async layout(): Promise<PageLayout | undefined> {
     const { srcUrl } = this.page().data;
     if (!srcUrl) return undefined;
@@ -207,7 +213,7 @@ export class DIYContentComponent extends SitePageComponent {
     }
   }
 
-  /** With what stands for each member who can be written to. */
+  /** Adds an encrypted id to each member whom visitors can write to. */
   private async withKeys(parts: PageLayout['subPages']): Promise<PageLayout['subPages']> {
     const withKey = async (block: ContentBlock): Promise<ContentBlock> => {
       if (block.type !== 'CONTACTS') return block;

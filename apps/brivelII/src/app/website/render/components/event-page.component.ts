@@ -8,7 +8,7 @@ import { SiteNotFoundComponent } from '../site-not-found.component';
 import { type OpenEvent, SiteOpenEventService } from '../site-open-event.service';
 import { PublishEventComponent } from './publish-event.component';
 
-/** A match, a training or a social for everybody: when, where, who plays, and how it ended. */
+/** The page of a public event, with its date, teams and result. */
 @Component({
   selector: 'app-event-page',
   imports: [PublishEventComponent, SiteFrameComponent, SiteNotFoundComponent],
@@ -44,7 +44,7 @@ export class EventPageComponent extends SitePageComponent {
     return team && !others.length ? `${event.title}, ${team.name}` : event.title;
   });
 
-  /** "Saturday 13th June 2026, 14:00, Saltmarsh Ground" */
+  /** For example "Saturday 13th June 2026, 14:00, Saltmarsh Ground" */
   override readonly description = computed(() => {
     const event = this.openEvent()?.event;
     if (!event) return '';

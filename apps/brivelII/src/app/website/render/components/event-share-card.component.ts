@@ -12,7 +12,7 @@ import type { OpenEvent } from '../site-open-event.service';
 import { SiteWordPipe } from '../site-word.pipe';
 import type { SiteWord } from '../site-words';
 
-/** What stands where a link to the event is shared. Only the sites server sees it, when it takes the picture. */
+/** The preview picture for links to an event. The sites server renders this component to take the picture. */
 @Component({
   selector: 'app-event-share-card',
   imports: [SiteHtmlPipe, SiteWordPipe],
@@ -110,7 +110,7 @@ export class EventShareCardComponent {
       .filter(Boolean)
       .join(', ');
   });
-  /** "Saturday 5th June 2021" */
+  /** For example "Saturday 5th June 2021" */
   protected readonly date = computed(() => {
     const start = eventStart(this.event());
     if (this.siteLanguage.current() !== 'en') return this.dates.toFormat(start, 'cccc, d MMMM yyyy');

@@ -5,7 +5,7 @@ import type { EventFixture, EventVenue } from '@common/wire/events';
 import { SiteLanguageService } from '../site-language.service';
 import { SiteWordPipe } from '../site-word.pipe';
 
-/** Where an event is. */
+/** The venue of an event, with a map. */
 @Component({
   selector: 'app-event-venue-card',
   imports: [SiteWordPipe],

@@ -12,7 +12,7 @@ import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.compo
 import { SiteWordPipe } from '../site-word.pipe';
 import { templateTag } from '../template-tags';
 
-/** The foot of every page. */
+/** The footer of every page. */
 @Component({
   selector: 'app-footer',
   imports: [SiteLinksComponent, SiteWordPipe],
@@ -99,22 +99,22 @@ export class FooterComponent extends SitePartComponent {
     };
     return socialLinks(this.siteSettings()).filter(({ name }) => isOn[name]);
   });
-  /** The line that the club shows above its pages in the app, while it wants it here, too. */
+  /** A notice from the club, which is also shown in the app. */
   protected readonly ticker = computed(() => {
     const ticker = this.currentClub().partnerData?.alertTicker;
     const until = Math.floor(Number(ticker?.expiry));
     if (!ticker?.onWeb || !(until > Date.now())) return undefined;
-    // It ends by itself, though nobody publishes the site again.
+    // The template checks the time itself, so that the notice disappears even if the website isn't published again.
     const ifShown = templateTag(`<% if (Date.now() < ${until}) { %>`);
     return { text: ticker.text, ifShown, end: templateTag('<% } %>') };
   });
-  /** The site of who makes the product invites other clubs. */
+  /** True on Brivel's own website, which invites other clubs to join. */
   protected readonly isProduct = computed(
     () => this.currentClub().dravoVoucherId === Environment.brivelDravoVoucherId,
   );
   protected readonly forecastText =
     "See a full breakdown of how your club could increase it's revenue with minimal outlay";
-  /** Nothing for a sport that isn't on the list. */
+  /** The name of the club's sport, or an empty text if it is unknown. */
   protected readonly sport = computed(() => {
     const name = this.generalUtils.getSportNameFromSportCodeId(this.currentClub().sportCodeId);
     return this.isProduct() || name === 'Other' ? '' : this.siteLanguage.wordFor(name);

@@ -12,7 +12,10 @@ import { SiteLanguageService } from '../site-language.service';
 import { joinButton, SiteLinksComponent } from '../site-links.component';
 import { directionsTo, type SiteVenue, SiteVenuesService } from '../site-venues.service';
 
-/** The header's own links. The first page opens below them with who we are, how to join and where we play. */
+/**
+ * The links in the header. On the home page, they are followed by an introduction with the club's name, venue and a
+ * link to join.
+ */
 @Component({
   selector: 'app-header',
   imports: [SiteLinksComponent],

@@ -15,7 +15,7 @@ import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
 import { SiteWordPipe } from '../site-word.pipe';
 
-/** What fits beside the other list. */
+/** How many matches are shown for each section. */
 const SHOWN = 4;
 
 interface Entry {
@@ -24,13 +24,13 @@ interface Entry {
   sportCodeId: number;
 }
 
-/** A section of the club with the matches of those of its teams that the webmaster chose. */
+/** A section of the club with the matches of its selected teams. */
 interface Section {
   contactLabel: ContactLabel;
   entries: Entry[];
 }
 
-/** The matches on the first page: those to come, or the latest results. */
+/** The matches on the home page: either the upcoming ones or the latest results. */
 @Component({
   selector: 'app-home-events',
   imports: [SiteEventComponent, SiteHeadingComponent, SiteResultComponent, SiteWordPipe],
@@ -106,7 +106,7 @@ export class HomeEventsComponent extends SitePartComponent {
 
   private readonly home = signal<SitePage | undefined>(undefined);
   protected readonly sections = signal<Section[]>([]);
-  /** The first one that has something to tell. */
+  /** The index of the first section with matches, which is open at the beginning. */
   protected readonly open = computed(() => this.sections().findIndex(({ entries }) => entries.length));
   protected readonly isUpcoming = computed(() => this.path().includes('homeUpcoming'));
   protected readonly opens = computed(() => hasEventPages(this.currentClub()));
@@ -134,13 +134,13 @@ export class HomeEventsComponent extends SitePartComponent {
         continue;
       found.push({ contactLabel, entries: await this.entriesOf(teamContactLabelIds, labels) });
     }
-    // With nothing in any of them there is nothing to choose from.
+    // If no section has any matches, show none of them.
     this.sections.set(found.some(({ entries }) => entries.length) ? found : []);
   }
 
   private async entriesOf(teamIds: number[], labels: readonly ContactLabel[]): Promise<Entry[]> {
     const ids = [...new Set(teamIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id)))];
-    // Its teams are gone; without one the server would name those of all.
+    // All teams were deleted. An empty list would request the matches of all teams.
     if (!ids.length) return [];
     const { fixtures, results } = await this.events.matches(ids, 12);
     return (this.isUpcoming() ? fixtures : results).slice(0, SHOWN).map((event) => {

@@ -19,7 +19,7 @@ import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
 import { SiteWordPipe } from '../site-word.pipe';
 import { include } from '../template-tags';
 
-/** The first page: who we are, what is on, and how to find and reach us. */
+/** The home page of the website. */
 @Component({
   selector: 'app-home-page',
   imports: [
@@ -131,7 +131,7 @@ export class HomePageComponent extends SitePageComponent {
   protected readonly data = computed((): HomePageData => {
     const data = arranged(this.page());
     if (data.fixturesResults) return data;
-    // Until the webmaster arranges it, the page shows what the club has.
+    // The default settings, until the webmaster configures the page.
     return { showSponsors: false, showFindUs: true, showContactUs: true, ...data };
   });
   protected readonly showsMatches = computed(() => arranged(this.page()).fixturesResults?.show ?? true);
@@ -141,7 +141,7 @@ export class HomePageComponent extends SitePageComponent {
   protected readonly dravoEncrypted = signal('');
   private recaptchKey = '';
 
-  /** The account that the webmaster named here, else the club's own. */
+  /** The social media account to show: the one entered for this page, or else the club's own. */
   protected readonly feed = computed(() => {
     const { showTwitter, feedChoice, twitterHandle, instagramHandle } = this.data();
     const { twitter, Instagram } = this.siteSettings().socialAccounts ?? {};
@@ -149,7 +149,10 @@ export class HomePageComponent extends SitePageComponent {
     const handle = network === 'instagram' ? instagramHandle || Instagram : twitterHandle || twitter;
     return showTwitter && handle ? { network, handle } : undefined;
   });
-  /** A form that nobody reads helps no visitor. Where live games stand first, nobody writes to the club from here. */
+  /**
+   * Whether the contact form is shown. It is hidden if nobody would receive the messages, or if the page starts with
+   * live games.
+   */
   protected readonly hasForm = computed(
     () =>
       !!this.data().showContactUs && siteContacts(this.club()).length > 0 && !this.setup()?.liveGamesLayout,

@@ -14,10 +14,10 @@ import { SitePartComponent } from '../site-component';
 import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteWordPipe } from '../site-word.pipe';
 
-/** So many stand beside an article. */
+/** How many articles are shown beside an article. */
 export const BESIDE = 4;
 
-/** The club's newest articles: in columns on the first page, one below the other beside an article. */
+/** The club's latest articles. They are shown in columns on the home page, and in a list beside an article. */
 @Component({
   selector: 'app-latest-news',
   imports: [NewsCardComponent, SiteHeadingComponent, SiteWordPipe],
@@ -64,9 +64,9 @@ export class LatestNewsComponent extends SitePartComponent {
 
   protected readonly isHome = computed(() => this.path().includes('latestHomeNews'));
   protected readonly news = signal<NewsListItem[]>([]);
-  /** The first page may lead elsewhere. */
+  /** The page that the home page's link to all news leads to, if there is one. */
   private readonly newsUrl = signal('');
-  /** Where all news are, until the webmaster names a page for it. */
+  /** The news index, which is used until the webmaster selects a page. */
   private readonly newsIndex = signal('');
   protected readonly all = computed(() => {
     const { mainNewsPage } = this.siteSettings();
@@ -79,10 +79,10 @@ export class LatestNewsComponent extends SitePartComponent {
     const newsIndex = pages.find((page) => page.template === 'News index' && isPublicPage(page));
     this.newsIndex.set(newsIndex?.url ?? '');
     const latest = await this.webDataService.latestNews(this.siteSettings());
-    // A young club may have nothing but reports of its teams' matches.
+    // A new club may only have reports of its teams' matches, which are only on the news index.
     const isOnlyOnIndex = this.isHome() && !latest.length && newsIndex;
     const news = isOnlyOnIndex ? await this.webDataService.renderNews(newsIndex) : latest;
-    // One more beside an article, which leaves itself out.
+    // Load one more than necessary, because an article hides itself in this list.
     this.news.set(news.slice(0, this.isHome() ? 3 : BESIDE + 1));
     if (!this.isHome()) return;
 
@@ -91,7 +91,7 @@ export class LatestNewsComponent extends SitePartComponent {
     void this.writeSlides();
   }
 
-  /** Other pages of the product show its newest articles, too. A webmaster's app keeps the file for them. */
+  /** Saves the latest articles in a file for other websites of the product. This only happens in a webmaster's app. */
   private async writeSlides(): Promise<void> {
     const club = this.currentClub();
     if (club.dravoVoucherId !== Environment.brivelDravoVoucherId || !this.writer.mayEdit(club)) return;

@@ -16,7 +16,7 @@ import { SiteLanguageService } from '../site-language.service';
 import { SiteWordPipe } from '../site-word.pipe';
 import { include } from '../template-tags';
 
-/** The games of the day, and how they stand. The sites server has it drawn again when its time has come. */
+/** The day's games with their current scores. The sites server renders this page again when it is due. */
 @Component({
   selector: 'app-live-games',
   imports: [SiteFrameComponent, SiteWordPipe],
@@ -95,7 +95,7 @@ export class LiveGamesComponent extends SitePageComponent {
     const [first] = this.games();
     return first ? this.dates.toFormat(first.startDate, 'cccc, dd MMM, yyyy') : '';
   });
-  /** Where no league tells how it stands, people enter the score when it is over. */
+  /** Whether a game is over. If a league provides no live status, a game with a score counts as finished. */
   private readonly isOver = (game: EventFixture) =>
     isCancelled(game) ||
     hasResult(game) ||

@@ -14,7 +14,7 @@ import { SiteLanguageService } from '../site-language.service';
 import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
 import { SiteWordPipe } from '../site-word.pipe';
 
-/** The band on top of every page: a bar of links on wide screens, and the same behind "Menu" on phones. */
+/** The menu at the top of every page. On phones, it is hidden behind a button. */
 @Component({
   selector: 'app-menu',
   imports: [NgTemplateOutlet, SiteHtmlPipe, SiteLinksComponent, SiteWordPipe],
@@ -129,7 +129,7 @@ export class MenuComponent extends SitePartComponent {
     return source && toResizedImageUrl(source, 240);
   });
   protected readonly socials = computed(() => socialLinks(this.siteSettings()));
-  /** A club that has only shared a match so far has nothing to show there. */
+  /** Whether there is anything in the menu. A club without a website may only have published an event. */
   protected readonly hasPanel = computed(() => {
     const { menuLinks, showLogIn } = this.header() ?? {};
     return !!(this.mainMenu().length || menuLinks?.length || showLogIn || this.socials().length);
@@ -143,7 +143,7 @@ export class MenuComponent extends SitePartComponent {
     this.menu.set(menu && { ...menu, mainMenu: withTeamsOfToday(menu.mainMenu, labels) });
   }
 
-  /** What holds other entries only opens them. */
+  /** The target of a menu entry. If it has sub-entries, it only opens them. */
   protected leadsTo(item: MenuItem): string | null {
     return item.subMenuItems?.length ? '#' : linkAddress(item);
   }

@@ -6,7 +6,7 @@ import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteNewsListComponent } from '../site-news-list.component';
 
-/** A list of articles, twelve to a page. */
+/** A list of articles with twelve on each page. */
 @Component({
   selector: 'app-news-index',
   imports: [NewsFilterComponent, SiteBannerComponent, SiteFrameComponent, SiteNewsListComponent],

@@ -21,7 +21,7 @@ interface Reel {
   picture: string | null;
 }
 
-/** What the first page features: what was accepted, and behind it what always stands there. Five at most. */
+/** The featured items on the home page: the approved ones, followed by the permanent ones. */
 @Component({
   selector: 'app-promo-feed',
   template: `
@@ -51,7 +51,7 @@ export class PromoFeedComponent extends SitePartComponent {
   private readonly webPages = inject(WebPagesService);
 
   protected readonly reels = signal<Reel[]>([]);
-  /** As the webmaster chose it for phones and for wide screens. */
+  /** The layouts that the webmaster has chosen for phones and for wide screens. */
   protected readonly layout = computed(() => {
     const { mobileFeaturedReel, desktopFeaturedReel, notThumbSlider } = this.siteSettings();
     const layout = `phone-${mobileFeaturedReel || 'layered'} wide-${desktopFeaturedReel || 'layered'}`;
@@ -66,8 +66,7 @@ export class PromoFeedComponent extends SitePartComponent {
     const find = (url: string) => pages.find((page) => plainAddress(page.url) === plainAddress(url));
     const found = await this.promotes.withEvents([...featuresIn('live', all), ...featuresIn('default', all)]);
     const shown = found
-      // Behind what was deleted or is still planned there is no page, and nobody is invited to what was called off. An
-      // event that can't be read stays.
+      // Leave out deleted, unpublished and cancelled events. If an event can't be loaded, it is still shown.
       .filter(({ content }) => !content || (isPublicEvent(content) && !isCancelled(content)))
       .map((feature) => ({ feature, page: find(feature.pageUrl) }))
       .filter(({ feature, page }) => (page ? isPublicPage(page) : hasNoRecord(feature.pageUrl)))

@@ -21,10 +21,10 @@ import { SiteWordPipe } from '../site-word.pipe';
 import { EventShareCardComponent } from './event-share-card.component';
 import { EventVenueCardComponent } from './event-venue-card.component';
 
-/** Classes of the result. */
+/** The CSS classes for the result. */
 const words = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };
 
-/** One event as everybody may know it. */
+/** Shows the public details of an event. */
 @Component({
   selector: 'app-publish-event',
   imports: [EventShareCardComponent, EventVenueCardComponent, LinkTextPipe, SiteHtmlPipe, SiteWordPipe],
@@ -41,7 +41,7 @@ export class PublishEventComponent {
   protected readonly event = computed(() => this.openEvent().event);
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
   protected readonly isCancelled = computed(() => isCancelled(this.event()));
-  /** Of several teams none has the badge. */
+  /** The badge of the team. An event for several teams has none. */
   protected readonly badge = computed(() => {
     const { teams } = this.openEvent();
     const team = this.isMatch() || teams.length === 1 ? teams[0] : undefined;
@@ -53,14 +53,14 @@ export class PublishEventComponent {
       teamTextColour: colour ? this.generalUtils.getTextColor(colour) : null,
     };
   });
-  /** The title of a match says only against whom. */
+  /** The name of the event. The title of a match only contains the opponent, so the team's name is added. */
   protected readonly headline = computed(() => {
     const { title } = this.event();
     const name = this.isMatch() ? (this.openEvent().teams[0]?.name ?? '') : '';
     return title.toLowerCase().includes(name.toLowerCase()) ? title : `${name} ${title}`;
   });
 
-  /** Only members see the players who didn't agree to be named. */
+  /** True if some players haven't agreed to be named. Only members can see them in the app. */
   protected readonly hasHiddenPlayers = computed(() =>
     this.openEvent().selectedTeam.some((player) => !player),
   );
@@ -69,13 +69,13 @@ export class PublishEventComponent {
   protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
   protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
   protected readonly date = computed(() => this.dates.toFormat(this.start(), 'yyyy-MM-dd'));
-  /** With its year: the page stays as it was drawn. */
+  /** Always includes the year, because the page may be read much later. */
   protected readonly fullDate = computed(() => this.dates.toFormat(this.start(), 'DDDD'));
   protected readonly time = computed(() =>
     this.event().matchTime > 0 ? this.dates.toFormat(this.start(), 'HH:mm') : '',
   );
 
-  /** While one is still to be found, the page says so. */
+  /** The venue. For a future event without one, the page says that it isn't known yet. */
   protected readonly venue = computed(() => {
     const { locationAddress, matchLocation } = this.event();
     return locationAddress ?? (matchLocation || isUpcoming(this.event()) ? {} : undefined);
@@ -110,7 +110,7 @@ export class PublishEventComponent {
     const { title, website, competitionData } = competition;
     const { compType, flId } = competitionData;
     const isLeague = compType === 'League' && !!flId;
-    // The number of a league is no address; then its website serves.
+    // The league's id may be a number instead of an address. Use the competition's website then.
     const href = (isLeague && outside(flId)) || outside(website ?? '');
     return { title, href, text: isLeague ? ('Table and results' as const) : ('More about it' as const) };
   });
@@ -124,7 +124,7 @@ export class PublishEventComponent {
     () => `${Environment.webAppBaseAddress}${eventRoute}/${this.event().eventFixtureId}`,
   );
 
-  /** "145 for 6 (20 overs)": what one side made in cricket. */
+  /** The runs and wickets of one side in cricket, for example "145 for 6 (20 overs)" */
   private innings(score: FixtureScore) {
     const { runs = 0, wickets = 0, overs } = parseCricketScore(score) ?? {};
     const isOut = Number(wickets) === 10;

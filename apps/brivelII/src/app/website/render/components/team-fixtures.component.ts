@@ -13,7 +13,7 @@ import { teamPath } from '../site-team-header.component';
 import { SiteTeamsService } from '../site-teams.service';
 import { SiteWordPipe } from '../site-word.pipe';
 
-/** The matches of a team: the next ones, and the results of the last weeks. */
+/** The next matches of a team, and its latest results. */
 @Component({
   selector: 'app-team-fixtures',
   imports: [SiteEventComponent, SiteHeadingComponent, SiteResultComponent, SiteWordPipe],
@@ -89,7 +89,7 @@ export class TeamFixturesComponent extends SitePartComponent {
     this.matches.set(await this.events.matches(await this.events.teamIds(id)));
   }
 
-  /** Matches of a former season belong to a team of that season. */
+  /** The name of the team. Matches of a previous season belong to that season's copy of the team. */
   protected nameOf(event: EventFixture): string {
     return calcEvContactLabels(event, this.all)[0]?.name ?? this.contactLabel()?.name ?? '';
   }

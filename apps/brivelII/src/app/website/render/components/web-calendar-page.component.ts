@@ -11,7 +11,7 @@ import {
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 
-/** The club's calendar. */
+/** The page with the club's calendar. */
 @Component({
   selector: 'app-web-calendar-page',
   imports: [SiteBannerComponent, SiteCalendarComponent, SiteFrameComponent],

@@ -33,7 +33,7 @@ interface Feed {
   handle: string;
 }
 
-/** The first page of a team: who it is, when it plays and trains, and whom to ask. */
+/** The main page of a team, with its introduction, matches, training times and contacts. */
 @Component({
   selector: 'app-web-team-page',
   imports: [
@@ -75,7 +75,7 @@ export class WebTeamPageComponent extends SitePageComponent {
   protected readonly fixtures = computed(() =>
     include(`team/fixtures/${this.contactLabel()?.contactLabelId}`),
   );
-  /** Of a former season: its team of today. */
+  /** The address of the current team, if this one belongs to a previous season. */
   protected readonly nextSeason = computed(() => {
     const team = this.contactLabel();
     const next = team && !isInCurrentSeason(team) ? (team.newSeasonId ?? 0) : 0;
@@ -162,7 +162,7 @@ export class WebTeamPageComponent extends SitePageComponent {
     return text.length > 160 ? `${text.slice(0, 157).replace(/\s+\S*$/, '')}…` : text;
   }
 
-  /** With what stands for a member who can be written to. */
+  /** Adds an encrypted id to a member whom visitors can write to. */
   private async keyed(entry: BlockContact): Promise<BlockContact> {
     return { ...entry, encryptId: await this.emails.getEmbedEncryptedId(entry.userAccountId) };
   }
@@ -171,7 +171,7 @@ export class WebTeamPageComponent extends SitePageComponent {
     return pageAddress(teamPath(this.contactLabel()?.contactLabelId ?? 0, subPage));
   }
 
-  /** "18:00-19:30", or "@18:00" while nobody knows the end. */
+  /** For example "18:00-19:30", or "@18:00" without an end. */
   protected timeOf({ time, endTime }: TrainingTime): string {
     if (!time) return '';
     return endTime ? `${time}-${endTime}` : `@${time}`;

@@ -29,7 +29,7 @@ const about = {
   squad: 'Who plays for {team}.',
 } as const;
 
-/** A team's calendar, its news or its squad. */
+/** The page with a team's calendar, news or squad. */
 @Component({
   selector: 'app-web-team-sub-page',
   imports: [
