@@ -44,7 +44,7 @@ it.each([
   ['within the same folder', [[5], [4]], [[5], [4]], 0],
   ['out of the inner of two', [[5], [4]], [[4]], 1],
   ['from where all could see it', [], [[5]], 0],
-])('knows whether a move opens something to others: %s', (_, before, after, lost) => {
+])('finds out whether more people can open something after a move: %s', (_, before, after, lost) => {
   const label = (contactLabelId: number, parentContactLabelId = 0) =>
     ({ contactLabelId, parentContactLabelId, deletedDate: -1 }) as ContactLabel;
   const [from, to] = [before, after].map((locks) => locks.map((ids) => folder('', ids)));

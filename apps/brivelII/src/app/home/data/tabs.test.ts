@@ -16,7 +16,7 @@ it.each([
     'dashboard contacts chats events manage fundraising',
   ],
   [{ ...administrator, isWebmaster: true }, {}, 'dashboard contacts chats events manage fundraising website'],
-])('gives each member the tabs of their roles', (rights, sitesData, tabs) => {
+])('shows the tabs for each role', (rights, sitesData, tabs) => {
   expect(names(wideTabs(rights, { sitesData }))).toBe(tabs);
 });
 

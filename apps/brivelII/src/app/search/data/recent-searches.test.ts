@@ -43,6 +43,6 @@ it.each([
   ['ann lee', 'annlee', 1],
   ['a', 'ab', 0],
   ['aaaa', 'aa', 0.5],
-])('compares %s with %s', (one, other, expected) => {
+])('calculates the similarity of %s and %s', (one, other, expected) => {
   expect(similarity(one, other)).toBe(expected);
 });

@@ -5,7 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { FeatureBadgesComponent } from './feature-badges.component';
 
 /**
- * One tool among others, with its icon inside. It leads to its route, or does what its `click` says:
+ * A card for a tool, with its icon inside. A click opens `route`, or is handled by the parent:
  *
  *     <app-feature-card clickable heading="manageClub.roles" desc="manageClub.rolesMore" route="/app/manage/roles">
  *       <ion-icon name="people-outline" />

@@ -90,7 +90,7 @@ export class RegQuestionComponent {
    */
   protected readonly kept = computed(() => {
     const { kept } = this.question();
-    // For other questions, an answer without a text keeps nothing, so the child can still write one.
+    // Only yes/no questions can have an answer without a text. For all others, the child may still write one.
     const isWhole = this.isYesNo() || !!kept?.textValue;
     return isWhole && !hasOutdatedAnswer(this.question()) ? kept : undefined;
   });

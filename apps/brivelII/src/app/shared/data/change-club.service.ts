@@ -5,7 +5,7 @@ import type { Reply } from '@common/wire/wire';
 /** Keeps data for the next club while somebody switches between clubs. */
 @Injectable({ providedIn: 'root' })
 export class ChangeClubService {
-  /** The code of the club that is being switched to. */
+  /** The code of the club to which the person is switching. */
   clubSwitchName = '';
   /** The id of an event to open once the events of the new club are loaded. Then it is reset to 0. */
   switchClubEventID = 0;

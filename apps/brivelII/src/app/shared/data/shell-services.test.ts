@@ -50,7 +50,7 @@ describe('the last page', () => {
     ['/app/manage/kestro/venues', true],
     ['/app/kestro', false],
     ['/welcome/app', false],
-  ])('opens %s again: %s', async (page, again) => {
+  ])('reopens %s after a restart: %s', async (page, again) => {
     const { go, navigation } = open(true, page);
     await go('/app/dashboard');
     expect(navigation.navigateForward.mock.calls).toEqual(again ? [[page]] : []);

@@ -15,7 +15,7 @@ describe('typing an amount', () => {
     ['.5', '050'],
     ['1.2.5', '125'],
     ['1234567890123', '123456789012'],
-  ])('%s is %s in the smaller unit', (typed, digits) => expect(type([...typed])).toBe(digits));
+  ])('converts the keys %s to %s', (typed, digits) => expect(type([...typed])).toBe(digits));
 
   it('removes the last digit', () => {
     const back = 'Backspace';

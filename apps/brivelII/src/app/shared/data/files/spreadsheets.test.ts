@@ -76,7 +76,7 @@ test.each([
   ['photo.png', 'x', 'shared.unrecognisedFile'],
   ['broken.xlsx', 'no archive', 'shared.unreadableFile'],
   ['empty.csv', ' ,\n', 'shared.unreadableFile'],
-])('says what is wrong with %s', async (name, content, reason) => {
+])('shows an error message for %s', async (name, content, reason) => {
   const { files, presentToast } = setUp();
   expect(await files.read(new File([content], name))).toBeUndefined();
   expect(presentToast).toHaveBeenCalledWith(reason);

@@ -1,7 +1,7 @@
 export interface Compression {
   picture: Blob;
   type: 'image/png' | 'image/jpeg';
-  /** From 0 to 1. */
+  /** The quality of a JPEG, from 0 to 1. */
   quality: number;
   /** The maximum length of the longer side in pixels. */
   longest?: number;
