@@ -5,45 +5,45 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { PayoutMonth, Payouts, PayoutStatus, RewardsUsers, UsersSegment } from './data/club-rewards';
 import type { RewardAmount } from './data/reward-amount';
 
-// What other areas may open here. `OpenRewardsService` leads to the rewards on every device.
+// The modals that other areas can open. To open the rewards, use `OpenRewardsService`, which works on all devices.
 
-/** What a member's shopping raises for the club. `fromActivate` comes from a link that invites to begin. */
+/** Shows the user's rewards. `fromActivate` means that they have come from a link to activate them. */
 export const rewards: ModalLoader<{ fromActivate: boolean }, void> = () =>
   import('./pages/rewards.page').then((m) => m.RewardsPage);
 
-/** All that a member bought for the club. */
+/** Lists all purchases of the member. */
 export const rewardTransactions: ModalLoader<
   { transactions: RewardAmount['transactions']; showTransactionList: boolean },
   void
 > = () => import('./components/reward-transactions.component').then((m) => m.RewardTransactionsComponent);
 
-/** Shops that take part. */
+/** Lists the shops that take part. */
 export const popularRetailers: ModalLoader<object, void> = () =>
   import('./components/popular-retailers.component').then((m) => m.PopularRetailersComponent);
 
-/** How the rewards are switched on in Android's settings. Answers true to go there. */
+/** Explains how to activate the rewards in Android's settings. Closes with true to open these settings. */
 export const androidRewards: ModalLoader<object, boolean> = () =>
   import('./pages/android-rewards.page').then((m) => m.AndroidRewardsActivateInfoComponent);
 
-/** The club's lottery: what explains it, how to begin, and what makes members play. */
+/** Explains the club's lottery, and helps to set it up and to promote it. */
 export const lotteryHub: ModalLoader<{ currentUser: CurrentUser; currentClub: ClubRecord }, void> = () =>
   import('./pages/lottery-hub.page').then((m) => m.LotteryHubComponent);
 
-/** Asks a donor whether the club may claim the tax. Closes with the donor's id at the agency, or with nothing. */
+/** Asks a donor whether the club may claim tax back. Closes with the donor's id at the agency, or with nothing. */
 export const giftAidDeclaration: ModalLoader<{ user: CurrentUser }, string> = () =>
   import('./pages/gift-aid-declaration.page').then((m) => m.GiftAidDeclarationComponent);
 
-/** Asks for a lottery for the club. */
+/** Requests a lottery for the club. */
 export const lotterySetUp: ModalLoader<{ currentUser: CurrentUser; clubCode: string }, void> = () =>
   import('./pages/lottery-set-up.page').then((m) => m.LotterySetUpComponent);
 
-/** Asks members to begin with the rewards. Closes with true once the message is out. */
+/** Invites members to the rewards with a notification. Closes with true when it was sent. */
 export const rewardsPromptModal: ModalLoader<
   { promptIds: number[]; currentClub: ClubRecord },
   boolean
 > = () => import('./pages/rewards-prompt.page').then((m) => m.RewardsPromptModalComponent);
 
-/** Who raises money for the club, and who could. */
+/** Lists the members who raise money for the club, and those who could join them. */
 export const rewardsUsersList: ModalLoader<
   {
     selectedSegment: UsersSegment;
@@ -55,7 +55,7 @@ export const rewardsUsersList: ModalLoader<
   void
 > = () => import('./components/rewards-users.component').then((m) => m.RewardsUsersComponent);
 
-/** What comes to the club in which month. */
+/** Lists the club's payouts by month. */
 export const rewardsPayouts: ModalLoader<
   Payouts & { loadingPayments: boolean; isLottery: boolean },
   void
@@ -64,11 +64,11 @@ export const rewardsPayouts: ModalLoader<
 export const payoutDetails: ModalLoader<{ payOutStatus: PayoutStatus; payMonth: PayoutMonth }, void> = () =>
   import('./components/rewards-payout-details.component').then((m) => m.RewardsPayoutDetailsComponent);
 
-/** Books the tickets that the club's lottery sold. Closes with true when there are new ones. */
+/** Records the tickets that the club's lottery has sold. Closes with true if there are new ones. */
 export const lotteryUpload: ModalLoader<{ currentClub: ClubRecord }, boolean> = () =>
   import('./pages/lottery-upload.page').then((m) => m.LotteryUploadComponent);
 
-/** The member and their rewards account, as the screens about joining in take them. */
+/** The inputs that the following modals have in common. */
 interface Involved {
   isDesktop: boolean;
   userHasKindred: boolean;
@@ -77,11 +77,11 @@ interface Involved {
   currentClub: ClubRecord;
 }
 
-/** How a member can raise money for the club. */
+/** Explains how a member can raise money for the club. */
 export const getInvolved: ModalLoader<Involved, void> = () =>
   import('./pages/get-involved.page').then((m) => m.GetInvolvedComponent);
 
-/** What the club has raised, over time and by its teams. */
+/** Shows how much the club has raised, over time and by team. */
 export const leaderboardModal: ModalLoader<
   Involved & {
     paymentData: Partial<LeaderboardPayments>;

@@ -8,7 +8,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Whom a member can ask: who runs the club, and the product's support. */
+/** Lets a member contact the club's administrators or Brivel's support. */
 @Component({
   selector: 'app-contact-admins',
   imports: [ionic, TranslatePipe],
@@ -46,7 +46,7 @@ export class ContactAdminsComponent {
     await this.chatOpener.openSupportChat();
   }
 
-  /** The view that asked may lie over the page, too. */
+  /** Closes this popover, and the modal from which it was opened. */
   private async leave(): Promise<void> {
     await this.popovers.dismiss();
     await (await this.modalController.getTop())?.dismiss();

@@ -3,7 +3,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What a way of fundraising is, beside its name. A tap anywhere closes it. */
+/** Explains a type of fundraising in a popover. A tap anywhere closes it. */
 @Component({
   selector: 'app-fundraising-info-box',
   imports: [SafePipe, TranslatePipe],
@@ -28,7 +28,7 @@ export class FundraisingInfoBoxComponent {
   private readonly popovers = inject(PopoverController);
 
   readonly heading = input('Brivel Heading');
-  /** May carry formatting. */
+  /** The text, which can contain HTML. */
   readonly message = input('Loading...');
 
   protected async closeInfoBox(): Promise<void> {

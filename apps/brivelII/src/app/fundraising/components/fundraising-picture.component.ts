@@ -2,7 +2,7 @@ import { Component, input } from '@angular/core';
 
 export type FundraisingScene = 'rewards' | 'lottery' | 'story' | 'talk' | 'next';
 
-/** A small scene in the club's colours, on top of a card. */
+/** A small illustration for the top of a card, in the club's colours. */
 @Component({
   selector: 'app-fundraising-picture',
   template: `

@@ -8,10 +8,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { pounds, targetText } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
 
-/** So long the partner may take to count. */
+/** How long the rewards partner may take to update the amounts. */
 const COUNTING = 5000;
 
-/** What the whole club has raised. */
+/** Shows how much the whole club has raised. */
 @Component({
   selector: 'brivel-funds-card',
   imports: [ionic, ClubCrestComponent, DateTimePipe, TranslatePipe],

@@ -3,7 +3,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import type { PaymentBucket } from '@common/leaderboard';
 import { pounds } from '../data/pounds';
 
-/** A bar for each week or month, in the club's colour. */
+/** A bar chart of the amounts by week or month. */
 @Component({
   selector: 'app-leaderboard-graph',
   imports: [DateTimePipe],

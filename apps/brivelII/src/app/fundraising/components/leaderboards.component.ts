@@ -30,7 +30,7 @@ import { TeamRanksComponent } from './team-ranks.component';
 
 const TWO_MONTHS = 61 * DAY_MS;
 
-/** What the club has raised and who leads, among the posts of the newsfeed. */
+/** Shows in the newsfeed how much the club has raised, and which teams are leading. */
 @Component({
   selector: 'app-leaderboards',
   imports: [
@@ -68,7 +68,7 @@ export class LeaderboardsComponent {
   protected readonly isKnown = this.service.isKnown;
   protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
   protected readonly member = signal<RewardsUser | undefined>(undefined);
-  /** The period of each slide. */
+  /** Whether each slide shows six weeks or the whole time. */
   protected readonly slideOneSixWeeks = signal(true);
   protected readonly slideTwoSixWeeks = signal(true);
 
@@ -81,14 +81,17 @@ export class LeaderboardsComponent {
     const { recentWeeklyPayments = [], allMonthlyPayments = [] } = this.paymentData();
     return this.slideOneSixWeeks() ? recentWeeklyPayments : allMonthlyPayments;
   });
-  /** Who has raised nothing in the period wears no medal. */
+  /** The best three teams, without those that have raised nothing in this period. */
   protected readonly top3Teams = computed(() => {
     const isSixWeeks = this.slideTwoSixWeeks();
     return sortByContribution(this.paymentData().paymentsByTeam ?? [], isSixWeeks)
       .filter((team) => contributionOf(team, isSixWeeks) > 0)
       .slice(0, 3);
   });
-  /** Administrators see what it will be like before it begins, once it is known that nothing has come in. */
+  /**
+   * Whether to show a preview. Administrators see it before the fundraising begins, once it is known that there is no
+   * money yet.
+   */
   protected readonly isPreview = computed(() => {
     const payments = this.paymentData();
     const isKnown = Object.keys(payments).length > 0;
@@ -97,7 +100,7 @@ export class LeaderboardsComponent {
 
   constructor() {
     effect(() => this.service.getSubs(this.currentUser()));
-    // It may have grown since an earlier visit.
+    // Loads the amounts again, because they may have changed since the last visit.
     void this.service.getPayments();
     effect(() => {
       const { userAccountId } = this.currentUser();
@@ -105,7 +108,7 @@ export class LeaderboardsComponent {
         void this.findMember(userAccountId);
       }
     });
-    // They may have joined in another window.
+    // The member may have joined in another window meanwhile.
     inject(AppStateService)
       .resumed.pipe(takeUntilDestroyed())
       .subscribe(() => void this.findMember(this.currentUser().userAccountId));
@@ -114,7 +117,7 @@ export class LeaderboardsComponent {
 
   private async findMember(userAccountId: number): Promise<void> {
     const member = await firstValueFrom(this.rewards.getKindredUser(userAccountId)).catch(() => undefined);
-    // Without an answer nobody is invited, or what was known before stays.
+    // If the request fails, the earlier answer stays. Without any answer, the member isn't invited to join.
     if (member) {
       this.member.set(member);
     }

@@ -6,7 +6,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { RetailerTilesComponent } from './retailer-tiles.component';
 
-/** All shops that the rewards name, as a modal or in a pane beside others. */
+/** Lists the shops that take part in the rewards, in a modal or in a pane. */
 @Component({
   selector: 'app-popular-retailers',
   imports: [ionic, ModalHeadComponent, RetailerTilesComponent, TranslatePipe],

@@ -1,7 +1,7 @@
 import { Component, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 
-/** The one thing to do next about the rewards. */
+/** The main button on the pages for rewards. */
 @Component({
   selector: 'brivel-reward-button',
   imports: [ionic],

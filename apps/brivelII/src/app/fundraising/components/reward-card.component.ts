@@ -7,7 +7,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { pounds } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
 
-/** What the member has raised. */
+/** Shows how much the member has raised. */
 @Component({
   selector: 'brivel-reward-card',
   imports: [ionic, TranslatePipe, UserImageComponent],

@@ -16,7 +16,7 @@ import { rewardTransactions } from '../fundraising.screens';
 type Rows = RewardAmount['transactions'];
 const PAGE = 30;
 
-/** What the member bought for the club: the last of it on the rewards' page, all of it in a modal. */
+/** Lists the member's purchases: the latest ones on the page for rewards, and all of them in a modal. */
 @Component({
   selector: 'app-transactions',
   imports: [ionic, ModalHeadComponent, DateTimePipe, NgTemplateOutlet, SafePipe, TranslatePipe],
@@ -35,7 +35,7 @@ export class RewardTransactionsComponent extends ModalScreen<void> {
   protected readonly limit = signal(PAGE);
   protected readonly pounds = pounds;
 
-  /** The month, above the first purchase in it. */
+  /** Returns the month as a heading above its first purchase. */
   protected myHeaderFn({ startMonth }: Rows[number], index: number, rows: Rows): string | undefined {
     return startMonth === rows[index - 1]?.startMonth ? undefined : startMonth;
   }

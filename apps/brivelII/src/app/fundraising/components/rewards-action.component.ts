@@ -2,7 +2,7 @@ import { Component, computed, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The next step with the rewards: begin, add them to this computer, or see what they brought. */
+/** A button for the member's next step: join the rewards, install them on this computer, or open them. */
 @Component({
   selector: 'app-rewards-action',
   imports: [ionic, TranslatePipe],
@@ -16,7 +16,7 @@ export class RewardsActionComponent {
   readonly isDesktop = input.required<boolean>();
   readonly userHasKindred = input.required<boolean>();
   readonly userHasKindredDesktop = input.required<boolean>();
-  /** The ways to begin are shown already: it leads to the shops. */
+  /** Whether the page already explains how to join. In that case, the button opens the shops. */
   readonly isLast = input(false);
   readonly chosen = output();
 

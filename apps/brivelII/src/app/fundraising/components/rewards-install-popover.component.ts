@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** For who shops, but whose club gets nothing yet. Closes with true to activate the rewards. */
+/** Asks members whether they have already activated the rewards. Closes with true to activate them now. */
 @Component({
   selector: 'app-rewards-install-popover',
   imports: [ionic, TranslatePipe],

@@ -8,10 +8,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { LOTTERY, type PayoutMonth, type PayoutStatus } from '../data/club-rewards';
 import { pounds } from '../data/pounds';
 
-/** More than this is paid by bank transfer, which takes longer. */
+/** Larger amounts, in pounds, are paid by bank transfer, which takes longer. */
 const LARGE = 100;
 
-/** How far the money of one month is. */
+/** Shows the status of one month's payout. */
 @Component({
   selector: 'app-payout-details',
   imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],

@@ -14,7 +14,7 @@ import { RewardsPayoutDetailsComponent } from './rewards-payout-details.componen
 type Segment = 'pending_payouts' | 'completed_payouts' | 'lottery_payouts';
 const parts = ['pending', 'approved', 'settled', 'paid'] as const;
 
-/** The club's money month by month: on its way, there, and that of the lottery. */
+/** Lists the club's payouts by month: pending ones, completed ones, and those from the lottery. */
 @Component({
   selector: 'brivel-payout',
   imports: [ionic, ModalHeadComponent, RewardsPayoutDetailsComponent, RouterLink, TranslatePipe],
@@ -79,7 +79,7 @@ const parts = ['pending', 'approved', 'settled', 'paid'] as const;
     }
   `,
   styles: `
-    /* All three have to be in sight. */
+    /* Makes sure that all three tabs fit on the screen. */
     ion-segment-button {
       --padding-start: var(--space-1);
       --padding-end: var(--space-1);
@@ -104,13 +104,13 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
   private readonly modals = inject(ModalService);
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
 
-  /** What shopping brought and is still on its way, what the lottery brought, and what the club has. */
+  /** The payouts by month: pending ones from purchases, those from the lottery, and completed ones. */
   readonly payoutMonths = input<PayoutMonth[]>([]);
   readonly payoutLottery = input<PayoutMonth[]>([]);
   readonly completeMonths = input<PayoutMonth[]>([]);
   readonly loadingPayments = input(false);
   readonly showHeader = input(true);
-  /** Begins with the lottery's. */
+  /** Opens the tab for the lottery first. */
   readonly isLottery = input(false);
 
   protected readonly pounds = pounds;
@@ -145,7 +145,7 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
   }
 
   protected open(month: PayoutMonth): void {
-    // Those of the lottery stand in one list, also once they are paid.
+    // The list for the lottery contains both pending and completed payouts.
     const isComplete = !month.pending && !month.approved;
     void this.togglePayoutDetails(!isComplete ? 'pending' : month.settled ? 'due' : 'complete', month);
   }

@@ -23,7 +23,7 @@ import type { Contributor, RewardsUsers, UsersSegment } from '../data/club-rewar
 import { pounds } from '../data/pounds';
 import { rewardsPromptModal } from '../fundraising.screens';
 
-/** Who raises money for the club, and who could: these can be asked to. */
+/** Lists the members who raise money for the club, and those who could be asked to join them. */
 @Component({
   selector: 'app-brivel-users',
   imports: [ionic, ModalHeadComponent, DateTimePipe, ScrollingModule, TranslatePipe, UserImageComponent],
@@ -147,7 +147,7 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
 
   readonly selectedSegment = input<UsersSegment>('active_users');
   readonly rewardsUsers = input.required<RewardsUsers>();
-  /** Who is ticked; it outlives this list. */
+  /** The ids of the selected members. The parent page stores them, so that they stay when this list is closed. */
   readonly ticks = input.required<WritableSignal<ReadonlySet<number>>>();
   readonly currentClub = input.required<ClubRecord>();
   readonly selectAndSend = input(false);
@@ -184,7 +184,7 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
     await this.sendNotication();
   }
 
-  /** When the club took them in; 0 when it holds no record of them. */
+  /** When the member was added to the club, or 0 if the club has no record of them. */
   protected sinceOf({ address }: { address?: Contact['address'] | null }): number {
     return Math.max(0, address?.createdTimestamp ?? 0);
   }
@@ -210,7 +210,7 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
     });
   }
 
-  /** None, when all are ticked already. */
+  /** Selects everybody, or nobody if all are selected already. */
   protected selectAll(): void {
     if (this.selectedCount() === this.rewardsUsers().notUsingMembers.length) {
       this.ticks().set(new Set());

@@ -6,7 +6,7 @@ import { contributionOf, payerCount, sortByContribution, type TeamContribution }
 import { TranslatePipe } from '@ngx-translate/core';
 import { pounds } from '../data/pounds';
 
-/** The teams by what they raised; the first three wear a medal. */
+/** Lists the teams by the amount that they have raised. The first three get a medal. */
 @Component({
   selector: 'app-team-ranks',
   imports: [ionic, ContactLabelIconComponent, TranslatePipe],
@@ -61,7 +61,7 @@ import { pounds } from '../data/pounds';
     .medal-2 {
       background: var(--sunk);
     }
-    /* On a phone the amount stands below the name, which is what people look for. */
+    /* On a phone, the amount is below the name, so that the name has enough room. */
     span {
       flex: 1;
       min-inline-size: 0;

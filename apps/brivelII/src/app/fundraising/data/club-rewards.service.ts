@@ -12,20 +12,20 @@ import { firstValueFrom } from 'rxjs';
 import { LOTTERY, type Payouts, payouts, type RewardsUsers, rewardsUsers } from './club-rewards';
 import { rewardsOf, RewardsService } from './rewards.service';
 
-/** What a club's fundraising has come to, in pounds. */
+/** The results of a club's fundraising, in pounds. */
 export interface ClubFigures extends Payouts {
   rewardsUsers: RewardsUsers;
   total: number;
   brivelRewardsOnlyAmount: number;
   lotteryOnlyAmount: number;
-  /** The way to the target, in percent. */
+  /** How much of the target has been reached, in per cent. */
   rewardPercentage: number;
 }
 
-/** Without what sums of fractions leave behind. */
+/** Rounds to pence, because adding fractions can leave tiny differences. */
 const inPence = (amount: number) => Math.round(amount * 100) / 100;
 
-/** For who looks after a club's fundraising. */
+/** Loads the results of a club's fundraising, and saves its settings. */
 @Injectable({ providedIn: 'root' })
 export class ClubRewardsService {
   private readonly account = inject(UserAccountService);
@@ -36,9 +36,9 @@ export class ClubRewardsService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * False after a failure, which the person was told. Payouts are listed from the first one on: the money still belongs
-   * to the club after it has set a new start date. The total counts from that date, except for a lottery's tickets on
-   * the lottery's own page.
+   * Loads the results. Returns false after a failed request, which shows a message. The payouts include those from
+   * before the current start date, because the club still receives them. The total only counts from that date, except
+   * for tickets on the page of the lottery.
    */
   async load(club: ClubRecord, isLottery = false): Promise<ClubFigures | false> {
     const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};
@@ -70,7 +70,9 @@ export class ClubRewardsService {
     };
   }
 
-  /** Changes only these settings: others may have changed the rest meanwhile. False when the server said no. */
+  /**
+   * Changes some of the settings, and keeps what others have changed meanwhile. Returns false if the server refuses.
+   */
   saveRewards(
     club: string,
     change: (known: RewardsPartnerData | undefined) => RewardsPartnerData,

@@ -25,7 +25,7 @@ const credit = (userAccountId: number, gbpClubAmount: number, more: Partial<Rewa
 const member = (userAccountId: number, more: Partial<Contact> = {}) =>
   ({ userAccountId, deleted: -1, registered: 5, ...more }) as Contact;
 
-it('tells who shops, who plays, and who could still begin', () => {
+it('lists who shops, who plays in the lottery, and who could still join', () => {
   const members = [1, 2, 3].map((id) => member(id));
   const others = [member(4, { registered: -1 }), member(5, { deleted: 7 })];
   const ticket = { rewardSource: 'LOTTERY' };
@@ -48,7 +48,7 @@ it('tells who shops, who plays, and who could still begin', () => {
   ]);
 });
 
-it('adds up each month by how far its money is', () => {
+it('adds up each month by the status of its payouts', () => {
   const monthOf = (time: number) => new Date(time).toISOString().slice(0, 7);
   const april = Date.UTC(2026, 3, 1);
   const found = payouts(
@@ -71,7 +71,7 @@ it('adds up each month by how far its money is', () => {
   expect(found.payoutLottery).toMatchObject([{ paid: 2.5, source: 'LOTTERY' }]);
 });
 
-it('counts a lottery’s tickets from before the club shopped, but no purchases', async () => {
+it('counts lottery tickets from before the start date, but no purchases', async () => {
   const began = Date.UTC(2026, 5, 1);
   const all = [
     credit(1, 4),
@@ -106,6 +106,6 @@ it('counts a lottery’s tickets from before the club shopped, but no purchases'
   });
   const figures = await service.load(club);
   expect(figures).toMatchObject({ total: 2.6, lotteryOnlyAmount: 2.5 });
-  // What came in before the new date is still on its way to the club.
+  // The club still receives the earlier money.
   expect(figures && figures.payoutMonths.reduce((sum, { total }) => sum + total, 0)).toBe(4.1);
 });

@@ -7,16 +7,16 @@ export const LOTTERY = 'LOTTERY';
 
 export type Contributor = Contact & { contribution: number };
 
-/** Who raises money for the club, and who could. */
+/** The members who raise money for the club, and those who could join them. */
 export interface RewardsUsers {
-  /** They shop for the club. */
+  /** Members who shop for the club. */
   usingMembers: Contributor[];
   usingLottery: Contributor[];
-  /** They use the club's pages, but haven't begun to shop for it. */
+  /** Members who could be invited, because they don't shop for the club yet. */
   notUsingMembers: Contact[];
 }
 
-/** What came in a month, by how far it is on its way to the club. */
+/** The amounts of one month, by the status of their payout. */
 export interface PayoutMonth {
   month: string;
   total: number;
@@ -28,7 +28,7 @@ export interface PayoutMonth {
   source: string;
 }
 
-/** Still with the shops or the partner, due to the club, or there. */
+/** The money is either still with the shops or the partner, due to the club, or paid. */
 export type PayoutStatus = 'pending' | 'due' | 'complete';
 
 export type UsersSegment = 'active_users' | 'lottery_users' | 'unRegistered_users';
@@ -69,7 +69,7 @@ export function rewardsUsers(
           member.registered > -1 &&
           !here.has(member.userAccountId) &&
           !elsewhere.has(member.userAccountId) &&
-          // Nobody asks children to shop, nor who isn't in the club yet.
+          // Children and people who haven't been accepted yet aren't asked to shop.
           isAdultMember(member) &&
           !isWaiting(member),
       )
@@ -77,7 +77,7 @@ export function rewardsUsers(
   };
 }
 
-/** The newest month first. */
+/** Adds up the amounts by month, beginning with the latest. */
 export function payouts(
   conversions: readonly RewardConversion[],
   monthOf: (time: number) => string,
@@ -104,7 +104,7 @@ function months(conversions: RewardConversion[], monthOf: (time: number) => stri
       settled: sum('settled'),
       paid: sum('paid'),
     };
-    // What a shop took back counts nowhere.
+    // Refunded purchases don't count.
     const total = sumOfPounds(Object.values(sums).map((gbpClubAmount) => ({ gbpClubAmount })));
     const commissionPaid = Math.max(...all.map((one) => one.commissionPaid ?? 0));
     if (!total) return [];

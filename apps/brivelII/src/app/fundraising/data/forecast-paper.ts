@@ -4,15 +4,15 @@ export interface ForecastOnPaper {
   title: string;
   club: string;
   total: string;
-  /** Each channel with what it brings and how it is increased. */
+  /** The types of fundraising, with their expected amounts and how to increase these. */
   channels: { name: string; amount: string; how: string }[];
-  /** In small print. */
+  /** The text in small print. */
   note: string;
 }
 
 const [WIDTH, HEIGHT, EDGE] = [595, 842, 56];
 
-/** The forecast for the committee, on one page. */
+/** Creates the forecast as a PDF with one page. */
 export async function makeForecast({ title, club, total, channels, note }: ForecastOnPaper) {
   const { PDFDocument, StandardFonts, rgb } = await import('pdf-lib');
   const paper = await PDFDocument.create();

@@ -15,7 +15,7 @@ export interface ForecastReader {
   email: string;
 }
 
-/** Mails a club its forecast, for the committee. */
+/** Emails a club its fundraising forecast. */
 @Injectable({ providedIn: 'root' })
 export class ForecastService {
   private readonly feedback = inject(FeedbackService);
@@ -23,7 +23,7 @@ export class ForecastService {
   private readonly http = inject(HttpService);
   private readonly language = inject(LanguageService);
 
-  /** Fails when it didn't go out. */
+  /** Throws an error if the email couldn't be sent. */
   async send(reader: ForecastReader, answers: ForecastAnswers, totals: ForecastTotals): Promise<void> {
     const file = await this.forecastFile(reader, totals);
     await this.sendEmail(file, file.name, reader, totals);
@@ -50,7 +50,7 @@ export class ForecastService {
       ],
       note: text('note'),
     });
-    // Its address can't be guessed from that of another club.
+    // A random name, so that nobody can guess the address of another club's forecast.
     return this.downloadLocal(page, `forecast-${crypto.randomUUID()}.pdf`, 'application/pdf');
   }
 

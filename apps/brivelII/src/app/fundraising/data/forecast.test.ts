@@ -7,13 +7,13 @@ test.each<[Partial<ForecastAnswers>, pizza: number, total: number]>([
   [{ sport: 'Cricket' }, 3424.8, 6699.8],
   [{ noOfMembers: 40, sport: 'Hockey' }, -186.72, 1310],
   [{ noOfJuniors: 20, ownClubhouse: false }, 0, 130 * 32.75],
-])('forecasts what a club like %o raises', (answers, pizza, total) => {
+])('calculates the forecast for a club like %o', (answers, pizza, total) => {
   const club = { noOfMembers: 100, noOfJuniors: 0, ownClubhouse: true, sport: 'Other', ...answers };
   const { profitInPizza, fundraisingTotal } = forecastOf(club);
   expect(profitInPizza).toBeCloseTo(pizza, 6);
   expect(fundraisingTotal).toBeCloseTo(total, 6);
 });
 
-test('writes pounds as the committee reads them', () => {
+test('formats whole pounds', () => {
   expect([5058.2, 1310.5, 0].map(wholePounds)).toEqual(['£5,058', '£1,311', '£0']);
 });

@@ -1,13 +1,13 @@
-/** What a club is like, as far as its fundraising depends on it. */
+/** The data about a club that its forecast depends on. */
 export interface ForecastAnswers {
   noOfMembers: number;
-  /** 0 without juniors. */
+  /** The number of junior members, or 0 if there are none. */
   noOfJuniors: number;
   ownClubhouse: boolean;
   sport: string;
 }
 
-/** In pounds. */
+/** The expected amounts in pounds. */
 export interface ForecastTotals {
   fundraisingTotal: number;
   profitInPizza: number;
@@ -16,7 +16,10 @@ export interface ForecastTotals {
   lotteryProfit: number;
 }
 
-/** What clubs that did it took in: shares of members, and pounds. */
+/**
+ * The assumptions behind the forecast, from the results of other clubs. Uptakes are shares of the members, and all
+ * amounts are in pounds.
+ */
 export const assumptions = {
   pizzaNights: 12,
   pizzaProfit: 7.2,
@@ -30,7 +33,7 @@ export const assumptions = {
   lotteryRevPerMember: 60,
 };
 
-/** They have more evenings in the clubhouse. */
+/** Clubs for these sports have more evenings in their clubhouse. */
 const summerSports = ['Cricket'];
 
 export function forecastOf({
@@ -40,7 +43,7 @@ export function forecastOf({
   sport,
 }: ForecastAnswers): ForecastTotals {
   const known = assumptions;
-  // A junior brings parents along.
+  // Each junior also counts for their parents.
   const members = noOfMembers + 1.5 * noOfJuniors;
   const nights = known.pizzaNights * (summerSports.includes(sport) ? 1.5 : 1);
   const pizzas = 2 * known.pizzaUptake * members;

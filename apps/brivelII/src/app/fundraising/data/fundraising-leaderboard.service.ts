@@ -25,7 +25,10 @@ const FILE = 'leaderboard.json';
 const THREE_DAYS = 3 * DAY_MS;
 const GUARD = 1000;
 
-/** What the club has raised and which teams lead. An administrator's app works it out, all others read it. */
+/**
+ * Knows how much the club has raised, and which teams are leading. The app of an administrator calculates this and
+ * stores it in a file. All other members only read the file.
+ */
 @Injectable({ providedIn: 'root' })
 export class FundraisingLeaderboardService {
   private readonly rights = inject(RightsService).rights;
@@ -37,9 +40,9 @@ export class FundraisingLeaderboardService {
   private readonly saveJson = inject(SaveJsonService);
 
   private readonly paymentData = new BehaviorSubject<Partial<LeaderboardPayments>>({});
-  /** Empty while there is none. */
+  /** Emits the results, or an empty object if there are none. */
   readonly paymentDataObs: Observable<Partial<LeaderboardPayments>> = this.paymentData.asObservable();
-  /** Whether that is all there is: undefined until it is known, false when it could not be had. */
+  /** Whether the results have loaded: undefined while they load, and false if that failed. */
   readonly isKnown = signal<Loadable<true>>(undefined);
 
   private currentUser?: CurrentUser;
@@ -50,7 +53,7 @@ export class FundraisingLeaderboardService {
   private readonly guarded = new Set<string>();
   private following?: Subscription;
 
-  /** Follows the club from the first call on. */
+  /** Starts to follow the current club. */
   getSubs(member: CurrentUser, force = false): void {
     this.currentUser = member;
     if (this.following) return this.takeOver(force);
@@ -59,7 +62,7 @@ export class FundraisingLeaderboardService {
       this.account.clubService.currentClub,
     ]).subscribe(([labels, club]) => {
       if (this.currentClub && club.club !== this.currentClub.club) {
-        // Nothing of it is known in the next club, nor on the way back.
+        // The results of the previous club are removed, and loaded again if the user returns to it.
         this.currentClub = this.latest = undefined;
         this.paymentData.next({});
         this.isKnown.set(undefined);
@@ -76,7 +79,10 @@ export class FundraisingLeaderboardService {
     this.following = undefined;
   }
 
-  /** Once for each club, when its labels and the member's record in it are there, and when it begins anew. */
+  /**
+   * Loads the results of a club when its teams and the user's record have arrived, and again if its target or start
+   * date changes.
+   */
   private takeOver(force: boolean): void {
     const { club, labels = [] } = this.latest ?? {};
     if (!club) return;
@@ -122,7 +128,7 @@ export class FundraisingLeaderboardService {
     }
   }
 
-  /** After a failure. */
+  /** Tries again after an error. */
   lookAgain(): void {
     this.guarded.clear();
     this.isKnown.set(undefined);
@@ -169,7 +175,7 @@ export class FundraisingLeaderboardService {
     this.isKnown.set(true);
   }
 
-  /** What is shown already stays. */
+  /** Reports an error, unless there are results to show. */
   private fail(club: ClubRecord): void {
     if (club === this.currentClub) {
       this.isKnown.update((isKnown) => isKnown ?? false);
@@ -184,7 +190,7 @@ function aimOf(club?: ClubRecord): Required<Aim> {
   return { fundraisingDate, target };
 }
 
-/** Whether the club still aims at that. Older files don't say. */
+/** Whether the results are for the club's current target and start date. Older files don't contain these. */
 function isFor(club: ClubRecord, { fundraisingDate, target }: Aim): boolean {
   const now = aimOf(club);
   return (

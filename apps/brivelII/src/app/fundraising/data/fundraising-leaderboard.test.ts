@@ -11,7 +11,7 @@ import { expect, it, vi } from 'vitest';
 import { FundraisingLeaderboardService } from './fundraising-leaderboard.service';
 import { RewardsService } from './rewards.service';
 
-it('shows a club’s own money only, also on the way back from another club', async () => {
+it('only shows the current club’s results, even after a visit to another club', async () => {
   const club = (code: string) =>
     ({ club: code, partnerData: { brivelKindred: { live: true } } }) as unknown as ClubRecord;
   const member = (addressBookId: number) => ({ addressBookId }) as unknown as CurrentUser;
@@ -38,7 +38,7 @@ it('shows a club’s own money only, also on the way back from another club', as
     await vi.advanceTimersByTimeAsync(2000);
     return (await firstValueFrom(service.paymentDataObs)).totalPayment;
   };
-  // Nobody is told that there is nothing while the file can't be read.
+  // If the file can't be read, the page must not say that there are no results.
   readText.mockRejectedValueOnce(new Error('offline'));
   expect(service.isKnown()).toBeUndefined();
   service.getSubs(member(1));
@@ -48,7 +48,7 @@ it('shows a club’s own money only, also on the way back from another club', as
   expect(await shown()).toBe(5);
   expect(service.isKnown()).toBe(true);
 
-  // The next club is left before its teams are there.
+  // The user leaves this club before its teams have loaded.
   currentClub.next(club('saltmarsh'));
   await service.getPayments();
   expect(await shown()).toBeUndefined();
@@ -64,7 +64,7 @@ it('shows a club’s own money only, also on the way back from another club', as
   vi.useRealTimers();
 });
 
-it('counts anew when the club begins its fundraising at another day', async () => {
+it('calculates the results again if the club changes its start date', async () => {
   const day = (fundraisingDate: number) =>
     ({
       club: 'tern',

@@ -8,7 +8,7 @@ import { lotteryHub } from '../fundraising.screens';
 
 export type Scheme = 'BrivelRewards' | 'BrivelLottery';
 
-/** What the screens about fundraising open. */
+/** Opens the modals and popovers for the pages about fundraising. */
 @Injectable({ providedIn: 'root' })
 export class FundraisingService {
   private readonly general = inject(GeneralModalService);
@@ -26,7 +26,7 @@ export class FundraisingService {
     await popover.present();
   }
 
-  /** Leads members to the fundraising page. */
+  /** Lets an administrator send members a link to the page for fundraising. */
   async share(title: string): Promise<void> {
     const link = { priority: 3, title, helpLink: '/app/fundraising', isQuickLink: true } as const;
     await this.general.shareThis(link, shareWithMembers);

@@ -7,14 +7,14 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { giftAidDeclaration } from '../fundraising.screens';
 import { SwiftAidApiService } from './swift-aid-api.service';
 
-/** Asks who gave a British club money whether it may claim the tax on that. */
+/** Asks donors whether a British club may claim tax back on their donation (Gift Aid). */
 @Injectable({ providedIn: 'root' })
 export class GiftAidService {
   private readonly account = inject(UserAccountService);
   private readonly api = inject(SwiftAidApiService);
   private readonly modals = inject(ModalService);
 
-  /** After a payment. The donation is made, whatever becomes of this. */
+  /** Call this after a payment. An error here doesn't affect the donation. */
   async offer(paid: readonly Pick<Invoice, 'stripeInvoiceId' | 'stripeInvoiceItems'>[]): Promise<void> {
     const { countryCode = '' } = this.account.clubService.getCurrentClub();
     const donations = paid.filter(({ stripeInvoiceItems }) =>

@@ -11,14 +11,14 @@ import type { LotteryPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
 
-/** Has the banner drawn that invites to the lottery at the foot of the club's mails. */
+/** Creates the banner for the lottery, which is shown at the end of the club's emails. */
 @Injectable({ providedIn: 'root' })
 export class LotteryBannerService {
   private readonly posts = inject(VimblyPostsService);
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
 
-  /** Answers where it lies, or with nothing, which the person was told. */
+  /** Returns the location of the banner. If it can't be created, a message is shown and the result is undefined. */
   async make(
     { dravoVoucherId, branding }: ClubRecord,
     { userAccountId }: CurrentUser,

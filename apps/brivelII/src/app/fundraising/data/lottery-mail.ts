@@ -5,7 +5,7 @@ import { markupToText } from '@common/markup-text';
 import { ageOf, isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
-/** What a template's placeholders stand for. */
+/** The placeholders of a template with their values. */
 export type Fields = Record<string, string>;
 
 export function isValidEmail(address: string): boolean {
@@ -15,7 +15,7 @@ export function isValidEmail(address: string): boolean {
 const getsMail = (member: Contact) =>
   !isDeletedMember(member) && !isWaiting(member) && (member.address.stopBrivelMailTimestamp ?? -1) === -1;
 
-/** Adults whom the club may write to. */
+/** Returns the adults who have a valid email address and accept emails. */
 export function recipients(members: readonly Contact[]): Contact[] {
   return members.filter((member) => {
     const age = ageOf(member.dob);
@@ -23,7 +23,10 @@ export function recipients(members: readonly Contact[]): Contact[] {
   });
 }
 
-/** Their ids and those of their guardians, each once. Who wants no mail gets none as a guardian, either. */
+/**
+ * Returns the ids of the members and their guardians, without duplicates. Guardians who don't want any emails are left
+ * out.
+ */
 export function withGuardians(
   chosen: readonly Contact[],
   members: readonly Contact[],
@@ -42,7 +45,7 @@ export function withGuardians(
   return [...new Set([...chosen.map(({ userAccountId }) => userAccountId), ...reached])];
 }
 
-/** Puts in texts as texts. Of an address only a web address stays, of a colour only a real one. */
+/** Replaces the placeholders of a template. The values are escaped, so they can't add any HTML. */
 export function merge(template: string, fields: Fields): string {
   return Object.entries(fields).reduce(
     (page, [placeholder, value]) => page.replaceAll(placeholder, () => escapeMarkup(value)),
@@ -60,13 +63,13 @@ export function colour(text = '', otherwise = '#14503f'): string {
   return /^#[\da-f]{6}$/.test(found) ? found : otherwise;
 }
 
-/** From the start of the page while it has no body. */
+/** Returns the body of a page, or the whole text if it has none. */
 export function bodyOf(page: string): string {
   const end = page.indexOf('</body>');
   return page.slice(Math.max(0, page.indexOf('<body ')), end < 0 ? undefined : end + '</body>'.length);
 }
 
-/** The same for who reads no markup. */
+/** Converts a page to plain text, for emails without HTML. */
 export function prepText(page: string): string {
   return markupToText(page.replace(/<(style|script|title)\b[^>]*>[^]*?<\/\1\s*>/gi, ''));
 }

@@ -2,19 +2,19 @@ import { fittingFontSize, toPrintableText } from '@app/shared/data/printed-text'
 import { lightOrDark, parseColour } from '@common/colours';
 import type { PDFDocument, PDFImage, PDFPage } from 'pdf-lib';
 
-/** What a club adds to a paper. Pictures are PNG files. */
+/** The club's data for the poster and the form. Pictures have to be PNG files. */
 export interface ClubOnPaper {
   title: string;
   bgColor?: string;
   crest?: ArrayBuffer;
 }
 
-/** A rectangle with round corners, and the frame of the code on it. */
+/** The outlines of the card and of the frame for the QR code, both with round corners. */
 const CARD = 'M35 0h173s35 0 35 35v222s0 35 -35 35h-173s-35 0 -35 -35v-222s0 -35 35 -35';
 const FRAME =
   'M35 15.5h173s19.5 0 19.5 19.5v173s0 19.5 -19.5 19.5h-173s-19.5 0 -19.5 -19.5v-173s0 -19.5 19.5 -19.5';
 
-/** The poster with the club's crest and colour, and the code that leads to the tickets. */
+/** Creates the poster with the club's crest and colour, and a QR code for buying tickets. */
 export async function makePoster(
   template: ArrayBuffer,
   { bgColor = '', crest }: ClubOnPaper,
@@ -36,14 +36,14 @@ export async function makePoster(
   if (qr) {
     draw(page, qr, 212, 334, 170);
   }
-  // White can't be read on a pale club's card.
+  // On a pale background, white text would be unreadable.
   const isPale = !!bgColor && lightOrDark(bgColor) === 'light';
   const color = isPale ? rgb(0, 0, 0) : rgb(1, 1, 1);
   page.drawText('Scan to buy tickets', { x: 208, y: 274, size: 20, lineHeight: 12, font, color });
   return paper.save();
 }
 
-/** The form for who pays from a bank account, with the club's crest and name. */
+/** Creates the direct debit form with the club's crest and name. */
 export async function makeDirectDebitForm(
   template: ArrayBuffer,
   { title, crest }: ClubOnPaper,
@@ -53,7 +53,7 @@ export async function makeDirectDebitForm(
   if (image) {
     draw(page, image, 72, 1856, 131);
   }
-  // Two lines stand beside the crest.
+  // There is room for two lines beside the crest.
   const [name, maxWidth] = [toPrintableText(title, font), 474];
   const size = fittingFontSize(name, font, { size: 52, maxWidth, lines: 2 });
   page.drawText(name, { x: 233, y: 1920, size, maxWidth, lineHeight: size * 1.12, font });
@@ -66,7 +66,7 @@ async function open(template: ArrayBuffer) {
   return { paper, page: paper.getPage(0), font: await paper.embedFont(StandardFonts.HelveticaBold) };
 }
 
-/** The paper is good without it, too. */
+/** Adds a picture. If that fails, the document is created without it. */
 async function embed(
   paper: PDFDocument,
   picture: ArrayBuffer | string | undefined,

@@ -30,13 +30,13 @@ const MARKETING_MAIL = '/brivel/email-template/lottery-marketing.html';
 
 export type LotteryMail = 'club' | 'marketing';
 
-/** When each mail went out last, as attributes of the club. */
+/** The attributes of the club that store when each email was last sent. */
 export const sentNames = {
   club: 'sentClubLottery',
   marketing: 'sentMarketingClubLottery',
 } as const;
 
-/** What makes a club's members play: papers to hang up, mails, and a banner in the club's mails. */
+/** Helps a club to promote its lottery with posters, emails and a banner. */
 @Injectable({ providedIn: 'root' })
 export class LotteryPromotionService {
   private readonly attributes = inject(UserAttributesService);
@@ -87,7 +87,7 @@ export class LotteryPromotionService {
     }
   }
 
-  /** As a PNG file, whatever kind of picture it is. */
+  /** Returns the club's crest as a PNG file, because PDFs can't contain all types of images. */
   private async crestOf({ branding, groupIcon }: ClubRecord): Promise<ArrayBuffer | undefined> {
     const address = groupIcon && toMediaUrl(groupIcon);
     const isSafe = address && (address.startsWith('https:') || address.startsWith(`${location.origin}/`));
@@ -110,7 +110,10 @@ export class LotteryPromotionService {
     }
   }
 
-  /** Shows the mail before it goes out. Answers with the record that it was sent, if it was. */
+  /**
+   * Shows a preview of the email and lets the user send it. Returns the new record of when it was sent, or undefined if
+   * it wasn't.
+   */
   async sendEmail(
     kind: LotteryMail,
     user: CurrentUser,
@@ -124,7 +127,7 @@ export class LotteryPromotionService {
     if (!ready) return undefined;
 
     const { members } = ready;
-    // What is shown is what goes out.
+    // The preview shows exactly what will be sent.
     const page = kind === 'marketing' ? bodyOf(ready.page) : ready.page;
     const chosen = recipients(members);
     const subject = `Support your club || ${club.title}`;
@@ -199,14 +202,14 @@ export class LotteryPromotionService {
     return !!sent;
   }
 
-  /** False when it stays as it was. */
+  /** Turns the banner in the club's emails on or off. Returns false if that failed. */
   async includeBanner(emailFooterLive: boolean, user: CurrentUser, club: ClubRecord): Promise<boolean> {
     const isMissing = emailFooterLive && !lotteryOf(club)?.footerImageUrl;
     const banner = isMissing ? await this.loader.withLoader(() => this.banner.make(club, user)) : {};
     if (!banner) return false;
     if (!(await this.settings.saveLottery(club.club, { emailFooterLive, ...banner }))) return false;
 
-    // What the club has chosen about its sponsors stays.
+    // If the club has already decided about its sponsors, that setting stays.
     if (emailFooterLive && club.sitesData?.sponsorsInEmail === undefined) {
       const folder = this.generalUtils.getDirectoryFromId(club.dravoVoucherId);
       if (folder) {

@@ -14,7 +14,7 @@ async function template(): Promise<ArrayBuffer> {
   return (await paper.save()).slice().buffer;
 }
 
-it('makes papers also without a crest, a code or a name that the font can write', async () => {
+it('creates documents even without a crest, a QR code or a printable name', async () => {
   const club = { title: 'Žilina Ж 🦆 & Söhne', bgColor: '#ffffff' };
   const papers = [
     await makePoster(await template(), club, pixel),
@@ -26,7 +26,7 @@ it('makes papers also without a crest, a code or a name that the font can write'
   }
 });
 
-it('writes to adults who want mail, and to guardians who do', () => {
+it('writes only to adults and guardians who accept emails', () => {
   const live = { deleted: -1, stopBrivelMailTimestamp: -1 };
   const member = (userAccountId: number, more = {}) =>
     ({
@@ -51,19 +51,19 @@ it('writes to adults who want mail, and to guardians who do', () => {
   expect(withGuardians(chosen, members, 7)).toEqual([1, 9, 5]);
 });
 
-it('sells tickets to adults only, and to who hasn’t said how old they are', () => {
+it('sells tickets only to adults, and to users whose age is unknown', () => {
   const club = { partnerData: { brivelLottery: { microSiteUrl: 'https://play.example' } } };
   const born = (years: number) => ({ dob: `01/01/${new Date().getFullYear() - years}` });
   const pages = [born(12), born(19), {}].map((user) => playPage(club, user));
   expect(pages).toEqual([undefined, 'https://play.example/', 'https://play.example/']);
 });
 
-it('puts a club’s name into a mail as text', () => {
+it('escapes the club’s name in an email', () => {
   const page = '<html><style>p{}</style><body class="x"><p>!clubTitle</p></body></html>';
   const merged = merge(bodyOf(page), { '!clubTitle': '<b>$& Co' });
   expect(merged).toBe('<body class="x"><p>&lt;b&gt;$&amp; Co</p></body>');
   expect(prepText(page)).toBe('!clubTitle');
-  // Who reads no markup can buy a ticket, too.
+  // The plain text contains the link for tickets as well.
   const ask = merge(
     '<title>Win</title><p>!club</p><p><a href="https://play.example/?a=1&amp;b=2">Buy a ticket</a></p>',
     {

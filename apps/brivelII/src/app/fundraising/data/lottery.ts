@@ -9,7 +9,7 @@ export function lotteryOf({ partnerData }: Pick<ClubRecord, 'partnerData'>): Lot
 
 const ADULT = 18;
 
-/** Where a member buys tickets. Nobody plays before they are of age. */
+/** The page on which a user can buy tickets, or undefined if they are under 18. */
 export function playPage(
   club: Pick<ClubRecord, 'partnerData'>,
   { dob }: Partial<Pick<CurrentUser, 'dob'>>,
@@ -18,7 +18,7 @@ export function playPage(
   return typeof age === 'number' && age < ADULT ? undefined : ticketPage(club);
 }
 
-/** Where the club's lottery tickets are sold; nothing for what isn't a web page. */
+/** The page that sells the club's lottery tickets, or undefined if the stored address isn't a web page. */
 export function ticketPage(club: Pick<ClubRecord, 'partnerData'>): string | undefined {
   const { microSiteUrl } = lotteryOf(club) ?? {};
   const address = microSiteUrl ? toExternalUrl(microSiteUrl) : undefined;

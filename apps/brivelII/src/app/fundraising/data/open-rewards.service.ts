@@ -5,7 +5,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { Platform } from '@ionic/angular/platform';
 import { rewards } from '../fundraising.screens';
 
-/** Leads to what the member's shopping raises: a card over the page on a phone, elsewhere a page of its own. */
+/** Opens the user's rewards: in a modal on a phone, and on a page of its own on a computer. */
 @Injectable({ providedIn: 'root' })
 export class OpenRewardsService {
   private readonly account = inject(UserAccountService);

@@ -2,7 +2,7 @@ import { DEFAULT_TARGET } from '@common/leaderboard';
 
 const formats = new Map<string, Intl.NumberFormat>();
 
-/** As the reader's language writes it. The rewards are paid in pounds everywhere. */
+/** Formats an amount in the user's language. Rewards are always paid in pounds, even in other countries. */
 function inPounds(amount: number, options: Intl.NumberFormatOptions): string {
   const language = document.documentElement.lang || 'en';
   const key = language + JSON.stringify(options);
@@ -18,17 +18,17 @@ function inPounds(amount: number, options: Intl.NumberFormatOptions): string {
   return format.format(amount);
 }
 
-/** "£1,234.50", or with `isShort` no more than it needs: "£2.5". */
+/** Formats an amount, such as "£1,234.50". With `isShort`, it has no more decimals than necessary, such as "£2.5". */
 export function pounds(amount: number, isShort = false): string {
   return inPounds(amount, isShort ? { minimumFractionDigits: 0 } : { maximumFractionDigits: 3 });
 }
 
-/** "£5,058", to the nearest pound. */
+/** Rounds an amount to whole pounds, such as "£5,058". */
 export function wholePounds(amount: number): string {
   return inPounds(Math.floor(amount + 0.5), { maximumFractionDigits: 0 });
 }
 
-/** A club's target as it was entered: "£1000". */
+/** Formats a club's target without a separator for thousands, such as "£1000". */
 export function targetText(target: number | undefined): string {
   return target ? inPounds(target, { minimumFractionDigits: 0, useGrouping: false }) : pounds(DEFAULT_TARGET);
 }

@@ -1,4 +1,4 @@
-/** Where members like to shop with the rewards. Their pictures lie in `assets/brands`. */
+/** Popular shops that take part in the rewards. Their logos are in `assets/brands`. */
 export const retailers = [
   { name: 'Nike', file: 'nike', address: 'https://www.nike.com' },
   { name: 'Adidas', file: 'adidas', address: 'https://www.adidas.co.uk' },

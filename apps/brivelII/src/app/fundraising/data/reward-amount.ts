@@ -3,11 +3,11 @@ import type { FundraisingMethods, RewardsUser, RewardTransaction } from '@common
 import type { ClubRecord } from '@common/wire/session';
 import { rewardsOf } from './rewards.service';
 
-/** What the member and the club have got out of the rewards, in pounds. */
+/** How much the member and the club have raised, in pounds. */
 export interface RewardAmount {
   total: number;
   thisMonth: number;
-  /** With the name of their month; those of one month stand together. */
+  /** The purchases, sorted by month. Each contains the name of its month. */
   transactions: (RewardTransaction & { startMonth: string })[];
   clubAmount: number;
   clubTarget: number;
@@ -37,7 +37,7 @@ export function rewardAmount(
   };
 }
 
-/** The filled part of the way to the club's target, in percent. */
+/** How much of the club's target has been reached, in per cent. */
 export function rewardPercentage({ clubAmount, clubTarget }: RewardAmount): number {
   return Math.min(100, Math.round((clubAmount / (clubTarget || DEFAULT_TARGET)) * 100));
 }

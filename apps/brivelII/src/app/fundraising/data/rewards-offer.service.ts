@@ -7,7 +7,7 @@ import { Platform } from '@ionic/angular/platform';
 import { catchError, combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from 'rxjs';
 import { hasBegun, rewardsOf, RewardsService } from './rewards.service';
 
-/** Where the app speaks of the rewards. */
+/** Decides where the app shows the rewards. */
 @Injectable({ providedIn: 'root' })
 export class RewardsOfferService {
   private readonly account = inject(UserAccountService);
@@ -15,13 +15,13 @@ export class RewardsOfferService {
   private readonly platform = inject(Platform);
   private readonly rewards = inject(RewardsService);
 
-  /** Nobody asks children to shop, or to play in a lottery. */
+  /** Whether the user may be asked to take part. Children aren't asked to shop or to play in a lottery. */
   readonly mayAsk: Observable<boolean> = this.account.member.pipe(
     map((member) => !!member && isAdultMember(member)),
     distinctUntilChanged(),
   );
 
-  /** Android phones show them for some clubs only. */
+  /** Whether the menu shows the rewards. On Android, only some clubs have them. */
   readonly inMenu: Observable<boolean> = combineLatest([
     this.account.clubService.currentClub,
     this.mayAsk,
@@ -35,7 +35,7 @@ export class RewardsOfferService {
     distinctUntilChanged(),
   );
 
-  /** To members who don't take part, until they say that they don't want to hear of it. */
+  /** Whether the home page invites the user to the rewards. It does so until they join or dismiss the invitation. */
   readonly onHome: Observable<boolean> = combineLatest([
     this.inMenu,
     this.account.clubService.currentClub.pipe(map(({ club }) => club)),
@@ -47,7 +47,7 @@ export class RewardsOfferService {
       inMenu && isNew && userAccountId
         ? this.rewards.getKindredUser(userAccountId).pipe(
             map(({ hasKindred }) => !hasKindred),
-            // Without a connection nothing is offered.
+            // If the request fails, there is no invitation.
             catchError(() => of(false)),
           )
         : of(false),

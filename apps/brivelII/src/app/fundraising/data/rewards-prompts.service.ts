@@ -10,7 +10,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { ClubRewardsService } from './club-rewards.service';
 import { rewardsOf } from './rewards.service';
 
-/** Asks members by a notification to begin with the rewards. */
+/** Sends members a notification that invites them to the rewards. */
 @Injectable({ providedIn: 'root' })
 export class RewardsPromptsService {
   private readonly alerts = inject(AlertsService);
@@ -19,7 +19,7 @@ export class RewardsPromptsService {
   private readonly members = inject(MembersService);
   private readonly settings = inject(ClubRewardsService);
 
-  /** True once it went out. */
+  /** Returns whether the notification was sent. */
   async send(text: string, promptIds: number[], club: ClubRecord): Promise<boolean> {
     if (!promptIds.length) return this.tell('noRecipients');
 
@@ -33,13 +33,16 @@ export class RewardsPromptsService {
     return this.loader.withLoader(() => this.members.sendDirectMessage(push, promptIds));
   }
 
-  /** The prompt is out, whatever becomes of this. */
+  /**
+   * Stores when members were last notified, or when that was skipped. An error here doesn't matter, because the
+   * notification has been sent.
+   */
   async keepTime(club: ClubRecord, name: 'lastNotifiedMembers' | 'skippedPrompts'): Promise<void> {
     if (!rewardsOf(club)) return;
     await this.settings.saveRewards(club.club, (known) => ({ ...known, [name]: Date.now() }));
   }
 
-  /** A paper plane leaves. */
+  /** Shows a paper plane for a moment. */
   async showSent(): Promise<void> {
     await this.loader.withLoader(() => wait(2000), 10_000, {
       offline: true,
@@ -58,7 +61,7 @@ export class RewardsPromptsService {
 const SEND = 'rewardsAdmin.prompt.sendNow';
 const NAME = 'Brivel Rewards';
 
-/** The product's name stands out. */
+/** Emphasises the name "Brivel Rewards". */
 function withName(question: string): Markup {
   const [before = '', ...after] = question.split(NAME);
   return after.length ? markup`${before}<strong>${NAME}</strong>${after.join(NAME)}` : markup`${question}`;

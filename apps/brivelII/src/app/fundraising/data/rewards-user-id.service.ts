@@ -12,7 +12,7 @@ interface RewardsShell {
 
 const suite = 'group.com.corvane.brivel.share';
 
-/** The extension of the shopping rewards learns from the phone for whom it collects. */
+/** Stores the member's id for the phone's extension for rewards, so that purchases count for the right member. */
 @Injectable({ providedIn: 'root' })
 export class RewardsUserIdService {
   private readonly attributes = inject(UserAttributesService);
@@ -22,7 +22,7 @@ export class RewardsUserIdService {
 
   readonly getCvId = rewardsUserId;
 
-  /** Empty while none is kept; always so in a browser. */
+  /** Returns the stored id. It is empty if there is none, and always in a browser. */
   async getKindredUserId(): Promise<string> {
     return (await this.shell?.getUserId({ suite }))?.userId ?? '';
   }
@@ -36,7 +36,7 @@ export class RewardsUserIdService {
     return (await this.getKindredUserId()) === this.getCvId(userAccountId, dravoVoucherId);
   }
 
-  /** Keeps the member's id unless there is one, whoever's it is. */
+  /** Stores the member's id if the phone has none yet. An existing id stays, even if it is another member's. */
   async checkRewardsUserId(userAccountId: number, dravoVoucherId: number): Promise<void> {
     try {
       if (!(await this.getKindredUserId())) {
@@ -47,7 +47,7 @@ export class RewardsUserIdService {
     }
   }
 
-  /** Tells the server when this phone collects for somebody else than the member. */
+  /** Tells the server if purchases on this phone count for another member. */
   async checkRewardsUserAttribute(userAccountId: number, dravoVoucherId: number): Promise<void> {
     try {
       const kept = await this.getKindredUserId();

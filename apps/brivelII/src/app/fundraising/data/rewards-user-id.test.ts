@@ -13,7 +13,7 @@ vi.mock('@capacitor/core', async (original) => ({
   }),
 }));
 
-it('keeps for whom a phone collects, and tells the server when that is somebody else', async () => {
+it('stores whose purchases a phone collects, and tells the server if it is another member', async () => {
   vi.spyOn(console, 'info').mockReturnValue();
   const record = vi.fn(async () => true);
   TestBed.configureTestingModule({
@@ -31,7 +31,7 @@ it('keeps for whom a phone collects, and tells the server when that is somebody 
   expect([await ids.isCvId(112, 5), await ids.isCvId(112, 6)]).toEqual([true, false]);
   await ids.checkRewardsUserAttribute(112, 99);
   expect(record).not.toHaveBeenCalled();
-  // Its digits stand in the other's id.
+  // The stored id begins with the same digits, but it is another member's.
   await ids.checkRewardsUserAttribute(12, 5);
   expect(record).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ userAccountId: 12, dravoVoucherId: 5, value: '112--5' }),

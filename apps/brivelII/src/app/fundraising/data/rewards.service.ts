@@ -5,12 +5,12 @@ import type { FundraisingMethods, RewardsPartnerData, RewardsUser } from '@commo
 import type { ClubRecord } from '@common/wire/session';
 import { defer, type Observable } from 'rxjs';
 
-/** The club's part in the shopping rewards, if it has one. */
+/** The club's settings for the rewards, or undefined if it doesn't take part. */
 export function rewardsOf({ partnerData }: Pick<ClubRecord, 'partnerData'>): RewardsPartnerData | undefined {
   return partnerData?.brivelKindred;
 }
 
-/** Whether what members spend counts for the club by now. */
+/** Whether purchases already count for the club. */
 export function hasBegun(
   scheme: RewardsPartnerData | undefined,
   now = Date.now(),
@@ -18,30 +18,31 @@ export function hasBegun(
   return !!scheme?.live && !!scheme.fundraisingDate && scheme.fundraisingDate < now;
 }
 
-/** Money for the club from what its members buy. */
+/** Loads the rewards: the money that a club gets when its members shop online. */
 @Injectable({ providedIn: 'root' })
 export class RewardsService {
   private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
-  /** The member's account there. Each subscriber asks the server anew. */
+  /** The member's rewards account. Each subscription sends a new request. */
   getKindredUser(userAccountId: number): Observable<RewardsUser> {
     return defer(() => this.wss.request('rewardsUser', { targetUserAccountId: userAccountId }));
   }
 
-  /** Who of these members shops for the current club, and who for another one. */
+  /** Finds out which of these members shop for the current club, and which for another one. */
   checkRewardsUsers(userAccountIds: number[]): Observable<FundraisingMethods['rewardsUsers']['reply']> {
     return defer(() => this.wss.request('rewardsUsers', { userAccountIds }));
   }
 
-  /** What came to the current club since then. */
+  /** The money that the current club has received since this date. */
   getManagerSummary(fundraisingDate: number): Observable<FundraisingMethods['rewardsSummary']['reply']> {
     return defer(() => this.wss.request('rewardsSummary', { fundraisingDate }));
   }
 
   /**
-   * Books money that reached a club by another way. False when it wasn't stored. With a `place` it is the member's first,
-   * second and so on of that day, and not booked again when somebody else was quicker.
+   * Records money that a club has received in another way, such as from its lottery. Returns false if it wasn't stored.
+   * `place` numbers the member's records of the same day, so that none is stored twice if two people do this at the
+   * same time.
    */
   async upsertRewardConversion(
     created: number,
@@ -66,7 +67,7 @@ export class RewardsService {
     }
   }
 
-  /** The id by which the partner knows the signed-in member in the current club. */
+  /** The id that the rewards partner uses for the user in the current club. */
   get ownId(): string {
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
     return rewardsUserId(this.account.getCurrentUser().userAccountId, dravoVoucherId);

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { pounds } from './pounds';
 import { rewardAmount, rewardPercentage } from './reward-amount';
 
-it('writes amounts in full, or as short as they are', () => {
+it('formats amounts with all decimals, or as short as possible', () => {
   expect([0, 1234.5, 2.505].map((amount) => pounds(amount))).toEqual(['£0.00', '£1,234.50', '£2.505']);
   expect([2.5, 3, 1234.56, 0.1 + 0.2].map((amount) => pounds(amount, true))).toEqual([
     '£2.5',
@@ -13,7 +13,7 @@ it('writes amounts in full, or as short as they are', () => {
   ]);
 });
 
-it('adds up purchases to the penny, by month', () => {
+it('adds up purchases exactly, by month', () => {
   const month = (time: number) => new Date(time).toISOString().slice(0, 7);
   const buy = (gbpClubAmount: number, created: number) => ({ gbpClubAmount, created }) as RewardTransaction;
   const now = Date.now();
@@ -36,7 +36,7 @@ it('adds up purchases to the penny, by month', () => {
   expect(rewardPercentage({ ...amount, clubAmount: 900 })).toBe(100);
 });
 
-it('writes pounds as the reader’s language does', () => {
+it('formats amounts in the user’s language', () => {
   document.documentElement.lang = 'es';
   expect([pounds(1234.5), pounds(12_345.6, true)].map((text) => text.replace(/\s/g, ' '))).toEqual([
     '1234,50 £',

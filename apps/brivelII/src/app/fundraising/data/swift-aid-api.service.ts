@@ -4,11 +4,14 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import type { GiftAidDonor } from '@common/wire/fundraising';
 import type { Reply } from '@common/wire/wire';
 
-/** The agency that claims the tax on donations for British clubs. Each request fails with a `RequestError`. */
+/**
+ * Connects to the agency that claims tax back on donations to British clubs. All requests throw a `RequestError` if
+ * they fail.
+ */
 @Injectable({ providedIn: 'root' })
 export class SwiftAidApiService {
   private readonly wss = inject(WebsocketService);
-  /** Where no real money moves, nothing is claimed. */
+  /** Whether payments are only tests, for which no tax must be claimed. */
   private readonly sandbox = !inject(StripeService).checkLiveMode();
   private lastDonation = 0;
 
@@ -28,7 +31,7 @@ export class SwiftAidApiService {
     return this.wss.request('getDonor', { email, mobileNumber });
   }
 
-  /** With `getActiveAuth` also whether the member's declaration holds. */
+  /** Returns the donor's id. With `getActiveAuth`, the answer also says whether their declaration is still valid. */
   getDonorId(userAccountId: number, getActiveAuth: boolean): Promise<Reply<'getDonorId'>> {
     return this.wss.request('getDonorId', { getActiveAuth, userAccountId, sandbox: this.sandbox });
   }
@@ -47,7 +50,7 @@ export class SwiftAidApiService {
     return this.wss.request('createDonor', { ...donor, sandbox: this.sandbox });
   }
 
-  /** Nobody waits for it: the donation is made, whatever the agency says. */
+  /** Reports a donation. The app doesn't wait for the answer, because an error doesn't affect the donation. */
   makeDonation(charityId: string, donorId: string, stripeInvoiceId: number): void {
     this.lastDonation = Math.max(Date.now(), this.lastDonation + 1);
     const donationId = String(this.lastDonation);

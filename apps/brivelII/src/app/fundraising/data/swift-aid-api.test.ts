@@ -4,7 +4,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { expect, it, vi } from 'vitest';
 import { SwiftAidApiService } from './swift-aid-api.service';
 
-it('reports each donation under an id of its own, and claims only where real money moves', async () => {
+it('reports each donation with its own id, and only claims tax for real payments', async () => {
   type Send = (method: string, fields: { donationId?: string; sandbox?: boolean }) => Promise<object>;
   const request = vi.fn<Send>(async () => ({}));
   TestBed.configureTestingModule({

@@ -11,7 +11,7 @@ const row = (name: string, email: string, mobile = '') => {
 const member = (userAccountId: number, firstName: string, email: string, number = '', deleted = -1) =>
   ({ userAccountId, firstName, email, deleted, mobiles: [{ number }] }) as unknown as Contact;
 
-it('finds whose ticket it is, and leaves to the person what isn’t sure', () => {
+it('finds the buyers of tickets, and leaves unclear ones to the user', () => {
   const sales = salesOf([
     row('First name', 'Email', 'Mobile'),
     row('Ann Lee', 'LEE@club.example'),
@@ -34,7 +34,7 @@ it('finds whose ticket it is, and leaves to the person what isn’t sure', () =>
   expect(found).toEqual([1, undefined, 3, 4, 6, undefined]);
 });
 
-it('knows what an import booked that was left before it heard so', () => {
+it('recognises tickets that were recorded although the answer got lost', () => {
   const [monday, tuesday] = [1, 2];
   const sales = [
     { cells: ['first'], email: '', userAccountId: 1, booked: monday },
@@ -48,7 +48,7 @@ it('knows what an import booked that was left before it heard so', () => {
   expect(bookedUnheard(sales, tuesday, [1])).toEqual([second]);
 });
 
-it('counts on from the tickets that somebody has on that day', () => {
+it('continues the numbers of a member’s tickets on that day', () => {
   const sales = [1, 2, 1].map((userAccountId) => ({ cells: [], email: '', userAccountId }));
   expect([...placesOnDay(sales, [1, 3]).values()]).toEqual([2, 1, 3]);
 });

@@ -1,19 +1,19 @@
 import { isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
-/** A letter's place in the alphabet, and so the index of a spreadsheet's column: 0 for "a". */
+/** Returns the index of a spreadsheet's column, such as 0 for "A". */
 export const convertCharasterToIndexInAlphabet = (letter: string) => letter.toLowerCase().charCodeAt(0) - 97;
 
 export const mobileIndex = convertCharasterToIndexInAlphabet('O');
 export const emailIndex = convertCharasterToIndexInAlphabet('Q');
 
-/** A line of the table, and whose ticket it is. */
+/** A row of the spreadsheet, with the member who has bought the ticket. */
 export interface Sale {
-  /** As they stand in the file. */
+  /** The texts of the row as they are in the file. */
   cells: readonly string[];
   email: string;
   userAccountId?: number;
-  /** For which day it is booked. */
+  /** The day for which the ticket was recorded. */
   booked?: number;
 }
 
@@ -23,7 +23,7 @@ export const sortByAttentionFirst = (one: Sale, other: Sale): number =>
 const digitsOf = (phone: string) => phone.replace(/\D/g, '').slice(-9);
 const plain = (text: string) => text.trim().toLowerCase();
 
-/** Without a heading, and without what is empty. */
+/** Returns the sales in a spreadsheet, without its heading and empty rows. */
 export function salesOf(rows: readonly (readonly string[])[]): Sale[] {
   const filled = rows.filter((cells) => cells.some((cell) => cell.trim()));
   return filled
@@ -35,8 +35,8 @@ const isBuyer = (cells: readonly string[]) =>
   (cells[emailIndex] ?? '').includes('@') || digitsOf(cells[mobileIndex] ?? '').length > 6;
 
 /**
- * Knows a member by their address or number; of a family that shares one, by the name, too. Who has left since still
- * bought the ticket.
+ * Finds the members who have bought the tickets by their email address or phone number. If a family shares these, the
+ * first name decides. Former members are only considered if nobody else matches.
  */
 export function validateNames(sales: readonly Sale[], members: readonly Contact[]): Sale[] {
   const former = members.filter(isDeletedMember);
@@ -63,8 +63,8 @@ function buyersOf({ cells, email }: Sale, members: readonly Contact[]): Contact[
 }
 
 /**
- * Those that are booked on a day without the list knowing it, since an import of them was left before its last answer.
- * `buyers` has whose tickets the club knows of that day, one for each ticket.
+ * Returns the sales that were already recorded on this day, although the app doesn't know it because the answer got
+ * lost. `buyers` contains the id of the buyer for each ticket that the server knows.
  */
 export function bookedUnheard(
   sales: readonly Sale[],
@@ -83,7 +83,7 @@ export function bookedUnheard(
   return sales.filter((sale) => !sale.booked && takesOne(sale));
 }
 
-/** Which of its buyer's tickets of that day each one is, after those that are booked. */
+/** Numbers each buyer's tickets of the day. The numbers continue after the tickets that were recorded before. */
 export function placesOnDay(
   sales: readonly Sale[],
   buyers: readonly (number | undefined)[],

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Shows how the rewards are switched on, before Android's own settings open. */
+/** Explains how to activate the rewards, before Android's settings open. */
 @Component({
   selector: 'app-android-rewards-activate-info',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -10,7 +10,7 @@ import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SwiftAidApiService } from '../data/swift-aid-api.service';
 
-/** Connects a British club with the agency that claims the tax on donations. */
+/** Connects a British club with the agency that claims tax back on donations. */
 @Component({
   selector: 'app-club-sign-up',
   imports: [ionic, LoadingStateComponent, StandardHeaderComponent, TranslatePipe],
@@ -91,17 +91,17 @@ export class ClubSignUpComponent {
   private readonly toasts = inject(ToastService);
 
   protected readonly login = Environment.giftAid.login;
-  /** Whether it is known what the club has told the agency. */
+  /** Whether the club's data at the agency have loaded. */
   protected readonly isKnown = signal(false);
   protected readonly charityId = signal('');
-  /** The one with which the agency claims. */
+  /** The charity id that the agency has accepted. */
   private readonly warrantedId = signal('');
   protected readonly warranted = computed(
     () => !!this.warrantedId() && this.charityId().trim() === this.warrantedId(),
   );
 
   ionViewWillEnter(): void {
-    // Who looked at another tab goes on typing.
+    // If the user returns from another tab, the text that they have typed stays.
     if (!this.isKnown()) {
       void this.load.run();
     }

@@ -19,7 +19,7 @@ const MOST = 5000;
 const text = (...more: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators: more });
 const aNumber = [Validators.pattern(/^\s*\d+\s*$/), Validators.min(1), Validators.max(MOST)];
 
-/** Tells visitors what their club could raise, and mails them the whole forecast. */
+/** Shows visitors how much their club could raise, and emails them the complete forecast. */
 @Component({
   selector: 'app-fundraising-forecast',
   imports: [ionic, FundraisingPictureComponent, ReactiveFormsModule, TranslatePipe],
@@ -50,12 +50,12 @@ export class FundraisingForecastPage {
   });
 
   private readonly totals = signal<ForecastTotals | undefined>(undefined);
-  /** Of what the totals were worked out. */
+  /** The answers that the current totals are based on. */
   private answers?: ForecastAnswers;
   protected readonly calculating = signal(false);
   protected readonly showDownload = signal(false);
   protected readonly thankYou = signal(false);
-  /** Not while it is still being worked out. */
+  /** The total as a text. It is empty while it is being calculated. */
   protected readonly total = computed(() => {
     const totals = this.totals();
     return totals && !this.calculating() ? wholePounds(totals.fundraisingTotal) : '';
@@ -91,7 +91,10 @@ export class FundraisingForecastPage {
     this.destroyRef.onDestroy(() => this.stop());
   }
 
-  /** The sport is asked last: what is missing shows now. Who chooses another one says which. */
+  /**
+   * Shows what is missing in the form, because the sport is the last question. For another sport, it moves to the field
+   * for its name.
+   */
   protected validatePart1(): void {
     if (this.forecastForm.value.sport === 'Other') {
       setTimeout(() => void this.otherSport()?.setFocus(), 300);
@@ -126,7 +129,10 @@ export class FundraisingForecastPage {
     this.timers = [];
   }
 
-  /** To the result on a phone, beside the pictures to what follows it. */
+  /**
+   * Scrolls to the result on a phone. On a wide screen, where the result is already visible, it scrolls to the
+   * download.
+   */
   private async scroll(): Promise<void> {
     const side = this.side().nativeElement;
     const isBeside = getComputedStyle(side).overflowY === 'auto';

@@ -22,7 +22,7 @@ import { OpenRewardsService } from '../data/open-rewards.service';
 import { RewardsOfferService } from '../data/rewards-offer.service';
 import { hasBegun, rewardsOf } from '../data/rewards.service';
 
-/** The ways in which a club raises money with the app. */
+/** Shows the types of fundraising that a club can use. */
 @Component({
   selector: 'app-fundraising',
   imports: [
@@ -52,7 +52,7 @@ export class FundraisingPage {
   });
   private readonly rights = inject(RightsService).rights;
 
-  /** Before, nobody can tell what the club has begun already. */
+  /** Whether the club has loaded. Before that, its settings aren't known. */
   private readonly isKnown = computed(() => !!this.currentClub().club);
   protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
@@ -63,9 +63,9 @@ export class FundraisingPage {
   );
   protected readonly rewardsLive = computed(() => !!rewardsOf(this.currentClub())?.live);
   protected readonly earnsAlready = computed(() => hasBegun(rewardsOf(this.currentClub())));
-  /** Elsewhere there is no tax to claim. */
+  /** Gift Aid only exists in Britain. */
   protected readonly hasGiftAid = computed(() => this.currentClub().countryCode?.toLowerCase() === 'gb');
-  /** What the club could still begin with, and this device can show. */
+  /** Whether there is another type of fundraising that the club can start on this device. */
   protected readonly hasNext = computed(
     () => this.isKnown() && (!this.rewardsLive() || (this.isDesktop && this.allowedLottery())),
   );
@@ -87,7 +87,7 @@ export class FundraisingPage {
     void this.fundraising.share(title);
   }
 
-  /** They are switched on and off where their settings are. */
+  /** Opens the settings of the rewards, where they can be turned on and off. */
   protected async activateBrivelRewards(): Promise<void> {
     const queryParams = { settings: 'true' };
     const state = { asked: Date.now() };

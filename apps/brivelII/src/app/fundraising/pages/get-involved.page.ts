@@ -9,7 +9,7 @@ import { RewardsActionComponent } from '../components/rewards-action.component';
 import { lotteryOf, playPage } from '../data/lottery';
 import { OpenRewardsService } from '../data/open-rewards.service';
 
-/** How a member can raise money for the club. */
+/** Explains how a member can raise money for the club. */
 @Component({
   selector: 'app-get-involved',
   imports: [ionic, ModalHeadComponent, FundraisingPictureComponent, RewardsActionComponent, TranslatePipe],

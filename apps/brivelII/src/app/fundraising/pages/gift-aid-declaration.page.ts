@@ -40,7 +40,9 @@ const nobody: GiftAidDonor = {
   country: '',
 };
 
-/** The declaration by which the club gets the tax on a donation. Closes with the donor's id at the agency. */
+/**
+ * Asks a donor for the declaration with which the club can claim tax back. Closes with the donor's id at the agency.
+ */
 @Component({
   selector: 'app-gift-aid-declaration',
   imports: [ionic, ModalHeadComponent, FundraisingPictureComponent, TranslatePipe],
@@ -62,7 +64,7 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
   protected readonly isFilled = computed(() =>
     Object.values(this.donorCreate()).every((value: string) => value.trim()),
   );
-  /** The agency didn't answer, or takes no declaration: the donation stands without it. */
+  /** Whether no declaration is possible, for example because the agency didn't answer. The donation is still valid. */
   protected readonly noGiftAid = signal(false);
   private readonly areConfirmed = computed(() => this.isOwnMoneyConfirm() && this.isDonationConfirm());
   private donorId = '';
@@ -117,7 +119,7 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
     this.finishActive();
   }
 
-  /** Who declared it before only has to say that it holds for this donation, too. */
+  /** Closes the modal if the donor has an earlier declaration, and has confirmed it for this donation. */
   private finishActive(): void {
     const isDone = this.page() === 'activeAuth' && this.didDonationConfirm() && this.areConfirmed();
     if (isDone) {

@@ -18,7 +18,7 @@ import { RewardsOfferService } from '../data/rewards-offer.service';
 import { rewardsOf } from '../data/rewards.service';
 import { getInvolved } from '../fundraising.screens';
 
-/** What the club has raised, over time and by its teams. */
+/** Shows how much the club has raised, over time and by team. */
 @Component({
   selector: 'app-leaderboards-modal',
   imports: [

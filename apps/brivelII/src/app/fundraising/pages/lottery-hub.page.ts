@@ -27,11 +27,11 @@ interface Resource {
   label: string;
   icon: string;
   page: string;
-  /** A page to read, no file. */
+  /** Whether this is a web page, and not a file. */
   isPage?: boolean;
 }
 
-/** The club's lottery: what explains it, how to begin with it, and what makes members play. */
+/** Explains the club's lottery, and helps to set it up and to promote it. */
 @Component({
   selector: 'app-lottery-hub',
   imports: [ionic, ModalHeadComponent, DateTimePipe, NgTemplateOutlet, TranslatePipe, UserImageComponent],
@@ -65,7 +65,7 @@ export class LotteryHubComponent extends LinkedModalScreen {
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
   private readonly latest = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  /** With what was changed here. */
+  /** The club with the changes that were made on this page. */
   private readonly club = computed(() => {
     const [opened, latest] = [this.currentClub(), this.latest()];
     return latest.club === opened.club ? latest : opened;
@@ -100,7 +100,7 @@ export class LotteryHubComponent extends LinkedModalScreen {
     ];
     return all.filter(({ page, isForNew }) => page && !(isForNew && this.live()));
   });
-  /** For who only wants to know. */
+  /** The information for members who only want to know more about the lottery. */
   protected readonly firstResources = computed(() =>
     this.resources().filter(({ page }) =>
       [Environment.fundraising.lottery, Environment.fundraising.questions].includes(page),
@@ -111,7 +111,7 @@ export class LotteryHubComponent extends LinkedModalScreen {
     lotteryOf(this.club())?.emailImageUrl ? ['club', 'marketing'] : ['club'],
   );
   protected readonly link = computed(() => ticketPage(this.club()));
-  /** What the poster shows, as a picture. */
+  /** The QR code of the poster as an image. */
   protected readonly code = resource({
     params: () => this.link(),
     loader: ({ params }) => drawCode(params),
@@ -143,7 +143,7 @@ export class LotteryHubComponent extends LinkedModalScreen {
     }
   }
 
-  /** Turns back when it couldn't be saved. */
+  /** Turns the banner in emails on or off. If that can't be saved, the switch returns to its old position. */
   protected readonly changing = new Task(async (isOn: boolean) => {
     this.includeEmailBanner.set(isOn);
     const isSaved = await this.promotion.includeBanner(isOn, this.currentUser(), this.club());

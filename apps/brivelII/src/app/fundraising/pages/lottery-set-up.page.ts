@@ -7,7 +7,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Asks the product's people to set up a lottery for the club. */
+/** Asks Brivel's team to set up a lottery for the club. */
 @Component({
   selector: 'app-lottery-set-up',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

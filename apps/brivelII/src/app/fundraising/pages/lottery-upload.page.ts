@@ -29,11 +29,11 @@ import {
   type Sale,
 } from '../data/ticket-sales';
 
-/** What the club gets of each ticket, in pounds. */
+/** The club's share of each ticket, in pounds. */
 const SHARE = 2.5;
 const PAUSE = 300;
 
-/** Books the tickets that the club's lottery sold, by a table of its office. */
+/** Records the tickets that the club's lottery has sold, from a spreadsheet. */
 @Component({
   selector: 'app-lottery-upload',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -164,12 +164,12 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     () => new Map(this.members().map((one) => [one.userAccountId, fullName(one)])),
   );
   private readonly missing = computed(() => this.namesList().filter(({ userAccountId }) => !userAccountId));
-  /** Who bought several tickets counts once, as far as an address says so. */
+  /** The number of buyers who weren't found. Several tickets with the same email address count as one buyer. */
   protected readonly notFoundCount = computed(
     () => new Set(this.missing().map((sale) => sale.email || sale)).size,
   );
   protected readonly notComplete = computed(() => this.namesList().filter(({ booked }) => !booked).length);
-  /** It may have been the wrong file, as long as nothing of it is booked. */
+  /** Whether the user can still choose another file, because nothing has been recorded yet. */
   protected readonly canChooseOther = computed(
     () => this.currentSegment() === 'names' && this.notComplete() === this.namesList().length,
   );
@@ -177,7 +177,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
   protected async loadCSVFile(event: Event): Promise<void> {
     const field = event.target as HTMLInputElement;
     const file = field.files?.[0];
-    // The same file can be chosen again.
+    // Resetting the field allows the user to choose the same file again.
     if (file) {
       await this.reading.run(file);
     }
@@ -209,7 +209,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     this.namesList.update((sales) => sales.filter((one) => one !== sale));
   }
 
-  /** One after another, until the person has enough. */
+  /** Lets the user choose the missing buyers one after the other, until they cancel. */
   protected async findMembers(): Promise<void> {
     for (const sale of [...this.missing()].sort(sortByAttentionFirst)) {
       if (!this.missing().includes(sale)) continue;
@@ -227,7 +227,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     }
   }
 
-  /** Once at a time: each booking is money for the club. */
+  /** A task can't run twice at the same time. That matters here, because each ticket is money for the club. */
   protected readonly booking = new Task(async () => {
     const chosen = await this.modals.open(
       datePicker,
@@ -239,7 +239,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     }
   });
 
-  /** Only what isn't booked yet, so that it can be tried again. */
+  /** Records the tickets that aren't recorded yet, so it can be repeated after an error. */
   private async insertLotteryTransactions(date: number): Promise<void> {
     const buyers = await this.buyersOn(date);
     if (!buyers) return this.toasts.presentToast('lotteryUpload.unknown');
@@ -271,7 +271,9 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     });
   }
 
-  /** Which ones to book. The same people may have bought others on that day. */
+  /**
+   * Asks which tickets to record. Some may be recorded already, or the same people may have bought more on that day.
+   */
   private async ask(all: Sale[], unheard: Sale[]): Promise<Sale[] | undefined> {
     const header = 'lotteryUpload.header';
     const text = this.language.text('lotteryUpload.confirm', { count: all.length });
@@ -288,7 +290,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     return way && (way === 'all' ? all : others);
   }
 
-  /** Whose tickets are booked on a day; false when nobody can tell. */
+  /** Returns the buyer of each ticket that is recorded for this day, or false if the request fails. */
   private async buyersOn(date: number): Promise<number[] | false> {
     const summary = await firstValueFrom(this.rewards.getManagerSummary(date)).catch(() => undefined);
     return (

@@ -38,7 +38,7 @@ import { RewardsPromptsService } from '../data/rewards-prompts.service';
 import { rewardsOf } from '../data/rewards.service';
 import { lotteryUpload, popularRetailers, rewardsPayouts, rewardsUsersList } from '../fundraising.screens';
 
-/** Switches a club's rewards on, asks its members to take part, and shows what came of it. */
+/** Lets administrators set up the rewards, invite members and see the results. */
 @Component({
   selector: 'app-rewards-admin',
   imports: [
@@ -93,14 +93,14 @@ export class RewardsAdminPage {
   protected readonly side = signal<'payouts' | 'users' | 'retailers'>('payouts');
   protected readonly showUsersSegment = signal<UsersSegment>('active_users');
   protected readonly selectAndSend = signal(false);
-  /** Whom a message about the rewards goes to; the ticks last as long as the page. */
+  /** The ids of the members who will get the invitation. The selection stays until the page is closed. */
   protected readonly ticks = signal<ReadonlySet<number>>(new Set());
 
   protected readonly boostToggled = signal(true);
   protected readonly hasTarget = signal(false);
   protected readonly targetAmount = signal(0);
   protected readonly targetAmountStr = signal('0');
-  /** "yyyy-MM-dd"; empty for now. */
+  /** The start date as "yyyy-MM-dd", or an empty text to start now. */
   protected readonly targetDate = signal('');
   protected readonly promptText = signal('');
 
@@ -109,7 +109,7 @@ export class RewardsAdminPage {
   protected readonly promptIds = computed(() =>
     this.rewardsUsers()?.notUsingMembers.map(({ userAccountId }) => userAccountId),
   );
-  /** What shops may still have to give back. */
+  /** The money that is still with the shops, because members may return what they have bought. */
   protected readonly withShops = computed(() =>
     (this.figures()?.payoutMonths ?? []).reduce((sum, { pending }) => sum + pending, 0),
   );
@@ -123,7 +123,7 @@ export class RewardsAdminPage {
   });
   private following?: Subscription;
   private asked?: number;
-  /** The club of which the page holds something. */
+  /** The code of the club whose data the page shows. */
   private entered = '';
 
   protected readonly load = new Task(async () => {
@@ -148,14 +148,14 @@ export class RewardsAdminPage {
   private async enter(club: ClubRecord): Promise<void> {
     const asksForSettings = this.asksForSettings();
     const isWriting = this.step() === 'settings' || this.step() === 'prompt';
-    // Who looked at another page goes on with what they were writing.
+    // If the user returns from another page, the text that they were writing stays.
     if (isWriting && !asksForSettings && club.club === this.entered) return;
 
     this.entered = club.club;
     this.figures.set(undefined);
     this.ticks.set(new Set());
     const hasCurrency = await this.currency.ensure();
-    // They turned to another club meanwhile.
+    // The user has opened another club meanwhile.
     if (club.club !== this.entered) return;
     if (!hasCurrency) {
       void this.toasts.presentToast('rewardsAdmin.currencyRequired');
@@ -168,7 +168,7 @@ export class RewardsAdminPage {
     this.stepBack.set(undefined);
     if (this.isLottery) return this.showPayouts();
 
-    // There the club's figures stand above each step.
+    // On a wide screen, the results are visible above each step.
     if (!this.isMobile()) {
       void this.load.run();
     }
@@ -183,7 +183,7 @@ export class RewardsAdminPage {
     }
   }
 
-  /** Once each time the person was sent here for them. */
+  /** Whether a link has asked for the settings. Each link only counts once. */
   private asksForSettings(): boolean {
     const { asked = 0 } = (history.state ?? {}) as { asked?: number };
     const isNew = asked !== this.asked;
@@ -193,7 +193,7 @@ export class RewardsAdminPage {
 
   private fill(club: ClubRecord): void {
     const scheme = rewardsOf(club);
-    // Who begins again begins today.
+    // If the club starts again, the default date is today.
     const { target = 0, fundraisingDate } = scheme?.live ? scheme : {};
     this.promptText.set(this.language.text('rewardsAdmin.prompt.suggestion', { club: club.title }));
     this.boostToggled.set(true);
@@ -207,7 +207,10 @@ export class RewardsAdminPage {
     this.step.set('settings');
   }
 
-  /** Who opened them from the figures can go back there without saving, which would ask all members again. */
+  /**
+   * Opens the settings with a way back to the results. Otherwise, the user would have to save them and invite all
+   * members again.
+   */
   protected changeSettings(): void {
     this.openSettings();
     this.stepBack.set(() => {
@@ -220,7 +223,7 @@ export class RewardsAdminPage {
     this.targetAmount.set(minorUnits / 100);
   }
 
-  /** Stays where it is when the server says no. */
+  /** Saves the settings, and continues with the next step if that worked. */
   protected async setTargetNow(withoutBoost = false, switchOff = false): Promise<void> {
     const { club } = this.currentClub();
     const day = this.dates.fromFormat(this.targetDate(), 'yyyy-MM-dd').toMillis();
@@ -233,7 +236,7 @@ export class RewardsAdminPage {
     }));
     if (!isSaved) return;
 
-    // Otherwise the settings open again when the page is reloaded.
+    // Removes the parameter from the URL. Otherwise, the settings would open again when the page is reloaded.
     await this.router.navigate([], {
       queryParams: { settings: null },
       queryParamsHandling: 'merge',
@@ -297,7 +300,7 @@ export class RewardsAdminPage {
     this.showUsersSegment.set(segment);
     this.selectAndSend.set(selectAndSend);
     if (!this.isMobile()) {
-      // Asked again, it begins anew.
+      // Shows the list again from its beginning, even if it is already open.
       this.side.set('payouts');
       setTimeout(() => this.side.set('users'));
       return;
@@ -346,7 +349,7 @@ export class RewardsAdminPage {
     void this.moreInfo.moreInfo(event, { heading, message: `${heading}Text` });
   }
 
-  /** Over the tabs, as a card that can be swiped away. */
+  /** Opens a modal as a card that can be swiped away. */
   private card(): ModalStyle {
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
     return { mode: 'ios', presentingElement, canDismiss: true };

@@ -13,7 +13,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { RewardsPromptsService } from '../data/rewards-prompts.service';
 import { rewardsOf } from '../data/rewards.service';
 
-/** Asks members to begin with the rewards. */
+/** Writes the notification that invites members to the rewards. */
 @Component({
   selector: 'app-rewards-prompt',
   imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],

@@ -31,7 +31,7 @@ import { RewardsUserIdService } from '../data/rewards-user-id.service';
 import { rewardsOf, RewardsService } from '../data/rewards.service';
 import { androidRewards, popularRetailers } from '../fundraising.screens';
 
-/** What the member and the club get out of the shopping rewards, and how to begin. */
+/** Shows how much the user and the club have raised, and how to activate the rewards. */
 @Component({
   selector: 'app-rewards',
   imports: [
@@ -60,7 +60,10 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   private readonly popovers = inject(PopoverController);
   private readonly rewards = inject(RewardsService);
 
-  /** A link brought the member back from the partner, who may still have to tell the server. */
+  /**
+   * Whether the user has come back from the partner's page after activating the rewards. The server may not know it
+   * yet.
+   */
   readonly fromActivate = input(false);
 
   protected readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
@@ -84,7 +87,7 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   });
 
   protected readonly load = new Task(async () => {
-    // Who opens the app on this page is in no club yet.
+    // If the app was opened on this page, the club may still be loading.
     const club = await firstValueFrom(this.account.clubService.currentClubChanges);
     const [member, summary] = await Promise.all([
       firstValueFrom(this.rewards.getKindredUser(this.currentUser().userAccountId)),
@@ -97,7 +100,7 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
 
   constructor() {
     super();
-    // The extension is added in another window.
+    // The user installs the extension in another window, so the data are loaded again when they return.
     inject(AppStateService)
       .paused.pipe(
         filter((paused) => !paused),
