@@ -3,19 +3,22 @@ import type { ModalLoader, ModalStyle } from '@app/shared/modal.service';
 import type { CodeProof } from '@common/wire/sign-up';
 import type { OnboardingSlide } from './data/onboarding-slides';
 
-// What other areas may open here.
+// The pages of this area that other areas can open.
 
-/** Asks for what a new member's profile lacks. */
+/** Asks new members for the details that are missing in their profile. */
 export const completeProfile: ModalLoader<object, void> = () =>
   import('./pages/complete-profile.page').then((m) => m.CompleteProfileComponent);
 
-/** What a check answers that failed or was given up, perhaps because the code went to a mistyped number. */
+/**
+ * The result if a code couldn't be checked, or if the person gave up. `mistyped` means that they want to correct the
+ * phone number or address.
+ */
 export type NotValid = { result: 'notValid'; userAccountId: -1; mistyped?: boolean; unanswered?: boolean };
 
-/** Open these so that a tap beside them doesn't throw a half-typed code away. */
+/** Pass this style when opening a check, so that a tap beside it doesn't close it and discard the code. */
 export const stays: ModalStyle = { backdropDismiss: false };
 
-/** Proves a phone number by the code that was sent to it, and tells whose it is. */
+/** Asks for the code that was sent to a phone number. Closes with the account of the number's owner. */
 export const validateSms: ModalLoader<
   {
     numberObj: string | PhoneValue | undefined;
@@ -30,18 +33,24 @@ export const validateSms: ModalLoader<
   CodeProof | NotValid
 > = () => import('./pages/validate-sms.page').then((m) => m.ValidateSmsComponent);
 
-/** Nobody is known by that phone number: what now? Nothing when the person goes back to change it. */
+/**
+ * Says that no account has this phone number, and offers other options. Closes without a result if the person wants to
+ * correct the number.
+ */
 export const explainUnknown: ModalLoader<{ theNumberObj: PhoneValue }, 'createNew' | 'findClub'> = () =>
   import('./pages/explain-unknown.page').then((m) => m.ExplainUnknownComponent);
 
-/** Takes the code that was sent by e-mail and tells whose it is. */
+/** Asks for the code that was sent by email. Closes with the account of the address's owner. */
 export const emailCode: ModalLoader<{ email: string }, CodeProof> = () =>
   import('./pages/email-code.page').then((m) => m.EmailCodePage);
 
-/** The password goes with it, for requests that want it once more; empty when a mailed code proved who it is. */
+/**
+ * The proven account, with the password for requests that need it again. The password is empty if a code by email was
+ * used instead.
+ */
 export type PasswordProof = CodeProof & { password: string };
 
-/** As a profile's request takes it. */
+/** Converts the proof to the fields that the request for a profile expects. */
 export const proofOf = (proof: PasswordProof | undefined) =>
   proof && (proof.password ? { password: proof.password } : { ownerHash: proof.userHash });
 
@@ -51,20 +60,26 @@ export const emailPassword: ModalLoader<
   PasswordProof
 > = () => import('./pages/email-password.page').then((m) => m.EmailPasswordPage);
 
-/** Who is found by their number has another address, perhaps. */
+/**
+ * The result of the check. `by` tells how an existing account was found, because its other contact details may be
+ * different.
+ */
 export type UserCheckResult =
   ({ result: 'existingUser'; by?: 'mobile' | 'email' } & CodeProof) | { result: 'newUser' } | NotValid;
 
-/** Finds out whether a person has an account already, and has the owner prove it. Open it with `stays`. */
+/**
+ * Checks whether a person already has an account, and asks them to prove that it is theirs. Open it with the style
+ * `stays`.
+ */
 export const userCheck: ModalLoader<
   { mobileNumberObj: Partial<PhoneValue>; email: string; addressBookId: number; sendSMS: boolean },
   UserCheckResult
 > = () => import('./pages/user-check.page').then((m) => m.UserCheckComponent);
 
-/** The tour of what the app does for a club. Open it with `OnboardingSlidesService`. */
+/** A tour of what the app can do for a club. Open it with `OnboardingSlidesService`. */
 export const onboardingSlides: ModalLoader<{ tutSlides: OnboardingSlide[]; startIndex: number }, void> = () =>
   import('./pages/onboarding-slides.page').then((m) => m.OnboardingSlidesComponent);
 
-/** A question to our support, from pages for visitors. */
+/** Sends a question to Brivel's support. People who aren't signed in can use it, too. */
 export const needHelp: ModalLoader<{ fromPage: string }, void> = () =>
   import('./pages/need-help.page').then((m) => m.NeedHelpComponent);

@@ -20,10 +20,10 @@ import { CustomiseClubComponent } from './customise-club.component';
 import { FoundClubComponent } from './found-club.component';
 import { NewClubStepComponent } from './new-club-step.component';
 
-/** The sports of most clubs lead the list. */
+/** The number of sports at first. The most common ones are at the top of the list. */
 const FEW = 6;
 
-/** The steps of making a club, one after the other. */
+/** The steps for creating a club. */
 @Component({
   selector: 'app-create-club',
   imports: [
@@ -51,7 +51,7 @@ export class CreateClubComponent {
 
   protected readonly mayGoBack = computed(() => this.creation.startStep() < this.creation.signUpStep());
 
-  // Step 1
+  // Step 1: the person's details
   protected readonly detailsMissing = computed(() => {
     const { firstName, lastName, email, mobile, countryId } = this.creation;
     const hasEmail = isMailAddress(email().trim());
@@ -62,14 +62,14 @@ export class CreateClubComponent {
     () => countries.find(({ id }) => id === this.creation.countryId())?.code ?? '',
   );
 
-  // Step 2
+  // Step 2: club, team or school
   protected readonly groupTypes: { type: GroupType; icon: string }[] = [
     { type: 'Club', icon: 'shield-outline' },
     { type: 'Team', icon: 'people-outline' },
     { type: 'School', icon: 'school-outline' },
   ];
 
-  // Step 3
+  // Step 3: name and sport
   private readonly chosenBefore = allSports.findIndex(
     ({ sportCodeId }) => sportCodeId === this.creation.selectedSports()?.sportCodeId,
   );
@@ -82,7 +82,7 @@ export class CreateClubComponent {
     return !isNamed || (!selectedSports() && selectedGroupType() !== 'School');
   });
 
-  // Step 4
+  // Step 4: teams
   protected readonly teamsMissing = computed(
     () =>
       !this.creation.listTeam()[0]?.teamName.trim() ||
@@ -90,13 +90,13 @@ export class CreateClubComponent {
       this.creation.hasTeamTwice(),
   );
 
-  // Step 5
+  // Step 5: link for members
   protected readonly link = computed(
     () =>
       `${Environment.webHost}/club/register/${encodeURIComponent(this.creation.currentClub()?.club ?? '')}`,
   );
 
-  // Step 7
+  // The methods for all steps
 
   protected phoneChanged(value: PhoneValue | null): void {
     this.creation.refusedField.set(undefined);
@@ -115,7 +115,7 @@ export class CreateClubComponent {
 
   private readonly teamFields = viewChildren<IonInput>('teamField');
 
-  /** The last row is always there for one more team. */
+  /** Changes the name of a team. There is always an empty field at the end for another team. */
   protected nameTeam(index: number, teamName: string): void {
     const teams = this.creation.listTeam().map((team, at) => (at === index ? { ...team, teamName } : team));
     if (teams.at(-1)?.teamName.trim()) {
@@ -124,7 +124,7 @@ export class CreateClubComponent {
     this.creation.listTeam.set(teams);
   }
 
-  /** Enter, or the "next" key of a phone. */
+  /** Moves to the next team when somebody presses Enter, or "next" on a phone's keyboard. */
   protected async toNextTeam(index: number): Promise<void> {
     await this.teamFields()[index + 1]?.setFocus();
   }

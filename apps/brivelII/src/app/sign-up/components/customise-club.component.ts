@@ -20,7 +20,7 @@ const fromWebsite = 10;
 const fromKit = 11;
 const noColours = { bgColor: undefined, textColor: undefined, highlight: undefined };
 
-/** Gives the new club its colours, and its names on other networks. */
+/** The step for the club's colours and its names on social networks. */
 @Component({
   selector: 'app-customise-club',
   imports: [ionic, FormsModule, NewClubStepComponent, ShirtComponent, TranslatePipe],
@@ -79,9 +79,9 @@ export class CustomiseClubComponent {
     if (website) {
       this.creation.websiteDomain.set(website);
     }
-    // Who comes back to the same website finds what they chose there.
+    // If the person returns with the same website, their earlier choice is kept.
     const isKept = this.isFromWebsite() && (!website || website === value);
-    // Else those of the website take the place of the grey in which the app makes a club.
+    // Without colours, the dialog takes those of the website. Otherwise it would keep the grey of every new club.
     const branding = { ...club.branding, ...(isKept ? this.creation.branding() : noColours) };
     const currentClub = {
       ...club,
@@ -94,7 +94,7 @@ export class CustomiseClubComponent {
     }
   }
 
-  /** Makes sure that the handle is one, and offers those like it when it isn't. */
+  /** Checks whether the Twitter handle exists. If not, it offers similar ones. */
   protected async searchTwitter(): Promise<void> {
     const handle = rmAt(this.creation.twitter().trim());
     if (!handle) return;
@@ -129,7 +129,7 @@ export class CustomiseClubComponent {
   }
 }
 
-/** Capitals make no difference there. */
+/** Compares two handles. Capital letters make no difference. */
 const isSame = (one: string, other: string) => rmAt(one).toLowerCase() === other.toLowerCase();
 
 function rmAt(handle: string): string {

@@ -10,7 +10,7 @@ const kits = [
   { shirt: '#23282b', trim: '#e9572b', ink: '#fff', numbers: [2, 16, 18] },
 ];
 
-/** Shirts of many clubs on their pegs. The rail moves on as the person reads. */
+/** A picture of a dressing room with the shirts of many clubs. The rail moves with each slide. */
 @Component({
   selector: 'app-dressing-room',
   templateUrl: './dressing-room.component.html',
@@ -18,7 +18,7 @@ const kits = [
 })
 export class DressingRoomComponent {
   readonly label = input.required<string>();
-  /** By how many pegs the rail has moved. */
+  /** The number of pegs by which the rail has moved. */
   readonly moved = input(0);
 
   protected readonly stripes = Array.from({ length: 44 }, (_, index) => index * 50 - 915);

@@ -15,7 +15,7 @@ import { FoundClubComponent } from './found-club.component';
 type Found = FoundClub[] | 'hint' | 'waiting' | 'failed';
 const few = 2;
 
-/** Finds a club by a part of its name. */
+/** Searches for a club by part of its name. */
 @Component({
   selector: 'app-find-club-to-join',
   imports: [

@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { readableTextColour } from '@common/colours';
 import type { FoundClub } from '@common/wire/sign-up';
 
-/** A club that a search found, on one line of a list. */
+/** A club in the results of a search. */
 @Component({
   selector: 'app-found-club',
   imports: [ionic, ClubCrestComponent],

@@ -7,7 +7,7 @@ import { addIcons } from 'ionicons';
 
 export type PostKind = 'results' | 'lineUps' | 'films';
 
-/** One thing that the app does for a club, shown with the parts that do it. */
+/** A slide that presents one feature of the app with sample contents. */
 @Component({
   selector: 'app-intro-slide',
   imports: [ionic, ShirtComponent, TranslatePipe],
@@ -16,7 +16,7 @@ export type PostKind = 'results' | 'lineUps' | 'films';
 })
 export class IntroSlideComponent {
   readonly about = input.required<'availability' | 'chat' | 'fees' | PostKind>();
-  /** What the maker of posts is for is seen best on posts. */
+  /** The index of the picture that is shown for each kind of post. */
   protected readonly samples: Partial<Record<string, number>> = { results: 1, lineUps: 0, films: 2 };
 
   constructor() {

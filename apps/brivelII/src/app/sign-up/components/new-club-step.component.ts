@@ -9,7 +9,9 @@ import { ClubCreation } from '../data/club-creation.service';
 
 const last = 7;
 
-/** The frame of each step: the way back, the title, and below or at the foot of a phone the ways on. */
+/**
+ * The layout of each step: a back button, a title, and the buttons to continue. On a phone, these are at the bottom.
+ */
 @Component({
   selector: 'app-new-club-step',
   imports: [ionic, NgTemplateOutlet, TranslatePipe],
@@ -27,7 +29,7 @@ export class NewClubStepComponent {
   readonly hasBack = input(true);
   readonly nextLabel = input('signUp.club.next');
   readonly nextDisabled = input(false);
-  /** A second way on, for who wants to do this another time. */
+  /** The label of a second button, with which the step can be postponed. */
   readonly laterLabel = input('');
   readonly back = output<void>();
   readonly next = output<void>();

@@ -10,7 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, takeUntil, timer } from 'rxjs';
 import { drawCode, makeString, microsoftBrowser } from '../data/qr-code';
 
-/** Shows a QR code and waits for a phone to sign this browser in with it. */
+/** Shows a QR code. When a phone scans it, this browser is signed in. */
 @Component({
   selector: 'app-qr-generator',
   imports: [ionic, FormsModule, TranslatePipe],
@@ -29,7 +29,7 @@ export class QrLoginComponent implements OnInit, OnDestroy {
   protected readonly browser = microsoftBrowser(navigator.userAgent);
 
   constructor() {
-    // Whoever is signed in already, or is just being signed in by the device, needs no code.
+    // People who are already signed in, or are being signed in by the device, don't need a code.
     if (!this.find('uaId') && !this.find('userHash')) {
       this.account.currentUser
         .pipe(
@@ -68,7 +68,7 @@ export class QrLoginComponent implements OnInit, OnDestroy {
   }
 }
 
-/** An address may carry the one where the person really wanted to go. */
+/** The page that the person originally wanted to open. Some addresses contain it as a parameter. */
 function targetOf(returnUrl: string): string | undefined {
   const [, target] = /targetUrl=(.*)$/.exec(returnUrl) ?? [];
   try {

@@ -44,10 +44,10 @@ import { QrLoginComponent } from './qr-login.component';
 import { SqueezePageCardComponent } from './squeeze-page-card.component';
 import { type PhoneValidation, VerifyNumberComponent } from './verify-number.component';
 
-/** Until then the club isn't there yet. */
+/** From this step on, the club exists on the server. */
 const FIRST_STEP_OF_MADE_CLUB = 4;
 
-/** The way in for a person who is not signed in: back into the app, to a club, or to a club of their own. */
+/** The part of the welcome page in which people sign in, find a club or create one. */
 @Component({
   selector: 'app-sign-up',
   imports: [
@@ -81,7 +81,7 @@ export class SignUpComponent {
   readonly sqpTypeRef = input('');
   readonly referrer = input('');
 
-  /** The step that shows; nothing when the person left for the landing panel. */
+  /** Emits the current step, or undefined when the person returns to the introduction. */
   readonly updateStep = output<number | undefined>();
   readonly toSignUp = output<true>();
   readonly loginState = output<boolean>();
@@ -90,11 +90,11 @@ export class SignUpComponent {
   readonly signUpStep = this.creation.signUpStep;
   readonly isLogin = signal(false);
   readonly isFindClub = signal(false);
-  /** Within the log-in view. */
+  /** True if the QR code is shown in place of the form to sign in. */
   readonly isQR = signal(false);
-  /** The person said that their team is here already. */
+  /** True if the person has said that their team already uses Brivel. */
   readonly alreadyOnBrivel = signal(false);
-  /** A web shop frames the app to sign its customers in. */
+  /** True if a web shop shows the app in a frame, so that its customers can sign in. */
   protected readonly webshop = !!(globalThis as { webshopLogin?: boolean }).webshopLogin;
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
 
@@ -110,13 +110,16 @@ export class SignUpComponent {
     if (this.isQR()) return 'qr';
     if (this.isLogin() || this.webshop) return 'login';
     if (this.signUpStep()) return 'create';
-    // Whom the device knows needs none of the ways in, while the app looks where they left off.
+    // If the device knows the person, the buttons to sign in stay hidden until the app has found out where they left
+    // off.
     return this.isResuming() && this.isKnown() ? 'resuming' : 'start';
   });
 
   protected readonly email = signal(this.codes.sent()?.email ?? '');
   protected readonly emailValid = computed(() => isMailAddress(this.email().trim()));
-  /** Nobody is told off while still typing for the first time. */
+  /**
+   * True once the person has left the field. No error is shown while they are typing the address for the first time.
+   */
   protected readonly emailLeft = signal(false);
   protected readonly emailWrong = computed(() => this.emailLeft() && !this.emailValid());
 
@@ -156,7 +159,7 @@ export class SignUpComponent {
     const result = await this.send('register', email);
     if (result !== 'please_use_login') return;
 
-    // They may be in another club, and go on with theirs once they are signed in.
+    // The person may be a member of another club. After signing in, they continue to create their own.
     if (this.wantsClub) {
       await this.router.navigate([], {
         queryParams: { returnUrl: '/welcome/create' },
@@ -192,7 +195,7 @@ export class SignUpComponent {
     });
   }
 
-  /** Goes on with the club of a person who has none yet, or hasn't finished one. */
+  /** Continues with a club that isn't finished, or starts one for a person without a club. */
   async resume(): Promise<void> {
     this.isResuming.set(true);
     try {
@@ -203,7 +206,10 @@ export class SignUpComponent {
     this.updateStep.emit(this.signUpStep());
   }
 
-  /** For who reads by ear or goes by keyboard. On a phone the field itself would call up the keyboard over the rest. */
+  /**
+   * Moves the focus here for keyboards and screen readers. On a phone it goes to the title, because the field would
+   * open the keyboard.
+   */
   focus(): void {
     const field = this.isMobile() ? undefined : this.emailField();
     if (field) {
@@ -220,8 +226,8 @@ export class SignUpComponent {
   }
 
   /**
-   * The first step asks who somebody is, so a person who is signed in goes on behind it. Who only mistyped their address
-   * to log in comes there as well.
+   * Opens a step. The first one asks for an email address, so people who are signed in skip it. `wantsClub` is false
+   * for people who only want to correct their address to sign in.
    */
   changeStep(step: number, wantsClub = true): void {
     this.wantsClub = wantsClub;
@@ -246,7 +252,7 @@ export class SignUpComponent {
         this.changeStep(0);
       }
       this.updateStep.emit(undefined);
-      // Who has an account but no club stays here, with all that the landing panel offers.
+      // People with an account but no club stay on this page, which has everything that they can do.
       if (!this.isSignedIn()) {
         await this.navigation.navigateBack('/welcome');
       }
@@ -257,7 +263,7 @@ export class SignUpComponent {
     return !!this.account.getCurrentUser().userAccountId;
   }
 
-  /** With an account at Google, Apple or Facebook. */
+  /** Signs in with an account at Google, Apple or Facebook. */
   protected readonly provide = new Task(async (provider: Provider) => {
     const as = this.view() === 'login' ? 'login' : 'register';
     const isNew = as === 'register';
@@ -268,7 +274,7 @@ export class SignUpComponent {
     }
   });
 
-  /** Signs in by a phone number, once a code from it has proved whose it is. */
+  /** Signs in with a phone number, after asking for the code that was sent to it. */
   protected async doPhoneValidation(
     { action, userNumber }: PhoneValidation,
     clientShouldSMS: boolean,
@@ -280,7 +286,7 @@ export class SignUpComponent {
     if (action === 'findClub') return this.jointTeam();
 
     const email = action === 'sentEmail';
-    // What the app itself has sent, it can't prove after a reload.
+    // Only codes from the server can still be checked after a reload. Those that the app has requested itself can't.
     if (!clientShouldSMS) {
       this.keepSent({ action, userNumber, clientShouldSMS, codeLength });
     }
@@ -307,11 +313,13 @@ export class SignUpComponent {
         JSON.stringify({ ...sent, remember: this.rememberMe() }),
       );
     } catch {
-      // On a full device the code has to be typed before the page is gone.
+      // The device is full, so the code has to be entered before the page is closed.
     }
   }
 
-  /** Phones often drop the page while somebody looks for the text message. */
+  /**
+   * Asks for the code again after a reload, because phones often close the page while somebody reads the text message.
+   */
   private awaitCode(): void {
     const kept = sessionStorage.getItem(draftStorageKeys.phoneLogin);
     if (!kept) return;
@@ -320,7 +328,10 @@ export class SignUpComponent {
     void this.doPhoneValidation(sent, sent.clientShouldSMS, sent.codeLength);
   }
 
-  /** From where people only sign in, the session leads them on. */
+  /**
+   * Opens the next page after signing in. This is only necessary for people who are creating a club, because otherwise
+   * the session does it.
+   */
   private async goOn(from: string): Promise<void> {
     if (!from.startsWith('/welcome/create')) return;
     const { pendingUser, isAuthenticated, clubService } = this.account;
@@ -338,7 +349,7 @@ export class SignUpComponent {
     this.isQR.set(true);
   }
 
-  /** Looks for the team that the person wants to join. */
+  /** Opens the search for a team that the person wants to join. */
   jointTeam(): void {
     this.alreadyOnBrivel.set(true);
     this.isFindClub.set(true);
@@ -348,7 +359,7 @@ export class SignUpComponent {
     await this.navigation.navigateForward('/teamCode');
   }
 
-  /** What the arrow of each view does. */
+  /** Goes back from the current view. */
   leave(): void {
     if (this.view() === 'find') {
       this.leaveFinder();
@@ -365,7 +376,10 @@ export class SignUpComponent {
     }
   }
 
-  /** Back to the steps that make a club, the person would make a second one. */
+  /**
+   * Goes back within a club that exists already. It never returns to the steps that create one, as this would result in
+   * a second club.
+   */
   private leaveMadeClub(): void {
     const step = this.signUpStep();
     const isFirstStep = step <= Math.max(FIRST_STEP_OF_MADE_CLUB, this.creation.startStep());
@@ -412,13 +426,13 @@ export class SignUpComponent {
       void this.alerts.tell('signUp.contactSupport');
     }
     if (result === 'sent_email') {
-      // It stands over the next page, which takes the keys that come meanwhile, so it has to be there first.
+      // The alert has to be open before the next page, because that page would take the keyboard's focus.
       const told = await this.alerts.create({ header: 'signUp.codeSent', buttons: ['Ok'] });
       await told.present();
       const page = purpose === 'login' ? '/welcome/login/otc' : '/welcome/login/otc-register';
-      // With the address that the person was on the way to.
+      // Keeps the address that the person wanted to open.
       await this.navigation.navigateForward([page], { queryParamsHandling: 'preserve' });
-      // Who typed the code at once is in, and has no more use for it.
+      // Closes the alert when the person has entered the code, because it is no longer useful.
       const left = firstValueFrom(this.router.events.pipe(filter((event) => event instanceof NavigationEnd)));
       void left.then(() => told.dismiss());
     }

@@ -2,7 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SqueezePageService } from '../data/squeeze-page.service';
 
-/** What the campaign promised that brought the person here. */
+/** Shows what the campaign has promised that brought the person here. */
 @Component({
   selector: 'app-squeeze-page-card',
   imports: [TranslatePipe],

@@ -6,7 +6,7 @@ import { Environment } from '@common/environment';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The addresses whose mail reaches a whole team. */
+/** Lists the email addresses that forward to a whole team. */
 @Component({
   selector: 'app-team-email-list',
   imports: [ionic, TranslatePipe],

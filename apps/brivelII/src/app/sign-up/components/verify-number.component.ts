@@ -19,13 +19,13 @@ import { GeocodingService } from '../data/geocoding.service';
 import { MobileSignInService, type SentToMobile } from '../data/mobile-sign-in.service';
 import { explainUnknown } from '../sign-up.screens';
 
-/** What a typed number leads to: a code that is on its way, or another way to a club. */
+/** The result for a phone number: either a code was sent, or the person has chosen another way to find a club. */
 export interface PhoneValidation extends Omit<SentToMobile, 'action'> {
   action: SentToMobile['action'] | 'createNew' | 'findClub';
   userNumber: PhoneValue;
 }
 
-/** Takes a phone number and has a sign-in code sent there; in a modal of its own, or inline in another screen. */
+/** Asks for a phone number and sends a code to it. It can be a modal of its own, or part of another page. */
 @Component({
   selector: 'app-verify-number',
   imports: [ionic, PhoneInputComponent, ReactiveFormsModule, TranslatePipe],
@@ -48,9 +48,9 @@ export class VerifyNumberComponent implements OnInit {
 
   readonly showCancel = input(false);
   readonly inline = input(false);
-  /** On the first screen: an empty field says what belongs there. */
+  /** Used on the welcome page, where the empty field shows an example. */
   readonly homepage = input(false);
-  /** The compact form of the sign-up. */
+  /** The compact version for signing up. */
   readonly is22 = input(false);
   readonly doPhoneValidation = output<PhoneValidation>();
 
@@ -63,7 +63,7 @@ export class VerifyNumberComponent implements OnInit {
   protected readonly doingSomeLoading = signal(false);
   protected readonly showPlaceHolder = signal(true);
   protected readonly preferredCountries = signal(['us', 'au', 'gb']);
-  /** Where the device is. */
+  /** The country in which the device is. */
   protected readonly found = signal('');
 
   protected readonly continue = new Task(async () => {
@@ -88,7 +88,10 @@ export class VerifyNumberComponent implements OnInit {
     void this.requestLocation();
   }
 
-  /** The country comes from where the device is. On an iPhone the system asks for itself. */
+  /**
+   * Selects the country by the device's location. An iPhone asks for permission itself, so no explanation is shown
+   * there.
+   */
   protected async requestLocation(): Promise<void> {
     if (this.platform.name !== 'ios') {
       const text = (part: number) => this.language.text(`validate.locationExplain${part}`);
@@ -138,7 +141,7 @@ export class VerifyNumberComponent implements OnInit {
     }, 300);
   }
 
-  /** The server doesn't know the number: the person may be new, or known by another one. */
+  /** The server doesn't know the phone number. The person may be new, or have an account with another number. */
   private async explainInvite(theNumberObj: PhoneValue): Promise<void> {
     const action = await this.modals.open(explainUnknown, { theNumberObj }, bottomSheet);
     if (!action) return;
@@ -167,7 +170,7 @@ export class VerifyNumberComponent implements OnInit {
     void this.toasts.presentToastWithOptions(hint, '', 'middle', 2000, false, 'dark');
   }
 
-  /** Beside the keyboard an example looks like a number that is there already. */
+  /** Hides the example when the keyboard opens, because it could be mistaken for a number that was already entered. */
   protected fadePlaceHolder(): void {
     if (this.inline() && this.homepage()) {
       setTimeout(() => this.showPlaceHolder.set(false), 1000);

@@ -2,7 +2,7 @@ import { DAY_MS } from '@common/time';
 
 const key = 'campaign';
 
-/** What the address offered that brought somebody here. */
+/** The parameters of the link that brought somebody here. */
 export interface Campaign {
   freeFolderCode: string;
   sqpTypeRef: string;
@@ -11,16 +11,16 @@ export interface Campaign {
 
 const none: Campaign = { freeFolderCode: '', sqpTypeRef: '', referrer: '' };
 
-/** The link in the mail that signs a person up opens in a tab of its own, so it is kept for the whole device. */
+/** Stores the campaign for all tabs, because the link in the email for signing up opens in a new one. */
 export function keepCampaign(campaign: Campaign): void {
   try {
     localStorage.setItem(key, JSON.stringify({ ...campaign, time: Date.now() }));
   } catch {
-    // A browser that keeps nothing remembers it for this page only.
+    // Storage is blocked, so the campaign is only known until the page is closed.
   }
 }
 
-/** Nothing any more after a day. */
+/** The campaign whose link brought this visitor, or an empty one if that was over a day ago. */
 export function keptCampaign(): Campaign {
   try {
     const { time, ...kept } = JSON.parse(localStorage.getItem(key) ?? '{}') as Partial<Campaign> & {
@@ -36,6 +36,6 @@ export function forgetCampaign(): void {
   try {
     localStorage.removeItem(key);
   } catch {
-    // Then nothing was kept.
+    // Storage is blocked, so there is nothing to remove.
   }
 }

@@ -48,12 +48,17 @@ import { SqueezePageService } from './squeeze-page.service';
 
 export type GroupType = 'Club' | 'Team' | 'School';
 
-/** Shorter names say too little among thousands of clubs. */
+/** The minimum length of a club's name. Shorter names are hard to distinguish among thousands of clubs. */
 export const shortestName = 5;
-/** What a person types before the club is there. It outlives a reload, but not the window. */
+/**
+ * The storage key for what the person types before the club exists. It is kept after a reload, until the tab is closed.
+ */
 const draftKey = draftStorageKeys.newClub;
 interface Draft {
-  /** One club is made of it, however often it is sent, also with a corrected phone number. */
+  /**
+   * The id of the request. The server creates only one club for it, even if it is sent again with a corrected phone
+   * number.
+   */
   uuid: string;
   step: number;
   firstName: string;
@@ -68,19 +73,19 @@ interface Draft {
   unanswered?: Unanswered;
 }
 
-/** Requests for the club, which the server may have made though it isn't open here yet. */
+/** Requests that got no answer. The server may have created the club anyway. */
 interface Unanswered {
   titles: string[];
-  /** The codes of clubs of such a name that were there before. */
+  /** The codes of clubs with a similar name that existed before. */
   others: string[];
 }
 
-/** How far this window has come with a club that is there already. */
+/** The storage key for the progress with a club that already exists. */
 const leftKey = draftStorageKeys.newClubStep;
 interface Left {
   club: string;
   step: number;
-  /** Typed, and perhaps not saved yet. */
+  /** These fields may not be saved on the server yet. */
   teams: NewTeam[];
   branding: Branding;
   palette: number;
@@ -89,14 +94,14 @@ interface Left {
   instagram: string;
 }
 
-/** `made`: the name under which the club has the team already. */
+/** A team in the form. `made` is the name that it already has on the server. */
 interface NewTeam {
   teamName: string;
   contactLabelId?: number;
   made?: string;
 }
 
-/** Making a club, from the person's details to the open app. One for each sign-up flow. */
+/** Creates a club, from the person's details to the finished setup. Each welcome page has its own instance. */
 @Injectable()
 export class ClubCreation {
   private readonly alerts = inject(AlertsService);
@@ -123,12 +128,12 @@ export class ClubCreation {
   private uuid = this.draft?.uuid ?? crypto.randomUUID();
 
   readonly signUpStep = signal(0);
-  /** Where this visit began. Nobody goes back beyond it. */
+  /** The step at which this visit began. The person can't go back any further. */
   readonly startStep = signal(0);
 
-  /** What the address offered that brought the person, maybe in another tab. */
+  /** The campaign that brought the person, perhaps in another tab. */
   campaign = keptCampaign();
-  /** Set by the flow: the choice to stay signed in. */
+  /** Returns whether the person wants to stay signed in. It is set by the component that uses this class. */
   remember: () => boolean = () => true;
 
   readonly firstName = signal(this.draft?.firstName ?? '');
@@ -138,10 +143,10 @@ export class ClubCreation {
   readonly countryId = signal(this.draft?.countryId ?? 0);
   private readonly choseCountry = signal(!!this.draft?.choseCountry);
 
-  /** An account that no club knows: the person may have come to join one, or was taken out of theirs. */
+  /** True if the person has an account but no club. They may want to join one, or were removed from theirs. */
   readonly isInNoClub = signal(false);
 
-  /** The detail that the server would not take; the message stands beside it. */
+  /** The field that the server has refused. The error is shown beside it. */
   readonly refusedField = signal<NewClubAnswer['errorField']>(undefined);
 
   readonly selectedGroupType = signal<GroupType | ''>(this.draft?.groupType ?? '');
@@ -164,7 +169,10 @@ export class ClubCreation {
     ),
     { initialValue: [] as FoundClub[] },
   );
-  /** Clubs of about that name that are here already. Nobody is offered to join the one they are making. */
+  /**
+   * Existing clubs with a similar name, which the person could join instead. The club that they are just creating is
+   * left out.
+   */
   readonly clubData = computed(() => {
     const { titles, others } = this.unanswered();
     const isOwn = ({ club, title }: FoundClub) => titles.includes(title) && !others.includes(club);
@@ -178,20 +186,20 @@ export class ClubCreation {
     this.listTeam().some(({ teamName }) => !!teamName.trim() && teamName.trim().length < shortestName),
   );
 
-  /** Newcomers couldn't tell them apart. */
+  /** Two teams with the same name would confuse new members. */
   readonly hasTeamTwice = computed(() => {
     const names = this.listTeam().flatMap(({ teamName }) => teamName.trim().toLowerCase() || []);
     return new Set(names).size < names.length;
   });
 
-  /** The link into the club was copied or handed on. */
+  /** True if the person has copied or shared the link for members. */
   readonly clickedShare = signal(false);
 
   readonly currentClub = signal<ClubRecord | undefined>(undefined);
   private user?: CurrentUser;
   private smsWasSent = false;
 
-  /** Moves on once what the present step holds is saved. */
+  /** Saves the current step if necessary, and opens the next one. */
   readonly next = new Task(async (step: number, save: boolean) => {
     this.refusedField.set(undefined);
     if (save && !(await this.save(step))) return;
@@ -217,7 +225,7 @@ export class ClubCreation {
       if (draft.step > 0 && draft.step < 4) {
         sessionStorage.setItem(draftKey, JSON.stringify(draft));
       }
-      // Until the person is in it, they ask for the same club again after a reload.
+      // The draft is kept until the club is open. After a reload, the same request can then be sent again.
       else if (draft.step && this.currentClub()) {
         sessionStorage.removeItem(draftKey);
       }
@@ -239,7 +247,7 @@ export class ClubCreation {
     });
   }
 
-  /** Takes up where the person left off: on this device with what was typed, or with a club that isn't finished. */
+  /** Continues where the person left off, with what they have typed on this device or with an unfinished club. */
   async resume(): Promise<void> {
     this.user = this.account.pendingUser ?? (await this.signedIn());
     if (!this.user) return;
@@ -280,17 +288,17 @@ export class ClubCreation {
     this.instagram.set(instagram);
   }
 
-  /** Then the step that sets them up is done. */
+  /** Whether the club already has teams, so that this step can be skipped. */
   private async hasTeams(club: ClubRecord | undefined): Promise<boolean> {
     if (club?.singleTeam) return true;
-    // Another device may have named them since this one was opened.
+    // The teams may have been created on another device in the meantime.
     await withTimeout(this.labels.refresh(), 3000);
     const known = this.labels.currentContactLabels.pipe(timeout({ first: 3000, with: () => of([]) }));
     const labels = await firstDefinedValue(known);
     return labels.some((label) => label.displayTeam && isLive(label));
   }
 
-  /** After a reload the server's answer may bring a club that the device hasn't kept yet. */
+  /** Waits until this club is open. After a reload, a new club may only arrive with the server's answer. */
   private isIn(code: string): Promise<unknown> {
     return firstValueFrom(
       this.account.clubService.currentClub.pipe(
@@ -373,7 +381,7 @@ export class ClubCreation {
     const club = this.newClubObj();
     const others = this.clubData().map((other) => other.club);
     const before = this.unanswered();
-    // Noted first: the window may be loaded again before there is an answer.
+    // This is stored before the request, because the page may be reloaded before the answer arrives.
     this.unanswered.set({
       titles: [...before.titles, club.title],
       others: [...before.others, ...others],
@@ -387,7 +395,7 @@ export class ClubCreation {
 
   private newClubObj(): NewClub {
     const type = this.selectedGroupType();
-    // A sport that was chosen before is no school's.
+    // A sport that was chosen earlier doesn't apply to a school.
     const sport = type === 'School' ? undefined : this.selectedSports();
     const sportCodeId = sport?.sportCodeId ?? schoolCode;
     const { branding, ...look } = doMissingSlideStuff(sportCodeId);
@@ -414,7 +422,7 @@ export class ClubCreation {
     };
   }
 
-  /** The person as the server will know them: a number typed here is not proved yet. */
+  /** The founder with their new account. Their phone number isn't verified yet. */
   private creator({ newClubBean, userHash }: NewClubAnswer): CurrentUser {
     const number = this.mobile()?.e164Number ?? '';
     const known = this.user?.mobiles.find((mobile) => (mobile.e164Number ?? mobile.number) === number);
@@ -435,7 +443,7 @@ export class ClubCreation {
     await this.account.login(details, remember, false);
   }
 
-  /** Signs the creator in, once a code has proved the phone number. */
+  /** Asks for the code that was sent to the founder's phone, and signs them in. */
   private async smsSent(clubCode: string, sent: Partial<SentToMobile> = {}): Promise<void> {
     this.smsWasSent = true;
     const { action, clientShouldSMS = false, codeLength } = sent;
@@ -487,7 +495,10 @@ export class ClubCreation {
     return (await alert.onDidDismiss()).role === 'go' ? read : undefined;
   }
 
-  /** The club is there all the same: who is signed in finds it in the app, and is reminded to finish it. */
+  /**
+   * The phone number couldn't be verified, but the club exists. If the person is signed in, they can finish it in the
+   * app.
+   */
   private async giveUp(clubCode: string): Promise<void> {
     this.uuid = crypto.randomUUID();
     sessionStorage.removeItem(draftKey);
@@ -501,7 +512,7 @@ export class ClubCreation {
     await this.navigation.navigateRoot(userAccountId ? '/app/dashboard' : start);
   }
 
-  /** Goes on with a club that the server has made, once it is among the person's clubs. */
+  /** Opens the new club, and continues with its setup. */
   private async clubCreated(clubCode: string): Promise<void> {
     this.uuid = crypto.randomUUID();
     this.unanswered.set({ titles: [], others: [] });
@@ -537,7 +548,10 @@ export class ClubCreation {
     this.analytics.fireLogEvent(this.platform.isNative ? 'clubCreatedinApp' : 'clubCreatedDesktop');
   }
 
-  /** Makes the club the current one. Nothing after three looks for it in vain. */
+  /**
+   * Makes the new club the current one. Returns undefined if it still isn't among the person's clubs after three
+   * attempts.
+   */
   private async enter(clubCode: string): Promise<ClubRecord | undefined> {
     const clubs = this.account.clubService;
     for (let notFound = 0; notFound < 3;) {
@@ -555,7 +569,7 @@ export class ClubCreation {
     return undefined;
   }
 
-  /** A club of one team has no teams to set up. */
+  /** Skips the step for teams if the club consists of only one. */
   private async setUpTeams(): Promise<void> {
     this.labels.getLatestContactLabels();
     await firstDefinedValue(this.labels.currentContactLabels);
@@ -566,7 +580,10 @@ export class ClubCreation {
     this.signUpStep.set(5);
   }
 
-  /** Also one that the club has already, since somebody may go back to this step. */
+  /**
+   * Removes a team. If the person has returned to this step, the team may already exist on the server and is deleted
+   * there, too.
+   */
   async removeTeam(index: number): Promise<void> {
     const before = this.listTeam();
     const left = before.filter((_, at) => at !== index);
@@ -601,10 +618,10 @@ export class ClubCreation {
     return true;
   }
 
-  // ---- Colours, and where the club is on other networks ----
+  // ---- Colours and social networks ----
 
   readonly branding = signal<Branding>({});
-  /** Where the colours came from: a place in `palette`, the website, or the kit. */
+  /** Where the colours come from: an index in `palette`, or a special number for the website or the shirt. */
   readonly selectedPalette = signal(-1);
   readonly brandingUpdated = signal(false);
   readonly websiteDomain = signal('');
@@ -637,7 +654,7 @@ export class ClubCreation {
     return typeof saved !== 'string';
   }
 
-  /** A logo of its own stays; the one that every club begins with follows the colours. */
+  /** The club's own logo, or if it has none, a standard logo that matches the colours. */
   private logoOf({ branding, sportCodeId }: ClubRecord, bgColor = ''): string | undefined {
     return isStockImage(branding.logo) ? logoFor(bgColor, sportCodeId) : branding.logo;
   }
@@ -646,7 +663,10 @@ export class ClubCreation {
     return { ...socialHandles, twitter: this.twitter().trim(), instagram: this.instagram().trim() };
   }
 
-  /** Then the club wears what the preview showed, not the grey in which it was made. What was typed is kept, too. */
+  /**
+   * Postpones this step. The club gets the colours from the preview instead of the original grey, and what was typed is
+   * saved.
+   */
   async customiseLater(): Promise<void> {
     const club = this.currentClub();
     if (!club) return;
@@ -673,9 +693,9 @@ export class ClubCreation {
     }
   }
 
-  // ---- The end ----
+  // ---- Last step ----
 
-  /** The account for card payments was looked at, so there is nothing left to put off. */
+  /** True once the person has opened the setup of card payments. The button to postpone it is then no longer needed. */
   readonly stripeContinue = signal(false);
 
   async connectStripe(): Promise<void> {
@@ -689,7 +709,7 @@ export class ClubCreation {
 
   readonly hasWaitingRoom = signal(true);
 
-  /** People who ask to join wait until somebody lets them in, or not. */
+  /** Changes whether new members have to wait until an administrator accepts them. */
   async saveWaitingRoomChange(hasWaitingRoom: boolean): Promise<void> {
     const club = this.currentClub();
     if (!club) return;
@@ -735,14 +755,17 @@ export class ClubCreation {
     await this.modals.open(validateSms, check, stays);
   }
 
-  // ---- Taking up a club that was left half way ----
+  // ---- Continuing with an unfinished club ----
 
-  /** Settles which of the clubs that stand at this step the person goes on with. False when they leave the setup. */
+  /**
+   * Finds the unfinished clubs at this step, and asks which one to continue if there are several. Returns false if the
+   * person doesn't want to continue.
+   */
   private async checkStepClubAttribute(step: number): Promise<boolean> {
     const clubs = this.account.clubService;
     const rows = (await this.ncos.checkStepClubAttribute(step)) ?? [];
     const ids = new Set(rows.map(({ dravoVoucherId }) => dravoVoucherId));
-    // Others may be gone by now, or left.
+    // The person may have left some of these clubs, or they were deleted.
     const pending = clubs.getClubs().filter(({ dravoVoucherId }) => ids.has(dravoVoucherId));
     const isChosen = pending.length < 2 || (await this.chooseClub(pending));
     if (!isChosen) return false;
@@ -754,7 +777,7 @@ export class ClubCreation {
     return true;
   }
 
-  /** What was settled before the person left stays as it is. */
+  /** Takes over the settings that the club already has. */
   private takeOver({ branding, socialHandles, registrationSettings }: ClubRecord): void {
     if (!isUndressed(branding)) {
       this.branding.set(branding);
@@ -781,7 +804,7 @@ export class ClubCreation {
       return true;
     }
 
-    // Their records may be newer ones by now.
+    // This compares codes, because the clubs may have been loaded again as new objects.
     const unfinished = new Set(pending.map(({ club }) => club));
     const other = clubs.getClubs().find(({ club }) => !unfinished.has(club));
     if (other) {
@@ -794,7 +817,7 @@ export class ClubCreation {
     return false;
   }
 
-  /** The country follows the phone number until the person chooses one. */
+  /** Selects the country of the phone number, unless the person has chosen another one. */
   onPhoneChange(value: PhoneValue | null): void {
     this.mobile.set(value);
     const country = value && countryByCode(value.countryCode);
@@ -809,7 +832,7 @@ export class ClubCreation {
   }
 }
 
-/** Every club is made in grey. */
+/** Whether the club still has the grey colours that every new club gets. */
 const isUndressed = ({ bgColor }: Branding) => bgColor === brandPresets[0]?.bgColor;
 
 function read<Kept>(key: string): Kept | undefined {

@@ -23,7 +23,7 @@ afterEach(() => sessionStorage.clear());
 
 const rovers = (club: string) => ({ club, title: 'Riverside Rovers' }) as FoundClub;
 
-/** The form as it stands after the app was loaded, once it has looked for clubs of the typed name. */
+/** Loads the form, which then searches for clubs with the same name. */
 async function load(clubs: FoundClub[]) {
   await signIn('Noor Haddad');
   vi.spyOn(TestBed.inject(ClubSearchService), 'named').mockImplementation(() => of([...clubs]));
@@ -35,7 +35,7 @@ async function load(clubs: FoundClub[]) {
   return { creation, offered };
 }
 
-it('offers nobody to join the club that they are making, when its answer got lost', async () => {
+it('doesn’t suggest the club that is just being created, if the answer of the server got lost', async () => {
   const clubs = [rovers('rovers')];
   const { creation, offered } = await load(clubs);
   creation.clubName.set('Riverside Rovers ');
@@ -54,7 +54,7 @@ it('offers nobody to join the club that they are making, when its answer got los
   await vi.waitFor(() => expect(again.offered()).toEqual(['rovers', 'riverside']));
 });
 
-it('makes the club where the person says, also when their phone is of another country', async () => {
+it('creates the club in the chosen country, even if the phone number is from another one', async () => {
   const phone = parsePhone('07700 900123', 'GB') ?? null;
   const { creation } = await load([]);
   creation.signUpStep.set(1);
@@ -71,7 +71,7 @@ it('makes the club where the person says, also when their phone is of another co
   expect(again.creation.countryId()).toBe(spain);
 });
 
-it('dresses a club whose colours are left for later as the preview showed it', async () => {
+it('uses the colours from the preview if this step is postponed', async () => {
   const { creation } = await load([]);
   const account = TestBed.inject(UserAccountService);
   const club = account.clubService.getCurrentClub();
@@ -82,25 +82,25 @@ it('dresses a club whose colours are left for later as the preview showed it', a
   await creation.customiseLater();
   expect(saving.mock.lastCall?.[0].branding).toMatchObject({ bgColor: '#14503f', highlight: '#ffc94d' });
 
-  // A logo that it has by now stays.
+  // If the club has its own logo by now, it is kept.
   const logo = '/storage/clubs/saltmarsh/logo.png';
   creation.currentClub.set({ ...club, branding: { ...grey, logo } });
   await creation.customiseLater();
   expect(saving.mock.lastCall?.[0].branding).toMatchObject({ bgColor: '#14503f', logo });
 
-  // One that has its colours keeps them.
+  // If the club already has its own colours, they are kept.
   saving.mockClear();
   creation.currentClub.set({ ...club, branding: { ...grey, bgColor: '#0b234e' }, socialHandles: {} });
   await creation.customiseLater();
   expect(saving).not.toHaveBeenCalled();
 
-  // Its website was typed all the same.
+  // The website was typed before the step was postponed, so it is saved.
   creation.websiteDomain.set('https://saltmarsh.example');
   await creation.customiseLater();
   expect(saving.mock.lastCall?.[0]).toEqual({ websiteDomain: 'https://saltmarsh.example' });
 });
 
-it('shows a club that has no colours yet as before once the page is loaded again', async () => {
+it('shows the same colours after a reload if the club has none yet', async () => {
   const { enter } = await signIn('Gwenllian Prys-Abercrombie');
   enter('saltmarsh');
   const setup = TestBed.inject(NewClubSetupService);
@@ -117,7 +117,7 @@ it('shows a club that has no colours yet as before once the page is loaded again
   expect(await branding({ bgColor: '#0b234e' })).toEqual({ bgColor: '#0b234e' });
 });
 
-it('signs out who leaves the setup without another club, also when their clubs came anew meanwhile', async () => {
+it('signs people out if they leave the setup and have no other club, even if their clubs were loaded again', async () => {
   const { enter, userAccountId } = await signIn('Gwenllian Prys-Abercrombie');
   enter('saltmarsh');
   const account = TestBed.inject(UserAccountService);
@@ -141,7 +141,7 @@ it('signs out who leaves the setup without another club, also when their clubs c
   expect(creation.signUpStep()).toBe(0);
 });
 
-it('asks nobody to finish what they have just finished', async () => {
+it('doesn’t ask to finish a club that was just finished', async () => {
   const { enter, userAccountId } = await signIn('Gwenllian Prys-Abercrombie');
   enter('saltmarsh');
   const club = TestBed.inject(UserAccountService).clubService.getCurrentClub();
@@ -152,7 +152,7 @@ it('asks nobody to finish what they have just finished', async () => {
   expect(await setup.pendingStep()).toBeUndefined();
 });
 
-it('doesn’t ask anew for the teams that somebody named on another device meanwhile', async () => {
+it('skips the step for teams if they were created on another device', async () => {
   const { enter, world } = await signIn('Gwenllian Prys-Abercrombie');
   for (const { teamId } of world.teamsOf('saltmarsh')) {
     world.teams.delete(teamId);
@@ -171,7 +171,7 @@ it('doesn’t ask anew for the teams that somebody named on another device meanw
   expect(await step()).toBe(5);
 });
 
-it('leads nobody anew through what they finished on another device while they were asked here', async () => {
+it('doesn’t repeat the setup if it was finished on another device in the meantime', async () => {
   const { enter, world, userAccountId } = await signIn('Gwenllian Prys-Abercrombie');
   enter('saltmarsh');
   const club = TestBed.inject(UserAccountService).clubService.getCurrentClub();

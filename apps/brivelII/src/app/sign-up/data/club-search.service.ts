@@ -3,7 +3,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import type { FoundClub } from '@common/wire/sign-up';
 import { map, type Observable } from 'rxjs';
 
-/** Finds clubs for people who are not signed in. */
+/** Searches for clubs. This also works for people who aren't signed in. */
 @Injectable({ providedIn: 'root' })
 export class ClubSearchService {
   private readonly http = inject(HttpService);
@@ -12,7 +12,7 @@ export class ClubSearchService {
     return this.http.get<FoundClub[]>('/brivel/Club/Find.do', { name, dec: 'none' });
   }
 
-  /** None when there is no such club. */
+  /** Emits undefined if there is no club with this code. */
   withCode(club: string): Observable<FoundClub | undefined> {
     return this.http
       .get<FoundClub[]>('/brivel/Club/Find.do', { club, dec: 'none' })

@@ -4,7 +4,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import type { CodeAnswer } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
 
-/** An account of another network that is being connected. */
+/** An account at another provider that is being connected. */
 export interface SocialData {
   network: string;
   id: string;
@@ -12,13 +12,13 @@ export interface SocialData {
   thumbnail: string;
 }
 
-/** Asks the server whether a code proves a phone number. */
+/** Asks the server whether a code proves that a phone number belongs to the person. */
 @Injectable({ providedIn: 'root' })
 export class CodeCheckService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
 
-  /** For a code that the server sent. */
+  /** Checks a code that the server has sent. */
   verifyMobile(
     mobileNumber: string,
     activationCode: string,
@@ -28,7 +28,7 @@ export class CodeCheckService {
     return this.ask('/brivel/VerifyMobile.do', { mobileNumber, activationCode }, social, credential);
   }
 
-  /** For a code that the app sent, and that the verification service vouches for with the token. */
+  /** Checks a code that the app has requested from the verification service, which confirms it with the token. */
   verifyFirebaseMobile(
     mobileNumber: string,
     idToken: string,
@@ -40,7 +40,7 @@ export class CodeCheckService {
     return this.ask('/brivel/VerifyFirebaseMobile.do', fields, social, credential);
   }
 
-  /** Who proves a number as somebody adds it to that account, and stays signed in there. */
+  /** Sends the request. If the person is signed in, the phone number is added to their account. */
   private ask(
     path: string,
     fields: Record<string, string>,

@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 
-/** Says why the club asks for something, and who will see it. */
+/** Explains why the club asks for something, and who will see it. */
 @Injectable({ providedIn: 'root' })
 export class ExplainWhyService {
   private readonly alerts = inject(AlertsService);

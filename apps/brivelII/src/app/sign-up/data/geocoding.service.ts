@@ -9,23 +9,26 @@ interface Component {
   types: string[];
 }
 
-/** A place as the map service knows it. */
+/** A place as the map service returns it. */
 export interface Place {
   address_components: Component[];
   geometry?: { location: { lat: number; lng: number } };
 }
 
-/** Names and finds places on the map. */
+/** Finds the address of a position, or the position of an address. */
 @Injectable({ providedIn: 'root' })
 export class GeocodingService {
   private readonly http = inject(HttpService);
 
-  /** Nothing when the place has no name, or the service no answer. */
+  /** The parts of the address at this position. The list is empty if there is no address, or if the request fails. */
   async addressAt({ latitude, longitude }: GeolocationCoordinates): Promise<Component[]> {
     return (await this.find({ latlng: `${latitude},${longitude}` }))?.address_components ?? [];
   }
 
-  /** The first place that fits an address, or lies at "51.5,-0.1"; undefined when there is none, or no answer. */
+  /**
+   * Finds the first place for an address, or for a position such as "51.5,-0.1". Returns undefined if there is none, or
+   * if the request fails.
+   */
   async find(what: { address: string } | { latlng: string }): Promise<Place | undefined> {
     const address = `${Environment.mapsHost}/maps/api/geocode/json`;
     const query = { key: Environment.googleMapsApiKey, ...what };

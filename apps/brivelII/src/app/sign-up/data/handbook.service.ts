@@ -4,7 +4,7 @@ import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import { firstValueFrom } from 'rxjs';
 
-/** Who wants the handbook. */
+/** Somebody who wants to read the handbook. */
 export interface HandbookReader {
   email: string;
   firstName: string;
@@ -12,15 +12,15 @@ export interface HandbookReader {
   teamName: string;
 }
 
-/** Puts the readers of the handbook on the product's mailing list. */
+/** Adds readers of the handbook to Brivel's mailing list. */
 @Injectable({ providedIn: 'root' })
 export class HandbookService {
   private readonly http = inject(HttpService);
 
-  /** True once the list service confirms it. */
+  /** Returns true if the mailing list has confirmed the registration. */
   async signUp({ email, firstName, lastName, teamName }: HandbookReader): Promise<boolean> {
     const { host, token } = Environment.mailingList;
-    // The names of the fields are those of the list.
+    // The mailing list requires these names for the fields.
     const reader = [
       `cm-name=${encodeURIComponent(fullName({ firstName, lastName }))}`,
       `cm-yhciul-yhciul=${encodeURIComponent(email)}`,

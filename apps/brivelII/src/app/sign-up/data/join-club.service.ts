@@ -6,7 +6,7 @@ import { Environment } from '@common/environment';
 import type { FoundClub } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 
-/** Leads a person to the registration of a club that is there already. */
+/** Opens the registration of an existing club. */
 @Injectable({ providedIn: 'root' })
 export class JoinClubService {
   private readonly alerts = inject(AlertsService);

@@ -12,7 +12,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { stays, validateSms } from '../sign-up.screens';
 import { MobileSignInService, type SentToMobile } from './mobile-sign-in.service';
 
-/** Signs in who registered on a phone, once the code proves that the number is theirs. */
+/** Asks for the code that was sent to a new member's phone, and signs them in. */
 @Injectable({ providedIn: 'root' })
 export class MobileConfirmationService {
   private readonly account = inject(UserAccountService);
@@ -28,7 +28,7 @@ export class MobileConfirmationService {
 
   private recaptchaToken?: string;
 
-  /** Without the proof the registration still goes through: the page that completes it says how to go on. */
+  /** If the person can't enter the code, their registration is still valid. The last page then explains what to do. */
   async confirmMobileAndContinue(number: string, club: string): Promise<void> {
     await this.account.logout(true, false);
     const sent = await this.sendCode(number);

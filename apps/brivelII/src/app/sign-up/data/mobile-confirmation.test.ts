@@ -50,7 +50,7 @@ function start(answer: string | Error, proof?: object) {
 
 beforeEach(() => void seen.splice(0));
 
-it('signs in who proves the number, also with the code of before', async () => {
+it('signs people in with a new code, or with one that was sent earlier', async () => {
   const { service, account } = start('{"previousCodeRequest":1,"aLen":5}', {
     userAccountId: 7,
     userHash: 'hash',
@@ -74,7 +74,7 @@ it.each([
   ['the code was wrong', '{"success":true}', []],
   ['no code could be sent', '{"result":"unknown"}', ['toast validate.problemSending']],
   ['there is no connection', new Error('offline'), ['toast validate.problemSending']],
-])('goes on to complete the registration when %s', async (_, answer, told) => {
+])('opens the last page of the registration if %s', async (_, answer, told) => {
   const { service, account } = start(answer, { result: 'notValid', userAccountId: -1 });
   void service.confirmMobileAndContinue('+447700900123', 'salt/marsh');
   await vi.advanceTimersByTimeAsync(300);

@@ -5,17 +5,17 @@ import { HumanVerificationService } from '@app/platform/data/human-verification.
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstValueFrom } from 'rxjs';
 
-/** How a code for a phone number was sent. */
+/** The result of a request for a code. */
 export interface SentToMobile {
-  /** "sentSms", or "sentEmail" when it went by mail. */
+  /** "sentSms", or "sentEmail" if the code was sent by email. */
   action: 'sentSms' | 'sentEmail';
   clientShouldSMS: boolean;
   codeLength: number | undefined;
-  /** None was sent now: one that was sent before still works. */
+  /** True if no new code was sent, because the previous one is still valid. */
   sentBefore?: boolean;
 }
 
-/** Asks the server for the code that proves a phone number. */
+/** Asks the server to send a code to a phone number. */
 @Injectable({ providedIn: 'root' })
 export class MobileSignInService {
   private readonly account = inject(UserAccountService);
@@ -24,8 +24,8 @@ export class MobileSignInService {
   private readonly sms = inject(ClientSmsUtilsService);
 
   /**
-   * Nothing when the server doesn't know the number. To who adds it to their account the code comes there; to who gets in by
-   * it, where they have proven to read it.
+   * Returns undefined if the server doesn't know the number. If the person is adding the number to their account, the
+   * code is sent to it. If they sign in with it, the code goes to a phone number or address that was verified before.
    */
   async requestCode(
     mobileNumber: string,

@@ -6,19 +6,19 @@ import type { ClubRecord } from '@common/wire/session';
 import type { UserCheck } from '@common/wire/sign-up';
 import { UserCheckService } from './user-check.service';
 
-/** How far the setting-up of a club has come: the next page is teams, or the colours, or it is done. */
+/** The progress of a club's setup. The number is that of the next page: teams, colours, or none. */
 export const SetupStep = { Teams: 0, Customise: 2, Finished: 4 } as const;
 
 const name = 'newClubSetup';
 
-/** Remembers across devices how far a person has come with each new club. */
+/** Stores how far a person has come with the setup of each new club, for all their devices. */
 @Injectable({ providedIn: 'root' })
 export class NewClubSetupService {
   private readonly attributes = inject(UserAttributesService);
   private readonly account = inject(UserAccountService);
   private readonly users = inject(UserCheckService);
 
-  /** One call after the other, so that no step creates a second row. */
+  /** The last change. The next one waits for it, so that two steps don't create two records. */
   private last: Promise<unknown> = Promise.resolve();
 
   setAttribute(
@@ -41,18 +41,21 @@ export class NewClubSetupService {
     });
   }
 
-  /** Home opens while the last step is still on its way, and would ask to finish what is done. */
+  /**
+   * Waits for the last change. The home page may open before it is saved, and would ask to finish a club that is
+   * already done.
+   */
   private settled(): Promise<unknown> {
     return this.last.catch(() => undefined);
   }
 
-  /** The clubs whose setting-up stands at that step; nothing when the person has set up none. */
+  /** The clubs whose setup is at this step. Undefined if the person hasn't set up any club. */
   async checkStepClubAttribute(step: number): Promise<Pick<ClubRecord, 'dravoVoucherId'>[] | undefined> {
     const rows = await firstDefinedValue(this.attributes.hasAttribute(name));
     return rows === false ? undefined : rows.filter(({ value }) => Number(value) === step);
   }
 
-  /** The step at which the setting-up of the current club was left, or nothing when it is done. */
+  /** The step at which the current club's setup was left, or undefined if it is finished. */
   async pendingStep(): Promise<number | undefined> {
     await this.settled();
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
@@ -61,7 +64,7 @@ export class NewClubSetupService {
     return step && Number(step) !== SetupStep.Finished ? Number(step) : undefined;
   }
 
-  /** Whether a person has an account already. */
+  /** Checks whether a person already has an account. */
   async asyncNewUserCheck(person: {
     fullName: string;
     mobileObj: { e164Number: string };

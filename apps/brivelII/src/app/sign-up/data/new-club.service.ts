@@ -4,13 +4,13 @@ import { HumanVerificationService } from '@app/platform/data/human-verification.
 import type { CodeProof, NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
 
-/** Asks the server to make a club. */
+/** Asks the server to create a club. */
 @Injectable({ providedIn: 'root' })
 export class NewClubService {
   private readonly http = inject(HttpService);
   private readonly human = inject(HumanVerificationService);
 
-  /** What proves the person goes in the body, where no log of addresses keeps it. */
+  /** The credentials are in the body of the request, because addresses may be logged. */
   async create(
     record: NewClub,
     proof: Partial<CodeProof> & { password?: string } = {},

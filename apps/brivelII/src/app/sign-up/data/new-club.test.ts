@@ -6,7 +6,7 @@ it.each([
   ['Peña Ciclista', 'penaciclista'],
   ['100% Rugby', '100rugby'],
   ['Riverside%20Rovers', 'riversiderovers'],
-])('gives %s the code %s', (title, code) => {
+])('creates the code %s', (title, code) => {
   expect(buildShortCode(title)).toBe(code);
 });
 
@@ -17,7 +17,7 @@ it.each([
   ['on holiday, with islands at home', 'Europe/London', 'ES', 'Europe/Madrid'],
   ['on the islands', 'Atlantic/Canary', 'ES', 'Atlantic/Canary'],
   ['abroad, from a country with many time zones', 'Europe/London', 'US', 'Europe/London'],
-])('gives a club that is founded %s its time zone', (_where, ofDevice, country, timezone) => {
+])('uses the right time zone if a club is founded %s', (_where, ofDevice, country, timezone) => {
   const options = { ...Intl.DateTimeFormat().resolvedOptions(), timeZone: ofDevice };
   vi.spyOn(Intl.DateTimeFormat.prototype, 'resolvedOptions').mockReturnValue(options);
   expect(timezoneIn(country)).toBe(timezone);

@@ -29,7 +29,7 @@ const sport = (name: string, sportCodeId: number): Sport => ({
   sportCodeId,
 });
 
-/** The sports of most clubs come first. */
+/** All sports, with the most common ones first. */
 export const allSports: readonly Sport[] = [
   sport('football', FOOTBALL),
   sport('rugby', RUGBY),
@@ -46,18 +46,18 @@ export const allSports: readonly Sport[] = [
 ];
 export const schoolCode = SCHOOL;
 
-/** How a club looks until somebody changes it. */
+/** The appearance and settings of a new club. */
 export interface NewClubLook {
   branding: Omit<BrandPreset, 'bannerImage'>;
   bannerImage: string;
   groupIcon: string;
   timezone: string;
   websiteDomain: string;
-  /** As text, only in the request that makes the club. */
+  /** JSON, because the request that creates the club needs text. */
   socialHandles: string;
 }
 
-/** Of countries with several time zones, the one in which almost everybody lives. */
+/** For countries with several time zones, the one in which most people live. */
 const mainTimezones: Record<string, string> = {
   DE: 'Europe/Berlin',
   ES: 'Europe/Madrid',
@@ -65,13 +65,13 @@ const mainTimezones: Record<string, string> = {
   PT: 'Europe/Lisbon',
 };
 
-/** Older browsers have the list as a field, and some have none. */
+/** Some browsers have `timeZones` instead of `getTimeZones()`, and others have neither. */
 interface CountryLocale extends Intl.Locale {
   getTimeZones?: () => string[];
   timeZones?: string[];
 }
 
-/** The time zone of a new club, whose founder may be on holiday in another country. */
+/** The time zone of a new club. The device's own may be wrong, because the founder could be on holiday. */
 export function timezoneIn(countryCode: string): string {
   const code = countryCode.toUpperCase();
   const ofDevice = Intl.DateTimeFormat().resolvedOptions().timeZone;
@@ -83,7 +83,7 @@ export function timezoneIn(countryCode: string): string {
   return only ?? mainTimezones[code] ?? ofDevice;
 }
 
-/** Sport 0 stands for any. */
+/** The standard appearance for this sport. The code 0 stands for any sport. */
 export function doMissingSlideStuff(sportCodeId: number): NewClubLook {
   const [{ bannerImage, ...branding }] = brandPresets as [BrandPreset];
   const logo = stockLogoForSport(branding.logo, sportCodeId);
@@ -97,7 +97,7 @@ export function doMissingSlideStuff(sportCodeId: number): NewClubLook {
   };
 }
 
-/** The stock logo that goes best with a colour. */
+/** The standard logo that matches a colour best. */
 export function logoFor(colour: string, sportCodeId: number): string {
   const distance = (preset: BrandPreset) => {
     const [one, other] = [parseColour(colour), parseColour(preset.bgColor)];
@@ -107,7 +107,7 @@ export function logoFor(colour: string, sportCodeId: number): string {
   return stockLogoForSport(nearest.logo, sportCodeId);
 }
 
-/** A short code from a club's name: "St Brannoc’s School" gives "stbrannocsschool". */
+/** Creates a short code from a club's name, such as "stbrannocsschool" for "St Brannoc’s School". */
 export function buildShortCode(title: string): string {
   return decodeUriSafely(title)
     .normalize('NFD')
@@ -122,10 +122,10 @@ export interface Palette {
   secondary: string;
 }
 
-/** The app's own colours, which a club wears until it chooses others. */
+/** The app's own colours. Clubs use them until they choose others. */
 export const appPalette: Palette = { primary: '#14503f', primaryContrast: '#ffffff', secondary: '#ffc94d' };
 
-/** Ready colours for a new club. */
+/** Colours from which a new club can choose. */
 export const palette: readonly Palette[] = [
   { primary: '#7b1e3e', primaryContrast: '#ffffff', secondary: '#8fcbec' },
   appPalette,

@@ -22,11 +22,11 @@ const labels = (slides: { label: string }[]) => slides.map(({ label }) => label)
 
 interface Story {
   age?: number;
-  /** How far the person came before. */
+  /** The slides that the person has already seen. */
   seen?: string;
   actions?: string[];
   pack?: string;
-  /** Where the setting-up of the club was left. */
+  /** The step at which the club's setup was left. */
   setup?: string;
   url?: string;
   club?: Partial<ClubRecord>;
@@ -96,7 +96,7 @@ function setUp({ age = 400, seen, actions = [], pack, setup, url = '/app/dashboa
   return { tour, open, offer, saved, shown };
 }
 
-it('puts the documents early for clubs made since April 2023, and the badge first where there is none', async () => {
+it('shows documents earlier for clubs created since April 2023, and begins with the badge if there is none', async () => {
   const { tour } = setUp({ club: { groupIcon: '/brivel/brandGFX/greyLogoActual.png' } });
 
   const place = (createdDateTimestamp: number) =>
@@ -126,12 +126,12 @@ it.each<[string, Story, { greets: boolean; shown: unknown[] }]>([
   ['a new club, just set up', { age: 0, setup: '4' }, { greets: false, shown: [all[0]] }],
   ['in a chat', { url: '/app/chats/7' }, { greets: false, shown: [] }],
   ['on the welcome pages', { url: '/welcome/create' }, { greets: false, shown: [] }],
-])('greets, or opens the tour: %s', async (_, story, expected) => {
+])('decides between the greeting and the tour: %s', async (_, story, expected) => {
   const { tour, shown } = setUp(story);
   expect({ greets: await tour.checkNewClub(), shown: shown() }).toEqual(expected);
 });
 
-it('never opens over what a person types', async () => {
+it('never opens while the person is typing', async () => {
   const { tour, open } = setUp();
   const field = document.body.appendChild(document.createElement('input'));
   field.focus();
@@ -140,7 +140,7 @@ it('never opens over what a person types', async () => {
   expect(open).not.toHaveBeenCalled();
 });
 
-it('offers the free drills once instead', async () => {
+it('offers the free drills once instead of the tour', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const { tour, offer, open } = setUp({ age: 1, pack: 'rugbyPack' });
   const greets = tour.checkNewClub();
@@ -151,7 +151,7 @@ it('offers the free drills once instead', async () => {
   expect(open).not.toHaveBeenCalled();
 });
 
-it('loses no slide when a person hurries, and writes each once in one row', async () => {
+it('stores each slide once in the same record, even if the person is quick', async () => {
   const { tour, saved } = setUp();
   await Promise.all(['members', 'calendar', 'members', 'chats'].map((label) => tour.record(label)));
 
@@ -160,7 +160,7 @@ it('loses no slide when a person hurries, and writes each once in one row', asyn
   expect(tour.lastSeenSubject.value).toBe('chats');
 });
 
-it('goes on after the last slide that was seen, once at a time', async () => {
+it('continues after the last slide that was seen, and opens only once at a time', async () => {
   const { tour, shown } = setUp({ seen: 'members,calendar' });
   await vi.waitFor(() => expect(tour.lastSeenSubject.value).toBe('calendar'));
   await Promise.all([tour.open(), tour.open()]);

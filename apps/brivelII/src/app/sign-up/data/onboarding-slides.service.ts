@@ -20,10 +20,10 @@ import { NewClubSetupService } from './new-club-setup.service';
 import { branding, clubDocuments, type OnboardingSlide, tutSlides } from './onboarding-slides';
 
 const progress = 'onBoardingSlidesProgress';
-/** Clubs that were made after this moment meet their documents earlier. */
+/** In clubs created after this time, the slide about documents comes earlier. */
 const DOCUMENTS_EARLY = 1_680_562_799_999;
 
-/** A tour of what the app does for a club. It opens by itself for an administrator who has never seen it. */
+/** A tour of what the app can do for a club. It opens by itself if an administrator hasn't seen it yet. */
 @Injectable({ providedIn: 'root' })
 export class OnboardingSlidesService {
   private readonly userActions = inject(UserActionService);
@@ -38,13 +38,16 @@ export class OnboardingSlidesService {
   private readonly setup = inject(NewClubSetupService);
 
   readonly tutSlides = tutSlides;
-  /** The label of the last slide that the person saw in the current club, or "dismissed"; "" when there is none. */
+  /**
+   * The label of the last slide that the person has seen in this club. It is "dismissed" if they don't want to see
+   * more, and empty if they haven't seen any.
+   */
   readonly lastSeenSubject = new BehaviorSubject('');
 
   private lastStarted = 0;
   private lastRun = 0;
   private isOpen = false;
-  /** One entry after the other, so that none is lost and no second row is made. */
+  /** The last change. The next one waits for it, so that none is lost and there is only one record. */
   private recording: Promise<unknown> = Promise.resolve();
 
   constructor() {
@@ -60,7 +63,7 @@ export class OnboardingSlidesService {
     return [...this.tutSlides.slice(0, place), clubDocuments, ...this.tutSlides.slice(place)];
   }
 
-  /** A club without a badge of its own is asked for one first. */
+  /** The slides of the tour. If the club has no badge yet, the first one asks for it. */
   async getSlides(context?: 'sideMenu'): Promise<OnboardingSlide[]> {
     const club = await this.club();
     return context !== 'sideMenu' && hasDefaultIcon(club)
@@ -68,7 +71,10 @@ export class OnboardingSlidesService {
       : this.thisGetSlides(club);
   }
 
-  /** Whether the button with the administrator's tools shall greet. May open the tour, or the offer of free drills. */
+  /**
+   * Decides whether to show a greeting at the button with the administrator's tools. It may open the tour or offer free
+   * drills instead.
+   */
   async checkNewClub(): Promise<boolean> {
     const now = this.dates.getLocal();
     const time = now.toMillis();
@@ -92,11 +98,11 @@ export class OnboardingSlidesService {
     this.lastRun = time;
     const slides = this.thisGetSlides(club);
     if (!row) {
-      // First they are asked to finish the club, which leads away from home.
+      // The person will first be asked to finish the club's setup, which opens another page.
       if ((await this.setup.pendingStep()) !== undefined) return false;
       const hasBranding = await firstDefinedValue(this.userActions.hasAction('hasBranding'));
       await this.afterOthers();
-      // They may have chosen another club meanwhile, or begun something. Then it waits for the next start.
+      // If the person has changed to another club or started something else, the tour waits for the next start.
       if (this.account.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return false;
       await this.open(hasBranding ? slides[0]?.label : '', true);
       return false;
@@ -112,12 +118,12 @@ export class OnboardingSlidesService {
     const club = await this.club();
     const row = await this.rowOf(club);
     const isSameClub = this.account.clubService.getCurrentClub().club === club.club;
-    // What the person saw meanwhile is newer.
+    // The person has seen another slide in the meantime, which is more recent.
     if (!isSameClub || this.lastSeenSubject.value !== before) return;
     this.lastSeenSubject.next(row ? (row.value.split(',').at(-1) ?? '') : '');
   }
 
-  /** How far the person came in that club: false when they never began. */
+  /** The person's progress in this club, or false if they haven't seen any slide. */
   async checkAttribute(dravoVoucherId: number): Promise<UserAttribute | UserAttribute[] | false> {
     const rows = await firstDefinedValue(this.attributes.hasAttribute(progress));
     const own = rows ? rows.filter((row) => row.dravoVoucherId === dravoVoucherId) : [];
@@ -125,7 +131,7 @@ export class OnboardingSlidesService {
     return !first ? false : others.length ? own : first;
   }
 
-  /** Remembers that a slide was seen, or with "dismissed" that the person wants no more of it. */
+  /** Stores that a slide was seen. "dismissed" means that the person doesn't want to see more. */
   record(entry: string): Promise<void> {
     this.lastSeenSubject.next(entry);
     const club = this.account.clubService.getCurrentClub();
@@ -148,7 +154,7 @@ export class OnboardingSlidesService {
     return recorded;
   }
 
-  /** Goes on after the slide with that label, or after the last one that was seen. */
+  /** Opens the tour after the slide with this label, or after the last one that was seen. */
   async open(label = '', force = false): Promise<void> {
     if (this.isOpen || this.router.url.includes('welcome')) return;
     this.isOpen = true;
@@ -170,7 +176,7 @@ export class OnboardingSlidesService {
 
   private async offerFolder(code: string, club: ClubRecord): Promise<void> {
     if (await firstDefinedValue(this.userActions.hasAction('shownFreeFolderPopUp'))) return;
-    // A new founder may be asked for their own details first, which take a moment to come.
+    // New founders may first be asked for their own details, which can take a moment to appear.
     do {
       await this.afterOthers();
       await wait(1000);
@@ -198,11 +204,11 @@ export class OnboardingSlidesService {
     return page === '/app/dashboard' && !isUserBusy();
   }
 
-  /** The tour waits until what else was asked has its answer. */
+  /** Waits until all other alerts and modals are closed. */
   private async afterOthers(): Promise<void> {
     for (let other = await this.top(); other; other = await this.top()) {
       await other.onDidDismiss();
-      // The next question takes a moment to come.
+      // The next alert may take a moment to appear.
       await wait(1000);
     }
   }

@@ -1,20 +1,20 @@
 import type { PageLink } from '@app/home/data/goto-page.service';
 
-/** What a tour of the app says about one thing that a club can do. Its texts are keys of the dictionary. */
+/** A slide of the tour. All texts are translation keys. */
 export interface OnboardingSlide {
-  /** The unit of progress. None is part of another. */
+  /** The id under which the progress is stored. No label may contain another one. */
   label: string;
   title: string;
-  /** May carry formatting. */
+  /** This text may contain HTML. */
   text: string;
-  /** On the slide's button; without it there is none. */
+  /** The label of the button. Without it there is no button. */
   cta: string;
-  /** Where that button leads. */
+  /** The page that the button opens. */
   link: PageLink;
-  /** On the button and in the line of a card that stands for the slide elsewhere. */
+  /** The texts of a card that shows the same feature on other pages. */
   dashCTA: string;
   dashMessage: string;
-  /** Names the help page that explains more. */
+  /** The name of the help page with more information. */
   helpCenter: string;
   image: string;
 }

@@ -25,7 +25,7 @@ function answering(...answers: string[]) {
   return { again, asked: () => brivelPostEscape.mock.calls.map(([address]) => address) };
 }
 
-it('sends a newcomer whose account was made meanwhile a code to log in', async () => {
+it('sends a code for signing in if the new account was created in the meantime', async () => {
   const { again, asked } = answering('{"result":"please_use_login"}', '{"result":"sent_email"}');
   await again;
   expect(asked()).toEqual([
@@ -35,6 +35,6 @@ it('sends a newcomer whose account was made meanwhile a code to log in', async (
   expect(TestBed.inject(OneTimeCodeService).sent()?.purpose).toBe('login');
 });
 
-it('never says that a new code is on its way when none was sent', async () => {
+it('shows an error if no new code was sent', async () => {
   await expect(answering('error').again).rejects.toThrow('signUp.contactSupport');
 });

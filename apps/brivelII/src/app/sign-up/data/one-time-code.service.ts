@@ -8,14 +8,14 @@ import { RequestError } from '@app/session/data/websocket.service';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { firstValueFrom, type Observable } from 'rxjs';
 
-/** Whether the code lets a member back in, or starts a new account. */
+/** Whether the code is for signing in or for creating an account. */
 export type CodeFor = 'login' | 'register';
 
-/** A code that is on its way. */
+/** A code that was sent by email. */
 export interface SentCode {
   email: string;
   purpose: CodeFor;
-  /** The person's choice to stay signed in. */
+  /** Whether the person wants to stay signed in. */
   remember: boolean;
   length?: number;
 }
@@ -33,7 +33,7 @@ const requests = {
 };
 const storageKey = 'sentCode';
 
-/** Signs a person in with nothing but an e-mail address and the code that it gets. */
+/** Signs people in with a code that is sent to their email address. */
 @Injectable({ providedIn: 'root' })
 export class OneTimeCodeService {
   private readonly http = inject(HttpService);
@@ -42,15 +42,20 @@ export class OneTimeCodeService {
   private readonly account = inject(UserAccountService);
   private readonly logOut = inject(LogOutService);
 
-  /** Outlives a reload: phones often drop the page while the person looks into the mail. */
+  /**
+   * The last code that was sent. It is kept after a reload, because phones often close the page while somebody reads
+   * their email.
+   */
   readonly sent = signal<SentCode | undefined>(
     JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined,
   );
-  /** How many digits the last code has. */
+  /** The number of digits in the last code. */
   readonly length = signal(this.sent()?.length ?? 5);
   private accepted = '';
 
-  /** A visitor comes from the product's web site, which knows the name but has no page for the code. */
+  /**
+   * Sends a code. `visitor` is the name of somebody who comes from Brivel's website, where the code can't be entered.
+   */
   async send(code: SentCode, targetPage?: string, visitor?: VisitorName): Promise<SendResult> {
     const request = requests[code.purpose];
     const flags = request.flags || !!visitor;
@@ -73,17 +78,19 @@ export class OneTimeCodeService {
     return result;
   }
 
-  /** Sends another code to the same person, or fails with the reason in words. */
+  /** Sends another code to the same person. Throws an error with a message if this fails. */
   async sendAgain(code: SentCode, targetPage?: string): Promise<void> {
     let result = await this.send(code, targetPage);
-    // The first code made the account, and only the answer got lost.
+    // The first request has created the account, but its answer got lost.
     if (result === 'please_use_login') {
       result = await this.send({ ...code, purpose: 'login' }, targetPage);
     }
     if (result !== 'sent_email') throw new RequestError(this.language.text('signUp.contactSupport'));
   }
 
-  /** Gives the code's owner and clubs, or fails with the reason in words. */
+  /**
+   * Returns the account and clubs of the person with this code. Throws an error with a message if the code is wrong.
+   */
   async check(code: string): Promise<Required<Pick<OneTimeCheck, 'user' | 'clubs'>>> {
     const otc = encodeURIComponent(code);
     const email = encodeURIComponent(this.sent()?.email ?? '');
@@ -94,9 +101,9 @@ export class OneTimeCodeService {
     throw new RequestError(this.language.text(`signUp.code.refused.${refused ?? 'wrong'}`));
   }
 
-  /** Checks the code and signs its owner in. Answers whether that person has a club. */
+  /** Checks the code and signs the person in. Returns whether they have a club. */
   async signIn(code: string, remember: boolean): Promise<boolean> {
-    // It can't be used again: its owner is signed in, and gets on as soon as the club can be reached.
+    // A code can be used only once. The person is already signed in and only has to wait for a connection.
     if (code === this.accepted) throw new RequestError(this.language.text('platform.noConnection'));
 
     const { user, clubs } = await this.check(code);
@@ -125,7 +132,7 @@ export class OneTimeCodeService {
         sessionStorage.removeItem(storageKey);
       }
     } catch {
-      // On a full device the code has to be typed before the page is gone.
+      // The device is full, so the code has to be entered before the page is closed.
     }
   }
 

@@ -6,6 +6,6 @@ it.each([
   ['Chrome/64.0 Safari/537.36 Edge/17.17134', true, true],
   ['Mozilla/5.0 (Windows NT 10.0; Trident/7.0; rv:11.0) like Gecko', true, true],
   ['Chrome/131.0 Safari/537.36', false, false],
-])('knows the browsers that may not do: %s', (userAgent, isMicrosoft, isNotSupported) => {
+])('recognises unsupported Microsoft browsers: %s', (userAgent, isMicrosoft, isNotSupported) => {
   expect(microsoftBrowser(userAgent)).toEqual({ isMicrosoft, isNotSupported });
 });

@@ -5,10 +5,13 @@ import { inAppPath } from '@app/platform/data/urls';
 import { MINUTE_MS } from '@common/time';
 
 const key = 'signInWay';
-/** As long as a code holds. */
+/** The time for which a code is valid. */
 const QUARTER = 15 * MINUTE_MS;
 
-/** Where somebody was going when they had to sign in. The link in the mail opens in another tab. */
+/**
+ * Remembers which page somebody wanted to open before they had to sign in. It is stored, because the link in the email
+ * opens a new tab.
+ */
 @Injectable({ providedIn: 'root' })
 export class SignInWayService {
   private readonly router = inject(Router);
@@ -20,13 +23,13 @@ export class SignInWayService {
 
   async keep(): Promise<void> {
     const { returnUrl } = this;
-    // On a full device the link leads home.
+    // If the device is full, the link opens the home page instead.
     await this.storage
       .set(key, JSON.stringify({ returnUrl, until: Date.now() + QUARTER }))
       .catch(() => undefined);
   }
 
-  /** Once: this page then leads there, too. */
+  /** Adds the stored page to this address, so that it opens after signing in. This works only once. */
   async take(): Promise<void> {
     const { returnUrl, until = 0 } = JSON.parse((await this.storage.get(key)) ?? '{}');
     await this.storage.remove(key);

@@ -28,7 +28,7 @@ function setUp(answers: Record<string, SocialAnswer> = {}) {
   return { service: TestBed.inject(SocialLoginService), session, navigation, postJsonContent };
 }
 
-it('remembers what Apple said of a person only for that person', () => {
+it('uses the stored name and address from Apple only for the same person', () => {
   const { service } = setUp();
   const cast = (response: object) => service.castApple({ response }, true, false, false);
   cast({ user: 'a', identityToken: 'token 1', email: 'ana@people.example', givenName: 'Ana' });
@@ -45,7 +45,7 @@ it('remembers what Apple said of a person only for that person', () => {
 
 const user = { userAccountId: 7, userHash: 'hash' } as SocialAnswer['user'];
 
-it('logs in whom the registration knows already', async () => {
+it('signs people in if they try to register with an existing account', async () => {
   const { service, session } = setUp({
     '/brivel/GoogleRegister.do': { error: { userAccountId: 7, email: 'noor@club.example' } },
     '/brivel/GoogleLogin.do': { user, clubs: [{} as never] },
@@ -58,7 +58,7 @@ it('logs in whom the registration knows already', async () => {
   );
 });
 
-it('leads a person without a club to making one, and signs nobody in', async () => {
+it('lets people without a club create one, without signing them in', async () => {
   const { service, session, navigation } = setUp({ '/brivel/GoogleLogin.do': { user, clubs: [] } });
   expect(await service.signIn('google', 'login', true, false, false)).toBeUndefined();
   expect(session.pendingUser).toBe(user);

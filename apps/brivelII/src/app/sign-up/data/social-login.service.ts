@@ -14,7 +14,7 @@ import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { firstValueFrom } from 'rxjs';
 
-/** The person's choice to stay signed in, two marks for the server, and whether to go on into the app. */
+/** The person's choice to stay signed in, two options for the server, and whether to open the app afterwards. */
 type Flags = [rememberMe: boolean, syncCm: boolean, preClub: boolean, forward?: boolean];
 
 interface AppleResult {
@@ -34,7 +34,7 @@ const paths = {
   facebook: { login: '/brivel/FacebookLogin.do', register: '/brivel/FacebookRegister.do' },
 };
 
-/** Signs people in, and up, with their account at Google, Apple or Facebook. */
+/** Signs people in with an account at Google, Apple or Facebook, or creates an account for them. */
 @Injectable({ providedIn: 'root' })
 export class SocialLoginService {
   private readonly alerts = inject(AlertsService);
@@ -45,10 +45,10 @@ export class SocialLoginService {
   private readonly providers = inject(ProviderSignInService);
   private readonly account = inject(UserAccountService);
 
-  /** Apple tells a person's name and address only the first time. */
+  /** The last person who signed in with Apple, which sends the name and email address only the first time. */
   private lastSocialLogin?: { identity: string; record: SocialSignIn };
 
-  /** From the tap on a provider's button to a person who is signed in, or nobody. */
+  /** Signs in with a provider. Returns undefined if this fails, or if the person has no club yet. */
   async signIn(
     provider: Provider,
     as: 'login' | 'register',
@@ -124,7 +124,8 @@ export class SocialLoginService {
     }
     const { user, clubs, error, result, info } = answer;
     const isThere = typeof error === 'object' && !!error.userAccountId && !!error.email;
-    // Each of the two roads leads to the other when it is the wrong one, but only once.
+    // If the person should have signed in instead of registering, or the other way round, this tries the other request
+    // once.
     if ((error === 'please register first' || isThere) && !turned) {
       return this.send(provider, as === 'login' ? 'register' : 'login', record, flags, true);
     }

@@ -4,7 +4,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { expect, it, vi } from 'vitest';
 import { SqueezePageService } from './squeeze-page.service';
 
-it('counts the campaign that came first, once, and records it with the new club', () => {
+it('records only the first campaign, once for the visit and once for the new club', () => {
   const emitEvent = vi.fn();
   const record = vi.fn();
   TestBed.configureTestingModule({

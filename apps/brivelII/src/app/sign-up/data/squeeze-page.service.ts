@@ -3,7 +3,7 @@ import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import type { ClubRecord } from '@common/wire/session';
 
-/** A campaign whose landing page sends people here. Its texts are keys of the dictionary. */
+/** A campaign with its own landing page. All texts are translation keys. */
 export interface SqueezePageType {
   ref: string;
   type: string;
@@ -23,7 +23,7 @@ const types: readonly SqueezePageType[] = [
 ];
 const category = 'signup-promo';
 
-/** Remembers through which campaign a person came, for the life of the app. */
+/** Remembers which campaign brought the person, until the app is closed. */
 @Injectable({ providedIn: 'root' })
 export class SqueezePageService {
   private readonly analytics = inject(AnalyticsService);
@@ -32,7 +32,7 @@ export class SqueezePageService {
   private sqpTypeRef?: string;
   sqpType?: SqueezePageType;
 
-  /** Only the first one counts. */
+  /** Sets the campaign, unless there is already one. */
   setSqpTypeRef(ref: string): void {
     if (this.sqpTypeRef) return;
     this.sqpTypeRef = ref;
@@ -50,7 +50,7 @@ export class SqueezePageService {
     return types.find((type) => type.ref === ref);
   }
 
-  /** The person who came that way has set up a club. */
+  /** Records that somebody from this campaign has created a club. */
   recordSqpSignUp(
     ref: string,
     { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>,

@@ -7,7 +7,7 @@ import { UserMarksService } from '@app/shared/data/user-marks.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 
-/** Reminds a person of a club whose setting-up was left half way. */
+/** Reminds people of a club whose setup they haven't finished. */
 @Injectable({ providedIn: 'root' })
 export class UnfinishedClubService {
   private readonly alerts = inject(AlertsService);
@@ -18,7 +18,10 @@ export class UnfinishedClubService {
   private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
 
-  /** Who says no isn't asked again: all of it can be done in the club's settings too. */
+  /**
+   * Offers to continue the setup. People who decline aren't asked again, because they can do everything in the club's
+   * settings.
+   */
   async ask(): Promise<void> {
     if ((await this.ncos.pendingStep()) === undefined) return;
 
@@ -29,7 +32,7 @@ export class UnfinishedClubService {
       return;
     }
 
-    // They may have gone on with it on another device while the question stood here.
+    // The person may have finished the setup on another device while this question was open.
     await Promise.all([
       this.store.refresh(),
       this.account.getLatestDravoVoucher(club.club, { anew: true, quietly: true }),

@@ -5,13 +5,13 @@ import { RequestError } from '@app/session/data/websocket.service';
 import type { CodeProof, UserCheck } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
 
-/** Asks whether somebody has an account, and proves it by password. */
+/** Checks whether somebody has an account, and whether a password is right. */
 @Injectable({ providedIn: 'root' })
 export class UserCheckService {
   private readonly http = inject(HttpService);
   private readonly language = inject(LanguageService);
 
-  /** By phone number or e-mail address. */
+  /** Finds an account by its phone number or email address. */
   find(person: { fullName?: string; mobileNumber?: string; email?: string }): Promise<UserCheck> {
     return firstValueFrom(this.http.postJsonContent<UserCheck>('/brivel/Login/UserCheck.do', person));
   }

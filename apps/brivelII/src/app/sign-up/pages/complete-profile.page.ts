@@ -35,10 +35,10 @@ import { ExplainWhyService } from '../data/explain-why.service';
 import { emailPassword, type PasswordProof, proofOf, stays } from '../sign-up.screens';
 
 const england = 1000;
-/** Narrower windows belong to phones, where a list that opens by itself gets in the way. */
+/** On screens narrower than this, lists don't open by themselves, because they would be in the way on a phone. */
 const pickerWidth = 568;
 
-/** Asks a new member once for what the club needs to know, and says why, and who will see it. */
+/** Asks new members for details that the club needs. It explains why, and who will see them. */
 @Component({
   selector: 'app-complete-profile',
   imports: [
@@ -65,7 +65,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly why = inject(ExplainWhyService);
 
-  // Who has just made a club is on none of its teams yet.
+  // This doesn't wait for the person's teams, because somebody who has just created a club has none.
   private readonly latest = toSignal(this.account.currentUser);
   private readonly club = toSignal(this.account.clubService.currentClub);
   protected readonly user = computed(() => {
@@ -75,8 +75,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   protected readonly genderOrSex = computed(() => this.club()?.registrationSettings?.genderOrSex ?? 'gender');
   protected readonly genders = computed(() => (this.genderOrSex() === 'sex' ? genders.slice(0, 2) : genders));
   /**
-   * Clubs often know a child by the address of a parent, who then opens the child's page. The parent is asked for a
-   * page of their own once the child's date of birth is known.
+   * Whether the signed-in member may be a child. Clubs often store a parent's email address for a child, so the parent
+   * may have opened the child's account by mistake.
    */
   protected readonly mayBeChild = computed(() => {
     const { dob, addressLabels = [] } = this.user() ?? {};
@@ -95,7 +95,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     email: new FormControl('', { nonNullable: true, validators: mailValidator }),
     gender: new FormControl('', { nonNullable: true, validators: Validators.required }),
     dob: new FormControl('', { nonNullable: true, validators: dateOfBirthValidator }),
-    // Only for who isn't a member yet.
+    // Only people who aren't members yet have to choose a country.
     countryId: new FormControl<number | null>({ value: null, disabled: true }, Validators.required),
   });
 
@@ -119,10 +119,10 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     void this.keyboard.showAccessoryBar(false);
   }
 
-  /** What the person has changed stays, whatever comes in meanwhile. */
+  /** Fills in the known details, except in fields that the person has already changed. */
   private takeOver({ firstName, lastName, email, gender, dob, address }: CurrentUser): void {
     const { controls } = this.form;
-    // Without it they might never sign in again.
+    // Without an email address, the person might not be able to sign in again.
     controls.email.setValidators(email ? [Validators.required, mailValidator] : mailValidator);
     controls.email.updateValueAndValidity();
     const known = {
@@ -167,7 +167,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   protected openIfNotValid(event: Event, picker: IonSelect, control: 'gender'): void {
     const { untouched, pristine } = this.form.controls[control];
     if (window.innerWidth < pickerWidth || !untouched || !pristine) return;
-    // Closing the list brings the focus back, which must not open it again.
+    // When the list closes, its field gets the focus again. This keeps it from opening once more.
     this.form.controls[control].markAsTouched();
     void picker.open(event as UIEvent);
   }
@@ -176,7 +176,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     setTimeout(() => void content.scrollToBottom(300), 400);
   }
 
-  /** Another account may own the e-mail address: then its password brings both together. */
+  /** The email address may belong to another account. With its password, the two accounts are merged. */
   private async requirePassword(
     email: string,
     userAccountId = this.user()?.userAccountId ?? 0,
@@ -195,7 +195,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     const names = split(fullName, user.firstName);
     if (!proof && !(await this.isThemselves(user, names.firstName))) return;
 
-    // It is sent whole, and may have been changed on another device since this was opened.
+    // The whole address is sent, so it is loaded again in case another device has changed it.
     const address = (await this.addressBook.readContact(user.userAccountId))?.address ?? user.address;
     const result = await this.addressBook.updateProfile({
       ...names,
@@ -216,7 +216,10 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     await this.close();
   }
 
-  /** Else the parent would take the child's place in the team. */
+  /**
+   * Asks whether the entered name is that of the child or of a parent. Otherwise the parent could replace the child in
+   * the team.
+   */
   private async isThemselves(user: CurrentUser, firstName: string): Promise<boolean> {
     const name = user.firstName;
     if (!this.mayBeChild() || !name || isSimilar(name, firstName)) return true;
@@ -242,14 +245,14 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   }
 }
 
-/** A first name of several words stays one. */
+/** Splits the full name. A first name that consisted of several words before is kept together. */
 function split(fullName: string, before: string) {
   const name = fullName.trim().replace(/\s+/g, ' ');
   const firstName = before && name.startsWith(`${before} `) ? before : (name.split(' ')[0] ?? '');
   return { firstName, lastName: name.slice(firstName.length).trim() };
 }
 
-/** Written otherwise, or in short: "Dan" for "Daniel". */
+/** Whether two first names may belong to the same person, such as "Dan" and "Daniel". */
 function isSimilar(one: string, other: string): boolean {
   const [a, b] = [one, other].map((name) => name.trim().toLocaleLowerCase().slice(0, 3));
   return a === b;

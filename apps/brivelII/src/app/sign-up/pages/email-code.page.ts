@@ -9,7 +9,7 @@ import type { CodeProof } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 
-/** Takes the code from a mail, and tells whose it is without signing anybody in. */
+/** Asks for the code from an email. Closes with the account of the address's owner, but signs nobody in. */
 @Component({
   selector: 'app-email-code',
   imports: [ionic, ModalHeadComponent, CodeBoxesComponent, TranslatePipe],

@@ -11,7 +11,7 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
 import { UserCheckService } from '../data/user-check.service';
 import { emailCode, type PasswordProof, stays } from '../sign-up.screens';
 
-/** Asks for the password of an account. Most people have none, and get a code by mail. */
+/** Asks for the password of an account. Most people have none, so they get a code by email instead. */
 @Component({
   selector: 'app-email-password',
   imports: [ionic, ModalHeadComponent, FormsModule, TranslatePipe],
@@ -26,7 +26,7 @@ export class EmailPasswordPage extends ModalScreen<PasswordProof> {
 
   readonly email = input.required<string>();
   readonly userAccountId = input.required<number>();
-  /** Said above the field when it is somebody else’s password. */
+  /** An explanation above the field, if it is somebody else's password. */
   readonly why = input('');
 
   private readonly person = resource({

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Says that nobody is known by a phone number, and what a person can do about it. */
+/** Says that no account has this phone number, and what the person can do. */
 @Component({
   selector: 'app-explain-unknown',
   imports: [ionic, TranslatePipe],

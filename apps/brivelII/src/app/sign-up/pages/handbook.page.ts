@@ -24,7 +24,7 @@ const description =
   'Free Club Management Handbook. This guide has been created to support and assist sport clubs and their hardworking volunteers.';
 const address = `${Environment.webHost}/bweb/handbook`;
 
-/** Offers visitors the free guide for volunteers. */
+/** Offers the free handbook for volunteers. */
 @Component({
   selector: 'app-handbook',
   imports: [ionic, DressingRoomComponent, NgTemplateOutlet, ReactiveFormsModule, TranslatePipe],
@@ -71,7 +71,7 @@ export class HandbookPage implements ViewWillEnter {
     try {
       await this.loader.withLoader(() => this.signUp(reader), 5000);
     } catch (error) {
-      // The form stays filled in, to be sent again.
+      // The form keeps its contents, so that the person can send it again.
       console.warn('No answer of the mailing list', error);
     }
   }

@@ -9,7 +9,7 @@ import { Task } from '@app/shared/task';
 import { isMailAddress } from '@common/mail-address';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Who is stuck writes to our support, also before they are in. */
+/** Sends a question to Brivel's support. People who aren't signed in can use it, too. */
 @Component({
   selector: 'app-need-help',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -44,7 +44,7 @@ export class NeedHelpComponent extends ModalScreen<void> {
   private readonly feedback = inject(FeedbackService);
   private readonly toasts = inject(ToastService);
 
-  /** Names the page to our support. */
+  /** Tells the support on which page the person has asked for help. */
   readonly fromPage = input('');
 
   protected readonly email = signal(inject(UserAccountService).getCurrentUser().email ?? '');

@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Shown in the calendar that other sites embed, when nobody is signed in there. */
+/** Shown in a calendar on another website if the person isn't signed in. */
 @Component({
   selector: 'app-not-authed',
   imports: [ionic, TranslatePipe],
@@ -18,7 +18,7 @@ export class NotAuthedPage {
   private readonly calendar = inject(WidgetTypeService).address;
   protected readonly isEmbedded = !!this.calendar || window.top !== window.self;
 
-  /** The club may have been out of reach, or something in the calendar is for members. */
+  /** Opens the calendar again. The error may be temporary, for example because there was no connection. */
   protected refresh(): void {
     if (this.calendar) {
       location.assign(this.calendar);

@@ -24,7 +24,7 @@ import { TeamEmailListComponent } from '../components/team-email-list.component'
 import type { OnboardingSlide } from '../data/onboarding-slides';
 import { OnboardingSlidesService } from '../data/onboarding-slides.service';
 
-/** One thing after another that the app does for a club, each with the way to it. */
+/** Shows the slides of the tour, each with a button that opens the feature. */
 @Component({
   selector: 'app-onboarding-slides',
   imports: [ionic, ModalHeadComponent, SafePipe, TeamEmailListComponent, TranslatePipe],
@@ -37,10 +37,10 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
   private readonly tutorials = inject(TutorialOpenerService);
 
   readonly tutSlides = input.required<OnboardingSlide[]>();
-  /** Past the last slide the tour begins again. */
+  /** The index of the first slide. If it is after the last one, the tour starts from the beginning. */
   readonly startIndex = input(0);
 
-  /** The first few teams that have an address of their own. */
+  /** The labels of all teams and groups. Only the first few teams with an email address are shown. */
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly teams = computed(() =>
     (this.labels() ?? [])
@@ -49,7 +49,7 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
   );
 
   private readonly slider = viewChild.required<ElementRef<HTMLElement>>('slider');
-  /** Unknown until the slider stands where the tour begins. */
+  /** The index of the visible slide. Undefined until the tour has scrolled to its first slide. */
   private readonly active = signal<number | undefined>(undefined);
   protected readonly activeIndex = computed(() => this.active() ?? this.start());
   protected readonly isFirst = computed(() => this.activeIndex() === 0);

@@ -18,10 +18,10 @@ import { NewClubSetupService } from '../data/new-club-setup.service';
 import { NewClubService } from '../data/new-club.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 
-/** How long an attempt may take before the person can start another. */
+/** After this time, in milliseconds, the person can try again. */
 const patience = 15_000;
 
-/** By the name that the product's web site gives. Any other is the United Kingdom. */
+/** The codes of the countries, by the names that Brivel's website uses. All others count as the United Kingdom. */
 const countryCodes: Record<string, string> = {
   'United States': 'us',
   Canada: 'ca',
@@ -31,7 +31,7 @@ const countryCodes: Record<string, string> = {
   Ireland: 'ie',
 };
 
-/** Makes a club and its administrator's account in one go, from what the product's web site hands over. */
+/** Creates a club and its administrator's account with the data from Brivel's website. */
 @Component({
   selector: 'app-push-to-club',
   imports: [ionic, ShirtComponent, TranslatePipe],
@@ -48,9 +48,9 @@ export class PushToClubPage implements OnInit, OnDestroy {
   private readonly newClubs = inject(NewClubService);
   private readonly account = inject(UserAccountService);
 
-  // From the address.
+  // These inputs come from the address.
   readonly clubName = input('');
-  /** A country's name, whatever it is called here. */
+  /** In spite of its name, this is the name of a country. */
   readonly countryCode = input('');
   readonly sportCodeId = input('');
   readonly email = input('');
@@ -63,7 +63,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   protected readonly displayStatus = signal<string[]>([]);
   protected readonly shirts = [0, 1, 2, 3, 4];
   private timer?: ReturnType<typeof setTimeout>;
-  /** One club is made, however often the person tries. */
+  /** The id of the request, so that several attempts create only one club. */
   private readonly uuid = crypto.randomUUID();
 
   ngOnInit(): void {
@@ -113,7 +113,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
     this.isModalOpen.set(false);
   }
 
-  /** For whom the club can't be made right now: an account, or the way into it, by a code in the mail. */
+  /** If the club can't be created now, sends the person a code to create an account or to sign in. */
   protected async oneTimeRegister(email: string, firstName: string, familyName: string): Promise<boolean> {
     if (!email) return false;
 
@@ -143,7 +143,8 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   /**
-   * Nothing when the address lacks something, or the name gives no code. The product's web site escapes some values twice.
+   * The data of the new club, or undefined if a parameter is missing or the name contains no usable letters. Brivel's
+   * website encodes some values twice, so they are decoded again.
    */
   private getNewClubObj(): NewClub | undefined {
     const title = this.clubName();
@@ -249,7 +250,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   protected async closeModal(): Promise<void> {
-    // What was open over this page left an entry of its own.
+    // The modal on this page has added its own entries to the browser's history.
     const own = 1 + (history.state?.modal?.level ?? 0);
     if (history.length > own) {
       this.navigation.back();

@@ -5,7 +5,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { QrLoginComponent } from '../components/qr-login.component';
 
-/** The QR sign-in with an address of its own. */
+/** A page with the QR code for signing in. */
 @Component({
   selector: 'app-qr-login-page',
   imports: [ionic, QrLoginComponent, TranslatePipe],
@@ -35,7 +35,7 @@ import { QrLoginComponent } from '../components/qr-login.component';
 export class QrLoginPage {
   private readonly navigation = inject(NavController);
 
-  /** To the other ways in, for who has no phone at hand. */
+  /** Returns to the other ways to sign in, for people without a phone at hand. */
   protected async back(): Promise<void> {
     await this.navigation.navigateBack('/welcome');
   }

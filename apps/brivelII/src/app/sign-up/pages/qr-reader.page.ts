@@ -9,7 +9,7 @@ import { scanCode } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 
-/** On a signed-in phone: scans the code of a browser, which is then signed in. */
+/** Scans the QR code of a browser, which is then signed in as the same person. */
 @Component({
   selector: 'app-qr-reader',
   imports: [ionic, StandardHeaderComponent, TranslatePipe],

@@ -16,7 +16,7 @@ import { filter } from 'rxjs';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 import { SignInWayService } from '../data/sign-in-way.service';
 
-/** Here a person types the code that came by e-mail. */
+/** Asks for the code that was sent by email. */
 @Component({
   selector: 'app-typed-code',
   imports: [ionic, CodeBoxesComponent, NgTemplateOutlet, TranslatePipe],
@@ -59,7 +59,7 @@ export class TypedCodePage implements ViewDidEnter {
   });
 
   constructor() {
-    // The link in the mail signed the person in, in another tab.
+    // The person has opened the link from the email, and is now signed in in another tab.
     inject(StoredLoginService)
       .changedElsewhere.pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe(() => location.replace(this.way.returnUrl ?? '/'));
@@ -67,13 +67,13 @@ export class TypedCodePage implements ViewDidEnter {
 
   async ionViewDidEnter(): Promise<void> {
     void this.way.keep();
-    // The alert about the mail stands over this page and keeps the cursor until it is closed.
+    // The alert about the email is still open. The field can only get the focus when it is closed.
     await (await this.alerts.getTop())?.onDidDismiss();
     this.boxes().focus();
   }
 
   protected async goBack(): Promise<void> {
-    // With the address that the person was on the way to.
+    // Keeps the address that the person wanted to open.
     await this.navigation.navigateBack(['/welcome'], { queryParamsHandling: 'preserve' });
   }
 }

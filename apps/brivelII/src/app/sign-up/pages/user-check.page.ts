@@ -20,7 +20,9 @@ import {
 
 const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
 
-/** Finds out whether a phone number or an e-mail address belongs to somebody, and has that person prove it. */
+/**
+ * Checks whether a phone number or email address belongs to an account, and asks the person to prove that it is theirs.
+ */
 @Component({
   selector: 'app-user-check',
   imports: [ionic, TranslatePipe],

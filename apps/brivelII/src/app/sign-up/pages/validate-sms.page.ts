@@ -32,11 +32,11 @@ import type { NotValid } from '../sign-up.screens';
 const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
 
 const patience = 20_000;
-/** Names what was said of a wrong code, which goes with this screen. */
+/** The id of the message about a wrong code, which is removed when this page closes. */
 const REFUSED = 'wrongCode';
 const recaptchaPlace = 'user-check-recaptcha-container';
 
-/** Proves a phone number by the code that was sent to it. */
+/** Asks for the code that was sent to a phone number. */
 @Component({
   selector: 'app-validate-sms',
   imports: [ionic, ModalHeadComponent, CodeBoxesComponent, TranslatePipe],
@@ -54,19 +54,19 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   private readonly toasts = inject(ToastService);
 
   readonly numberObj = input<string | PhoneValue>();
-  /** The app sends the text message itself. */
+  /** The app requests the text message from the verification service, instead of leaving this to the server. */
   readonly clientShouldSMS = input(this.sms.clientShouldSMS);
   readonly codeLength = input<number>();
-  /** Offers the way back at once, not only after trouble. */
+  /** Shows the back button from the beginning, and not only after a problem. */
   readonly showBack = input(false);
-  /** The code went by e-mail. */
+  /** The code was sent by email. */
   readonly email = input(false);
-  /** The person joins with a number that has an account already, and wonders why a code is asked for. */
+  /** The phone number already belongs to an account. The page then explains why new members need a code. */
   readonly isKnown = input<boolean>();
-  /** Whoever opened this can take another number. */
+  /** The page that opened this one can ask for another phone number. */
   readonly mayCorrect = input(false);
   readonly socialData = input<SocialData>();
-  /** Of who adds the number to an account that they have, and isn't signed in yet. */
+  /** The credential of somebody who adds the phone number to their account, but isn't signed in yet. */
   readonly credential = input<string>();
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
@@ -75,7 +75,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   protected readonly titleTelNumber = computed(() => this.sms.numberFix(this.numberObj()));
   protected readonly success = signal(false);
   protected readonly refused = signal(false);
-  /** No code came for a while: the number may be mistyped. */
+  /** True if no code was entered for a while. The phone number may be wrong. */
   private readonly waited = signal(false);
   protected readonly offersBack = computed(() => this.showBack() || this.refused() || this.waited());
   private patience?: ReturnType<typeof setTimeout>;
@@ -90,7 +90,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     }
   });
 
-  /** Once more from the server. */
+  /** Asks the server to send the code again. */
   protected readonly sendAgain = new Task(async () => {
     const value = this.numberObj();
     this.boxes().clear();
@@ -119,7 +119,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     await this.close({ ...notValid, mistyped: true });
   }
 
-  /** Waits for the text message to be on its way, and asks what to do when it isn't. */
+  /** Waits until the text message is sent. If this fails, asks what to do. */
   protected async fireBaseAuth(again = false): Promise<boolean> {
     const number = this.titleTelNumber();
     if (!number) return false;
@@ -157,12 +157,12 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       }
       await this.phone.sendSms(number);
     } catch (error) {
-      // Whoever follows the status hears of it.
+      // The status of the service also contains this error, and is handled elsewhere.
       console.warn('The text message was not sent', error instanceof Error ? error.message : '');
     }
   }
 
-  /** The code that the app sent is proved by the verification service first. */
+  /** Checks a code that the app has requested, first with the verification service and then with the server. */
   private async askBoth(code: string): Promise<CodeAnswer | undefined> {
     const number = this.titleTelNumber();
     if (!number) return undefined;
@@ -203,7 +203,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       void this.toasts.presentToastWithOptions(
         isKnown ? '' : this.language.translateServerMessage(errorMessage),
         header,
-        // In the middle it would lie on the boxes.
+        // In the middle of the page, the message would cover the fields.
         undefined,
         5000,
         true,
@@ -217,7 +217,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     await this.close(answer);
   }
 
-  /** Whoever types the code again begins with its first character. */
+  /** Marks the code as wrong, and moves the focus to its first character. */
   private refuse(): void {
     this.refused.set(true);
     this.boxes().focus();

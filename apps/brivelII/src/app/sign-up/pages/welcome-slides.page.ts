@@ -40,7 +40,7 @@ import { SignUpComponent } from '../components/sign-up.component';
 import { ClubSearchService } from '../data/club-search.service';
 import { SqueezePageService } from '../data/squeeze-page.service';
 
-/** The first screen: what the app is for, and beside it, or over it on a phone, the way in. */
+/** The first page of the app: an introduction, and the ways to sign in. On a phone, these cover the introduction. */
 @Component({
   selector: 'app-welcome-slides',
   imports: [
@@ -54,23 +54,23 @@ import { SqueezePageService } from '../data/squeeze-page.service';
   ],
   templateUrl: './welcome-slides.page.html',
   styleUrl: './welcome-slides.page.css',
-  // In the app's own colours, also while a new club has its first ones.
+  // This class applies the app's own colours, even if a new club already has others.
   host: { class: 'club', '(window:popstate)': 'wentBack($event)' },
 })
 export class WelcomeSlidesComponent implements ViewWillEnter {
   private readonly search = inject(ClubSearchService);
   private readonly resolution = inject(ResolutionService);
   private readonly menu = inject(MenuController);
-  /** On a device the menu is for members only. */
+  /** In the native app, the menu is only for members. */
   protected readonly isBrowser = !inject(PlatformService).isNative;
 
-  // From the address that brought the person.
+  // These inputs come from the link that brought the person here.
   readonly freeFolderCode = input('');
   readonly sqpTypeRef = input('');
   readonly referrer = input('');
-  /** The code of the club that invites to this screen. */
+  /** The code of the club whose invitation the person has followed. */
   readonly club = input('');
-  /** Somebody has chosen to log in already. */
+  /** Set if the person has already chosen to sign in. */
   readonly login = input<unknown>();
 
   protected readonly voucher = toSignal(
@@ -81,7 +81,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   );
   protected readonly isAppDev = Environment.devApp;
 
-  /** The way in is large, so it comes after the first picture. */
+  /** The component for signing in is large, so it is only loaded after the first picture. */
   private readonly flow = viewChild<SignUpComponent>('flow');
   private readonly loaded = toObservable(this.flow);
   protected readonly wantsFlow = signal(false);
@@ -89,7 +89,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
 
   private readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   protected readonly isDesktop = computed(() => !this.isMobile());
-  /** Or else it is the maker of posts, which promises something else. */
+  /** False in Vimbly, which has its own introduction. */
   protected readonly isClubApp = inject(AppNameService).isBrivel();
   protected readonly introSlides = this.isClubApp
     ? (['availability', 'chat', 'fees'] as const)
@@ -98,7 +98,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     ? ['availability', 'events', 'chat', 'fees']
     : [...this.introSlides];
   protected readonly activeSlide = signal(0);
-  /** On a phone two slides with buttons of their own go before. */
+  /** On a phone, there are two more slides before the introduction. */
   protected readonly firstIntro = computed(() => (this.isDesktop() ? 0 : 2));
   protected readonly isStart = computed(() => this.activeSlide() === 0);
   protected readonly isEnd = computed(
@@ -111,7 +111,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   protected readonly isLogin = signal(false);
   protected readonly showSignUp = signal(false);
   protected readonly signUpStep = signal(0);
-  /** Somebody waits for the flow to be loaded. */
+  /** True while the component for signing in is being loaded. */
   private readonly opening = signal(false);
   protected readonly flowInFront = computed(
     () => this.opening() || this.isLogin() || this.showSignUp() || !!this.flow()?.alreadyOnBrivel(),
@@ -130,7 +130,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
         untracked(() => this.toggleLogin(true));
       }
     });
-    // Who comes for an offer wants to sign up for it.
+    // People who have come for an offer start with signing up.
     afterNextRender(() => {
       if (/\/create/.test(this.path)) {
         void this.open((flow) => flow.resume());
@@ -159,7 +159,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     });
   }
 
-  /** Who began here comes back from the page of the code, and is signed in by now. */
+  /** Continues with the new club when the person returns from the page for the code, where they have signed in. */
   ionViewWillEnter(): void {
     const flow = this.flow();
     if (flow && !flow.signUpStep() && /\/create/.test(this.path)) {
@@ -167,16 +167,16 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     }
   }
 
-  /** What Brivel is, and where to read more. */
+  /** Opens the menu with information about Brivel. */
   protected async openMenu(): Promise<void> {
     await this.menu.enable(true, 'm1');
     await this.menu.open('m1');
   }
 
-  /** The device's own way back leaves the flow before it leaves the page. */
+  /** The browser's or device's back button first goes back within the sign-in, before it leaves this page. */
   protected async wentBack({ state }: PopStateEvent): Promise<void> {
     if (!this.flowInFront() || state?.inFlow || !this.isHere()) return;
-    // The router follows the way back first, and would end a navigation that the flow begins now.
+    // The router handles the back button first. It would cancel a navigation that starts now.
     await wait(0);
     this.flow()?.leave();
     if (this.flowInFront()) {
