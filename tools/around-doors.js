@@ -1,13 +1,13 @@
-// A lint rule: only a door makes a record of what a request named. Elsewhere nothing turns such an id into a number or a
-// text, which would open any record, nobody looks for it among all that the server keeps, and what was opened to be seen stays
-// as it is.
+// A lint rule for the server. Only a door may turn an id from a request into a record, because it checks the person's
+// rights. The rule finds code that converts such an id into a number or text, that searches all stored records for it,
+// or that changes a record which was only opened with the right 'see'.
 const loose = ['Number', 'String', 'parseInt', 'parseFloat', 'BigInt'];
 const changes = ['push', 'unshift', 'pop', 'shift', 'splice', 'sort', 'reverse', 'fill'];
 const orders = ['filter', 'sort', 'toSorted', 'slice', 'reverse', 'toReversed'];
 const looks = ['find', 'findIndex', 'findLast', 'filter', 'some', 'every', 'flatMap', 'map', 'forEach'];
 
 const narrow = 'Narrow this to what the person may see before you look for what they named, or use a door.';
-/** As the compiler marks a field of a mapped type. */
+/** TypeScript's internal flag for readonly fields of a mapped type. */
 const READONLY = 8;
 
 export default {
@@ -27,13 +27,13 @@ export default {
         context.report({ node, message: 'Only a door makes a number of an id in a request.' });
     };
 
-    /** Of a record that was opened to be seen, every field is readonly, and so is all that lies in it. */
+    /** Whether a record was only opened with 'see'. All of its fields are readonly then. */
     const isSeen = (node) => {
       const fields = node ? checker.getPropertiesOfType(services.getTypeAtLocation(node)) : [];
       return fields.length > 0 && fields.every(({ links }) => links?.checkFlags & READONLY);
     };
 
-    /** What a constant stands for. */
+    /** Returns the value that a constant was initialised with. */
     const meant = (node) => {
       if (node.type !== 'Identifier') return node;
       let scope = sourceCode.getScope(node);
@@ -42,7 +42,7 @@ export default {
       const { id, init } = definition?.type === 'Variable' ? definition.node : {};
       return id?.type === 'Identifier' && init ? init : node;
     };
-    /** Everything that a map has, before anybody narrowed it to what the person may see. */
+    /** Whether an expression contains all values of a map, without a filter for what the person may see. */
     const isAll = (node) => {
       const { type, elements, callee, arguments: given } = meant(node);
       if (type === 'ArrayExpression')
@@ -54,7 +54,10 @@ export default {
       const made = meant(callee);
       return made.type === 'ArrowFunctionExpression' && isAll(made.body);
     };
-    /** A condition that looks at nothing but the record is the same for everybody. */
+    /**
+     * Whether a condition depends on the person who sends the request. If it only uses the record itself, it is the
+     * same for everybody.
+     */
     const knowsWhoAsks = (node) => {
       const made = meant(node);
       if (!made.type.includes('Function')) return made.type === 'CallExpression';
@@ -64,7 +67,10 @@ export default {
     };
     const isOfMap = (node) => /^Map(Iterator)?$/.test(services.getTypeAtLocation(node).symbol?.name);
 
-    /** Whether it picks what a request named, or what it calls does, so many calls away. */
+    /**
+     * Whether the code compares ids from a request, directly or in the functions that it calls. `calls` limits how deep
+     * to search.
+     */
     const picks = (node, calls = Infinity, seen = new Set()) => {
       if (seen.has(node)) return false;
       seen.add(node);

@@ -1,4 +1,4 @@
-// How quick the built app is in a club of 5,000 members, on a phone's screen: npm run bench
+// Measures how fast the built app is on a phone, in a club of 5,000 members: npm run bench
 import { type BrowserContext, chromium, expect, type Page } from '@playwright/test';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -33,11 +33,11 @@ const server = await serve({ size: 'big', watch: process.env['WATCH'] === '1' })
 const browser = await chromium.launch(config.use?.launchOptions);
 const phone = { ...config.use?.contextOptions, ...config.projects?.[0]?.use, baseURL: server.url };
 
-/** What was asked for by name: npm run bench -- media members */
+/** Runs only the named measurements: npm run bench -- media members */
 const asked = process.argv.slice(2);
 type Aim = [what: string, unit: string, aim: number];
 
-/** Prints its figures once they are known. One that fails says so in its row, and the rest goes on. */
+/** Runs a measurement and prints its results. If it fails, the error is printed in its row, and the others continue. */
 async function measure(name: string, aims: Aim[], work: () => Promise<number[]>): Promise<void> {
   if (asked.length && !asked.includes(name)) return;
   const inWords = (value: number, unit: string) =>
@@ -59,7 +59,7 @@ async function measure(name: string, aims: Aim[], work: () => Promise<number[]>)
   }
 }
 
-/** A device of its own, on which somebody is signed in. */
+/** Runs `work` on a new device, with somebody signed in if `who` is given. */
 async function withDevice<T>(
   who: string,
   work: (context: BrowserContext) => Promise<T>,
@@ -237,7 +237,7 @@ async function reloading(context: BrowserContext): Promise<number> {
   return median(times);
 }
 
-/** Runs in the page from its first moment. */
+/** Runs in the page from its start, and records the longest task and the time at which the home page can be used. */
 function watchPage(club: string) {
   window.longest = 0;
   new PerformanceObserver((list) => {
@@ -247,14 +247,17 @@ function watchPage(club: string) {
   }).observe({ type: 'longtask' });
   setInterval(() => {
     if (!document.querySelector('ion-tab-button') || document.querySelector('ion-skeleton-text')) return;
-    // Last, as the whole page is laid out for it.
+    // Check this last, because `innerText` makes the browser lay out the whole page.
     if (window.usable || !document.body.innerText.includes(club)) return;
     window.usable = performance.now();
     console.debug('usable');
   }, 10);
 }
 
-/** What a visitor waits for before the first page can be used, without pictures and fonts, in kB. */
+/**
+ * The size in kB of everything that a visitor has to load before the first page can be used, without pictures and
+ * fonts.
+ */
 async function firstDownload(context: BrowserContext): Promise<number> {
   const page = await context.newPage();
   await page.addInitScript(() => {
@@ -276,7 +279,7 @@ async function firstDownload(context: BrowserContext): Promise<number> {
       .filter(
         ({ name, startTime }) => startTime < window.usable && !/\.(woff2|svg|webp|png|jpg)$/.test(name),
       );
-    // What is preloaded first, and then imported from the browser's cache, stands there twice.
+    // Preloaded files are listed a second time when they are imported from the cache.
     const sizes = new Map(entries.map(({ name, encodedBodySize }) => [name, encodedBodySize]));
     return [...sizes.values()].reduce((sum, bytes) => sum + bytes, 0);
   });
@@ -284,8 +287,9 @@ async function firstDownload(context: BrowserContext): Promise<number> {
 }
 
 /**
- * Members and events arrive once the page has started and calmed down, so that only their own work counts. Nobody
- * watches the browser meanwhile: to tell a watcher of so long a message takes it more time than the app needs.
+ * Measures the longest tasks while members and events are synchronised. Their data arrives only after the page has
+ * finished loading, so that no other work is included. Playwright isn't connected during this time, because passing on
+ * such long messages would take longer than the app itself.
  */
 async function longestTasks() {
   const { executablePath = '', args = [] } = config.use?.launchOptions ?? {};
@@ -310,7 +314,7 @@ async function longestTasks() {
       await connection.close();
       return answer;
     };
-    /** Lets the answer of a method come late, and answers the longest task from then on. */
+    /** Delays the reply to a method until the page is idle, and returns the longest task after it has arrived. */
     const whileSyncing = async (
       method: 'syncAddressBook' | 'syncEvents',
       start: (page: Page) => Promise<unknown>,
@@ -333,7 +337,7 @@ async function longestTasks() {
       await page.goto(`${server.url}/app/dashboard`);
     });
     const events = await whileSyncing('syncEvents', async (page) => {
-      // As if the person were new to the club.
+      // Delete all stored data, as if the person had never opened the club.
       await page.context().addInitScript(watchPage, clubName);
       await page.goto(`${server.url}/resume`);
       await page.evaluate(async () => {
@@ -355,7 +359,7 @@ async function longestTasks() {
     });
     return { members, events, changes };
   } finally {
-    // With its helpers, which would write into the folder for a moment longer.
+    // Also end the browser's child processes. Otherwise, they would still write into the folder while it is deleted.
     if (browser.pid) {
       process.kill(-browser.pid, 'SIGKILL');
     }
@@ -364,7 +368,7 @@ async function longestTasks() {
   }
 }
 
-/** Scrolls through the club's pictures, then sends a long video. */
+/** Measures the longest tasks while scrolling through the club's pictures, and while uploading a long video. */
 async function longestTasksOfMedia(
   context: BrowserContext,
 ): Promise<{ scrolling: number; uploading: number }> {
@@ -389,10 +393,10 @@ async function longestTasksOfMedia(
 
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   const path = join(folder, 'match.mp4');
-  // Players ignore what follows the film.
+  // Make the file larger. Players ignore the empty data after the video.
   writeFileSync(path, readFileSync('apps/server/src/demo/films/match.mp4'));
   truncateSync(path, 200_000_000);
-  // One file alone opens its own page.
+  // Use two files, because a single one would open its own page.
   const second = join(folder, 'warm-up.mp4');
   writeFileSync(second, readFileSync('apps/server/src/demo/films/match.mp4'));
   try {
@@ -408,7 +412,7 @@ async function longestTasksOfMedia(
   }
 }
 
-/** Where the browser can be reached, which it says when it is ready. */
+/** Waits until the browser prints the address for connections, and returns it. */
 async function listening(output: Readable): Promise<string> {
   let text = '';
   for await (const part of output) {

@@ -1,10 +1,10 @@
-// Joins the hundreds of small files of a build into a few, so that a phone doesn't ask for them one after another.
+// Combines the hundreds of small files of a build into a few larger ones, so that a phone needs fewer requests.
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { rolldown } from 'rolldown';
 
-/** What stands around every page. */
+/** The files that every page needs. */
 const always = [
   'home/components/off-line-banner.component',
   'home/components/progress-banners.component',
@@ -18,7 +18,10 @@ const always = [
   'side-menu/components/not-logged-in-side-menu.component',
 ];
 
-/** What is needed together, in the order in which it is loaded; each brings all that it imports. */
+/**
+ * The files that are needed together, in the order in which they are loaded. Each group also includes everything that
+ * its files import.
+ */
 const groups = {
   brivelII: {
     visitor: [...always, 'sign-up/pages/welcome-slides.page'],
@@ -30,7 +33,7 @@ const groups = {
       'search/components/search-tool.component',
       'side-menu/components/side-menu.component',
     ],
-    // The lists behind the other tabs, which people may tap as soon as home stands.
+    // The lists on the other tabs, which people may open as soon as the home page is visible.
     tabs: [
       'chats/pages/chats-list.page',
       'chats/pages/no-chat-selected.page',
@@ -39,7 +42,7 @@ const groups = {
       'events/pages/no-event-selected.page',
       'newsfeed/pages/notifications.page',
     ],
-    // What lies behind those, and what listens.
+    // The pages that open from these lists, and services that listen for changes.
     details: [
       'chats/pages/chat.page',
       'events/pages/open-event.page',
@@ -55,21 +58,25 @@ const groups = {
   Kestro: {},
 };
 
-/** What these packages are imported for is in their names: importing them alone does nothing. */
+/** Packages without side effects. An import of one of their files does nothing if no names are imported from it. */
 const packages = /node_modules\/(@angular|@ionic|@ngx-translate|rxjs)\//;
 const { sideEffects } = JSON.parse(readFileSync('package.json', 'utf8'));
 
-/** What leads each import(), and where the names of its files will stand. */
+/**
+ * The module that wraps each `import()`. In the finished files, `filesFor:…` is replaced with the names of the
+ * necessary files.
+ */
 const fetched = 'tools/fetched.js';
 const filesFor = (file) => `filesFor:${file}`;
 
-/** Files up to this size join the group of all that they import. */
+/** Files up to this size are added to the group of the files that they import. */
 const SMALL = 6000;
 
 export async function bundle(app, folder) {
   const { inputs: graph, outputs } = JSON.parse(readFileSync(`${folder}/stats.json`, 'utf8'));
   const files = new Map(Object.entries(outputs).map(([path, output]) => [basename(path), output]));
-  // The build keeps the order of what is loaded by importing also files of which nothing is used. Few do anything then.
+  // The build also imports files only to keep their order. Find the files that do nothing then, so that these imports
+  // can be removed.
   const idle = new Set(
     [...files.keys()].filter((file) =>
       Object.entries(files.get(file).inputs ?? {}).every(
@@ -110,7 +117,8 @@ export async function bundle(app, folder) {
   const join = (found, group) => found.forEach((file) => groupOf.has(file) || groupOf.set(file, group));
   const needed = Object.entries(groups[app]).map(([group, sources]) => [group, closure(sources.map(fileOf))]);
   join(closure([main]), 'first');
-  // What a visitor and a member both wait for, so that neither gets the other's pages.
+  // Files that visitors and members both need. They are in a group of their own, so that neither has to load the
+  // other's pages.
   const [[, visitor] = [], [, home] = []] = needed;
   if (home) join(new Set([...visitor].filter((file) => home.has(file))), 'both');
   for (const [group, found] of needed) join(found, group);
@@ -122,7 +130,7 @@ export async function bundle(app, folder) {
       const handsOn = Object.values(inputs).every(({ bytesInOutput }) => !bytesInOutput);
       const needs = imported(file).map((next) => order.indexOf(groupOf.get(next)));
       if (groupOf.has(file) || needs.includes(-1)) continue;
-      // Ionic fetches how it answers taps and keys as soon as a page stands.
+      // Ionic loads its code for taps and keys as soon as a page is visible.
       if (
         home &&
         bytes < 3000 &&
@@ -135,14 +143,15 @@ export async function bundle(app, folder) {
       }
       if (!needs.length) continue;
       const last = Math.max(...needs);
-      // People wait for the first groups, so only what hands on a part of one comes along. A visitor needs no other.
+      // People wait for the first groups, so add only files that re-export a part of them.
       if (last < 2 && !handsOn) continue;
       groupOf.set(file, handsOn ? order[last] : order.at(-1));
       joined = true;
     }
   }
 
-  // A file of a group that is loaded by import() is asked for through the group: else it gets a file that hands it on.
+  // If a file of a group is loaded with `import()`, import the whole group instead. Otherwise, the build would create
+  // an additional file that only re-exports it.
   const lazy = /import\("\.\/([\w-]+\.js)"\)/g;
   const asked = new Map(order.map((group) => [group, new Set()]));
   for (const text of texts.values()) {
@@ -191,7 +200,7 @@ export async function bundle(app, folder) {
   const build = await rolldown({
     input: `${folder}/${main}`,
     plugins: [plugin],
-    // Its order is part of how the app works, and nothing is left to be shaken off.
+    // Tree shaking was already done. Doing it again could change the order in which modules run.
     treeshake: false,
     logLevel: 'warn',
   });
@@ -271,7 +280,7 @@ export async function bundle(app, folder) {
   writeFileSync(`${folder}/index.html`, page);
 }
 
-/** The script that asks for all of home at once and connects meanwhile, with the names of the files. */
+/** Builds the script that loads all files of the home page at once, and connects to the server in the meantime. */
 async function ahead(files) {
   const build = await rolldown({
     input: 'apps/brivelII/src/app/startup/load-home-early.ts',
@@ -282,12 +291,12 @@ async function ahead(files) {
   return output[0].code;
 }
 
-/** A dictionary of the texts that the code names, or whose keys begin as it says. */
+/** Returns only the texts that the code uses. Keys can be complete, or only begin with a string in the code. */
 function words(dictionaries, code) {
   const named = new Set([
     ...code.match(/[a-z][\w-]*(\.[\w-]+)+/gi),
     ...[...code.matchAll(/(["'`])((?:(?!\1)[^\n\\]){1,80})\1/g)].map(([, , text]) => text),
-    // An apostrophe in a text shifts those pairs: between the next quotes then stands what is no text.
+    // An apostrophe in a text confuses the search for pairs of quotes. This also finds the strings after it.
     ...code.match(/(?<=(["'`]))[^"'`\n\\]{1,80}(?=\1)/g),
   ]);
   const begun = new Set(code.match(/(?<=["'`])[a-z][\w-]*(\.[\w-]+)*\.(?=["'`]|\$\{)/gi));

@@ -1,13 +1,13 @@
-// Goes into each build: `tools/bundle.js` leads every import() through it.
+// This module is added to each build. `tools/bundle.js` wraps every `import()` with it.
 
 import { bring } from '../apps/brivelII/src/app/startup/cache-script.ts';
 
-/** By file: that it came, or is on its way. */
+/** The promises of all requested files, by name. */
 const files = new Map();
 
 async function need(file) {
   const { href } = new URL(file, import.meta.url);
-  // The start of the app brought some already.
+  // Some files were already loaded at the start of the app.
   const hasCome = ({ responseStatus }) => responseStatus === 200;
   if (performance.getEntriesByName(href, 'resource').some(hasCome) || (await bring(href))) return;
   files.delete(file);
@@ -15,8 +15,8 @@ async function need(file) {
 }
 
 /**
- * Imports once all `names` are there. Browsers remember an import that failed until the page is loaded again, so who was
- * in a tunnel could never open that page or dialog afterwards.
+ * Loads the files in `names`, and then imports them. If an import itself failed, the browser would remember this until
+ * the page is reloaded, and the person couldn't open the page or dialog even after the connection is back.
  */
 export async function fetched(names, load) {
   await Promise.all(

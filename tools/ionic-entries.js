@@ -1,5 +1,5 @@
-// A lint rule: what the app runs of Ionic is imported from its own entry, as in '@ionic/angular/ion-button'.
-// Through the package's index, the first page would bring every component that any screen uses.
+// A lint rule: import Ionic's components from their own entry points, such as '@ionic/angular/ion-button'. The
+// package's index would make the first page load every component that any page uses.
 import { readFileSync } from 'node:fs';
 
 const index = '@ionic/angular';
@@ -31,6 +31,6 @@ export default {
 
 export function entryOf(name) {
   const entry = entries[name] ?? name.replace(/(?<=[a-z])(?=[A-Z])/g, '-').toLowerCase();
-  // The rest are functions of the core.
+  // Everything else is a function of Ionic's core.
   return exports[`./${entry}`] ? `${index}/${entry}` : '@ionic/core/components';
 }

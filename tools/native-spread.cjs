@@ -1,5 +1,5 @@
-// Loaded before `ng build`, which writes `{ ...record }` as calls that copy a record field by field: once that was
-// quicker, by now it takes browsers ten times as long. The app copies records wherever it changes one.
+// Loaded before `ng build`, to keep object spread such as `{ ...record }` in the output. Angular would replace it with
+// function calls that copy each field, which takes browsers ten times as long.
 const { dirname, join } = require('node:path');
 
 const build = dirname(require.resolve('@angular/build/package.json'));

@@ -1,4 +1,4 @@
-// Prints the papers that clubs fill in and hang up, from their pages: npx tsx tools/papers.ts
+// Creates the PDFs that clubs print and fill in, from HTML pages: npx tsx tools/papers.ts
 import { chromium } from '@playwright/test';
 import { fileURLToPath } from 'node:url';
 import config from '../playwright.config';

@@ -1,4 +1,4 @@
-// Takes the pictures of docs/pieces.md again, from the watch build: npm run pieces
+// Takes the pictures for docs/pieces.md again, from the watch build: npm run pieces
 import { chromium } from '@playwright/test';
 import { mkdirSync, rmSync } from 'node:fs';
 import { serve } from '../apps/server/src/serve';
@@ -10,7 +10,7 @@ rmSync(folder, { recursive: true, force: true });
 mkdirSync(folder, { recursive: true });
 const server = await serve({ watch: true });
 const { args = [], ...options } = config.use?.launchOptions ?? {};
-// Else letters stand as far apart as whole pixels allow.
+// Without this, the space between letters would be rounded to whole pixels.
 const browser = await chromium.launch({ ...options, args: [...args, '--font-render-hinting=none'] });
 try {
   const context = await browser.newContext({

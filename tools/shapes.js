@@ -1,4 +1,5 @@
-// Writes what the types of `wire/` say of requests into a file, by which the server checks what it is sent.
+// Converts the types of the requests in `wire/` into a file, which the server uses to check the requests that it
+// receives.
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import ts from 'typescript';
@@ -9,7 +10,7 @@ const program = ts.createProgram([root], { strict: true, noEmit: true, types: []
 const types = program.getTypeChecker();
 const { TypeFlags } = ts;
 
-/** Each is described once and named by its place here: types hold each other in circles. */
+/** The descriptions of all types. They refer to each other by their index, because types can be circular. */
 const shapes = [];
 const places = new Map();
 
@@ -55,7 +56,7 @@ function union(parts) {
   return { any: [...(values.length ? [shapes.push({ values }) - 1] : []), ...others] };
 }
 
-/** What may be anything, or nothing, may be missing as well. */
+/** Describes a field. It is optional if its type allows any value or undefined. */
 function fieldOf(field) {
   const type = types.getTypeOfSymbol(field);
   const { Any, Unknown, Never } = TypeFlags;
@@ -68,7 +69,7 @@ function fieldOf(field) {
 
 const exported = types.getExportsOfModule(types.getSymbolAtLocation(program.getSourceFile(root)));
 const named = (name) => types.getDeclaredTypeOfSymbol(exported.find((symbol) => symbol.name === name));
-/** Of `request: object`, which asks for nothing. */
+/** The type `request: object` stands for a request without fields. */
 const nothing = shapes.push({ fields: {} }) - 1;
 const requests = {};
 for (const method of types.getPropertiesOfType(named('Methods'))) {
@@ -81,7 +82,7 @@ const forms = {};
 for (const form of types.getPropertiesOfType(named('Forms')))
   forms[form.name] = shapeOf(types.getTypeOfSymbol(form));
 
-// Others may read it just now.
+// Write to a temporary file first, because another process may be reading the old one.
 mkdirSync(dirname(to), { recursive: true });
 writeFileSync(`${to}.${process.pid}`, JSON.stringify({ stamp, requests, forms, shapes }));
 renameSync(`${to}.${process.pid}`, to);

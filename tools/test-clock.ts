@@ -1,8 +1,9 @@
-// Tests begin on the same morning whenever they run, and time goes on from there. NOW=2027-03-28T00:30 plays another moment.
+// Tests always start at the same time of the same day. To try another moment: NOW=2027-03-28T00:30 npx vitest run
+// events/
 const ahead = new Date(process.env['NOW'] ?? '2026-11-11T10:00').getTime() - Date.now();
 
 globalThis.Date = new Proxy(Date, {
-  // Without "new", too, it says what time it is.
+  // Without `new`, `Date()` returns the current time as text.
   apply: (RealDate) => new RealDate(RealDate.now() + ahead).toString(),
   construct: (RealDate, given: [number], asked) =>
     Reflect.construct(RealDate, given.length ? given : [RealDate.now() + ahead], asked) as Date,
@@ -10,5 +11,5 @@ globalThis.Date = new Proxy(Date, {
     name === 'now' ? () => RealDate.now() + ahead : (Reflect.get(RealDate, name, asked) as unknown),
 });
 
-// Without it its names would be every file's.
+// Makes this file a module, so that its names aren't global.
 export {};

@@ -1,10 +1,14 @@
-// Taps everything once, as one person, and lists where they end up nowhere:
+// Opens the app as one person, taps everything once, and lists all problems such as buttons that do nothing:
 //   npm run walk -- "Noor Haddad" --width wide --lang es --club tern --minutes 20 --from /app/events
-// More: --without /app/vimbly (all that begins so), --within /app/vimbly,/app/media (nothing else), --skip "Your profile"
-// (what is called so), --at 4 (so many walk at once), --each (tells of each tap), --watch (in the quick build, not in the
-// finished one). "new" is the founder of a club that was made a minute ago.
-// A page is known by its address without numbers, a dialog by its heading. Of many alike, such as the members in a list,
-// a few are tapped.
+// The name "new" stands for the founder of a new club. More options:
+//   --without /app/vimbly            skips addresses that begin with this
+//   --within /app/vimbly,/app/media  visits only addresses that begin with one of these
+//   --skip "Your profile"            skips buttons with this name
+//   --at 4                           uses four browsers at the same time
+//   --each                           prints each tap
+//   --watch                          uses the watch build instead of the finished one
+// Pages are recognised by their address without numbers, and dialogs by their heading. Only a few of many similar
+// elements are tapped, such as the members in a list.
 import { MINUTE_MS } from '@common/time';
 import { type Browser, chromium, type Page } from '@playwright/test';
 import { readdirSync, readFileSync } from 'node:fs';
@@ -46,7 +50,7 @@ const told = new Map<string, string>();
 const begun = Date.now();
 let taps = 0;
 let pictures = 0;
-/** How many walkers may still find further pages. */
+/** The number of browsers that may still find new pages. */
 let atWork = 0;
 function tell(kind: string, way: string, more = ''): void {
   const known = plain(`${kind} ${more || way}`);
@@ -55,7 +59,10 @@ function tell(kind: string, way: string, more = ''): void {
   console.log(`${kind}: ${more && `${more}  <-  `}${way}`);
 }
 
-/** Keys and texts of all areas, to know those that were never put into words, or not into this person's language. */
+/**
+ * The translation keys of all areas, and the texts in other languages. If one of them appears on a page, a translation
+ * is missing.
+ */
 const keys = new Set<string>();
 const foreign = new Set<string>();
 function learn(english: object, own: object, path: string): void {
@@ -84,14 +91,14 @@ for (const path of readdirSync('apps/brivelII/src/app', { recursive: true, encod
 const queue = [{ address: from, way: 'start' }];
 const found = new Set([plain(from)]);
 const pages = new Set<string>();
-/** What was tapped, by the place where it stands. */
+/** Everything that was tapped, with the page or dialog that contains it. */
 const tapped = new Set<string>();
 const alike = new Map<string, number>();
 const ends =
   /log ?out|sign out|cerrar sesi|delete (my )?account|eliminar (mi )?cuenta|assume|restart|^español$|^english$/i;
 const skipped = values.skip ? new RegExp(values.skip, 'i') : undefined;
 const MOST_ALIKE = 3;
-/** What leaves a part of a page comes after all that is in it. */
+/** Buttons that leave a part of the page. They are tapped after everything else in it. */
 const leaves = /^(done|close|back|cancel|later|listo|cerrar|atrás|cancelar|más tarde)$/i;
 const isSame = (one: Control) => (other: Control) => other.name === one.name && other.kind === one.kind;
 
@@ -100,7 +107,7 @@ class Walker {
   private page!: Page;
   private way = '';
   private port = 0;
-  /** Windows, downloads and choosers that opened. */
+  /** The number of windows, downloads and file pickers that have opened. */
   private elsewhere = 0;
 
   constructor(private readonly browser: Browser) {}
@@ -131,7 +138,7 @@ class Walker {
     }
   }
 
-  /** A world and a device that nobody has touched. */
+  /** Starts a new server with its original data, and a new device. */
   private async begin(): Promise<void> {
     for (const context of this.browser.contexts()) {
       await context.close();
@@ -150,7 +157,7 @@ class Walker {
     const isNew = who === 'new';
     const club = isNew ? await makeClub(world) : values.club;
     await rememberLogin(context, world, isNew ? 'Marta López' : who, club);
-    // What runs this file names its functions so.
+    // The tool that runs this file adds calls of this function, which doesn't exist in the page.
     await context.addInitScript({ content: 'globalThis.__name ??= (named) => named;' });
     await context.addInitScript(watchTaps);
     const page = await context.newPage();
@@ -170,19 +177,22 @@ class Walker {
       }
     });
     page.on('console', (message) => {
-      // A mail stands in a frame that runs nothing.
+      // Emails are shown in a frame without scripts, which causes this error.
       if (message.type() === 'error' && !/sandboxed/.test(message.text())) {
         tell('CONSOLE', this.way, message.text().slice(0, 200));
       }
     });
   }
 
-  /** The first step is an address, all others are controls that lead from dialog to dialog. */
+  /**
+   * Taps everything on a page or in a dialog. The path starts with an address, followed by the buttons that open the
+   * dialogs.
+   */
   private async tapAll(path: [(typeof queue)[0], ...Control[]], isThere = false): Promise<void> {
     const [{ address }, ...steps] = path;
-    // The same dialog may open from several places.
+    // Use the heading of the dialog, because it may open from several places.
     let inside = steps.length ? plain((await this.look()).layer) : plain(address);
-    /** The controls that opened parts of the page, each with what was there before. */
+    /** The buttons that opened further parts of the page, with everything that was there before. */
     const parts: { opener: Control; before: Control[] }[] = [];
     const keyOf = (one: Control) => `${one.everywhere ? '' : inside} ${plain(one.name)} ${one.kind}`;
     const isLeft = (one: Control) =>
@@ -249,7 +259,7 @@ class Walker {
           found.add(plain(pathname));
           queue.push({ address: pathname, way });
         }
-        // Back is quicker than a new start, and has to work.
+        // Go back instead of loading the page again. This is faster, and also tests the back button.
         if (!steps.length) {
           await this.page.goBack().catch(() => undefined);
           await this.settle();
@@ -260,7 +270,7 @@ class Walker {
       } else if (after.layer !== seen.layer) {
         isThere = false;
         const opens = after.layer && after.layers > seen.layers;
-        // It has closed by itself, and nothing is left in it.
+        // The dialog has closed, and everything in it was tapped.
         const isDone = steps.length && after.layers < seen.layers && !parts.length;
         if (isDone && !seen.controls.some((one) => isLeft(one) && !leaves.test(one.name))) return;
         if (opens && steps.length < 3) {
@@ -289,7 +299,7 @@ class Walker {
     }
   }
 
-  /** False when a step isn't there any more. */
+  /** Opens the address and repeats the steps. Returns false if one of them is no longer possible. */
   private async reach([{ address }, ...steps]: [{ address: string }, ...Control[]]): Promise<boolean> {
     if (!steps.length) {
       this.way = address;
@@ -328,14 +338,14 @@ class Walker {
     return this.page.evaluate(() => window.walk.look());
   }
 
-  /** Waits until the page has come to rest, and reads what it says. */
+  /** Waits until the page is idle, and reports what is wrong with it. */
   private async settle() {
     const read = () => this.page.evaluate(() => window.walk.rest());
     const again = async () => {
       await this.page.waitForLoadState('domcontentloaded').catch(() => undefined);
       return read();
     };
-    // Another page may just be opening, and lead on to a third.
+    // The page may be navigating at this moment, so try again.
     const rest = await read().catch(again).catch(again);
     if (rest.loading) {
       tell('GOES ON LOADING', this.way, `${rest.loading} ${await this.picture()}`);
@@ -391,7 +401,7 @@ class Walker {
 await Promise.all(
   Array.from({ length: Number(values.at ?? 2) }, async (_, index) => {
     const walker = new Walker(await chromium.launch(config.use?.launchOptions));
-    // The others have something to do once the first knows more pages.
+    // Start the other browsers later, when the first one has found some pages.
     await new Promise((later) => setTimeout(later, 15_000 * index));
     await walker.walk();
   }),

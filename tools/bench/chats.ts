@@ -1,9 +1,12 @@
-// How long a device waits for its chats, and how quickly one of 10,000 messages opens at its newest.
+// Measures how long a new device takes to load its chats, and how quickly a chat with 10,000 messages opens.
 import type { BrowserContext } from '@playwright/test';
 
 const row = 'app-chat-row';
 
-/** In milliseconds: from a fresh device's start to its list of chats, and from a tap until the messages are drawn. */
+/**
+ * Returns the times in milliseconds: from the start of a new device to its list of chats, and from a tap to the
+ * rendered messages.
+ */
 export async function benchChats(
   context: BrowserContext,
   title: string,
@@ -15,10 +18,10 @@ export async function benchChats(
 
   const openings: number[] = [];
   for (let run = 0; run < 5; run++) {
-    // Each time from what the device has stored.
+    // Load the page again, so that the chat is read from the device's database.
     await page.goto('/app/chats');
     const chat = page.locator(row, { hasText: title }).locator('ion-item');
-    // The page's code is there once another chat was open.
+    // Open another chat first, so that the page's code is already loaded.
     await page.locator(row).filter({ hasNotText: title }).first().click();
     await page.locator('app-chat app-chat-message').first().waitFor();
     await page.getByRole('button', { name: 'Back', exact: true }).click();

@@ -1,10 +1,10 @@
-// Whether a calendar of thousands of events follows the finger, into the future and back into the past.
+// Measures how smoothly people can scroll through a calendar with thousands of events.
 import type { BrowserContext } from '@playwright/test';
 
-/** One at 60 a second takes 16.7 ms; at 25 the next was missed. */
+/** At 60 frames a second, a frame takes 16.7 ms. If it takes longer than 25 ms, the next one was skipped. */
 const LATE = 25;
 
-/** How many of 100 frames came late, and the longest task in milliseconds. */
+/** Returns how many of 100 frames were late, and the longest task in milliseconds. */
 export async function benchEvents(context: BrowserContext): Promise<{ late: number; longest: number }> {
   const page = await context.newPage();
   await page.goto('/app/events');

@@ -1,13 +1,13 @@
-// How long the list of a large club's members takes to open, and a letter typed into its search.
+// Measures how long the list of members takes to open in a large club, and to react to typing in its search field.
 import { type BrowserContext, expect } from '@playwright/test';
 
 const searches = ['marsh', 'under 14 herons', 'an'];
 const row = 'app-contacts app-contact';
 
-/** In milliseconds: until the first rows are drawn, and the longest that a keystroke took. */
+/** Returns the times in milliseconds: until the first rows are rendered, and the longest time for a key press. */
 export async function benchMembers(context: BrowserContext): Promise<{ opening: number; typing: number }> {
   const page = await context.newPage();
-  // The members are on the device then, and the page's code is.
+  // Open the list once, so that the members and the page's code are already on the device.
   await page.goto('/app/contacts');
   await expect(page.getByPlaceholder(/^Search \d,?\d{3} members/)).toBeVisible({ timeout: 60_000 });
   await page.waitForTimeout(3000);
@@ -19,7 +19,7 @@ export async function benchMembers(context: BrowserContext): Promise<{ opening: 
     openings.push(await page.locator('nav a[href="/app/contacts"]').evaluate(open, row));
   }
   const bar = page.locator('app-contacts ion-searchbar input');
-  // Nobody types a letter sooner.
+  // Wait a moment, because nobody types immediately.
   await bar.focus();
   await page.waitForTimeout(500);
   const times: number[] = [];
@@ -32,7 +32,7 @@ export async function benchMembers(context: BrowserContext): Promise<{ opening: 
   return { opening: openings.sort((one, other) => one - other)[2] ?? NaN, typing: Math.max(...times) };
 }
 
-/** Runs in the page, like the next. */
+/** Runs in the page, like the next function. */
 async function open(link: HTMLElement | SVGElement, wanted: string): Promise<number> {
   const start = performance.now();
   link.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));

@@ -1,4 +1,4 @@
-// What people wait for while they make a post for the club's social media.
+// Measures the waiting times while people create a post for the club's social media.
 import { templateId } from '@common/posts/templates';
 import { type BrowserContext, expect } from '@playwright/test';
 
@@ -43,14 +43,14 @@ export async function benchPosts(context: BrowserContext) {
   return { opening, keystroke: Math.max(...keystrokes), picture, video: await render('mp4') };
 }
 
-/** Runs in the page: until the preview has the words. */
+/** Runs in the page. Returns the time until the preview shows the typed text. */
 async function type(input: HTMLElement | SVGElement, text: string): Promise<number> {
   await new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
   const since = performance.now();
   (input as HTMLInputElement).value = text;
   input.dispatchEvent(new InputEvent('input', { bubbles: true }));
   const poster = document.querySelector('app-vimbly-builder .poster');
-  // Each design sets them in its own way, and on as many lines as it likes.
+  // Ignore case and line breaks, because they depend on the design.
   const shown = text.replace(/\s/g, '').toUpperCase();
   while (!poster?.textContent?.replace(/\s/g, '').toUpperCase().includes(shown)) {
     await new Promise((next) => requestAnimationFrame(next));

@@ -1,14 +1,14 @@
-// What a letter costs that is typed into the search of a large club.
+// Measures how quickly the search of a large club reacts to typing.
 import { expect, type Page } from '@playwright/test';
 
 const searches = ['marsh', 'oluwasuen', 'under 14 herons', 'calendar', 'an', 'harriet marsh'];
 
-/** From a keystroke until its finds are drawn, in milliseconds: the median, and the longest. */
+/** Returns the median and the longest time from a key press to the rendered results, in milliseconds. */
 export async function benchSearch(page: Page): Promise<{ usual: number; longest: number }> {
   await page.getByRole('button', { name: 'Search', exact: true }).first().click();
   const bar = page.locator('app-mobile-header-search input');
   await bar.fill('mar');
-  // On a device that has just been signed in the members come last.
+  // On a new device, the members are loaded last.
   await expect(page.locator('app-search-results app-contact').first()).toBeVisible({ timeout: 60_000 });
   await page.waitForLoadState('networkidle');
 

@@ -1,10 +1,10 @@
-// What it takes to publish a club's website, and to read it on a phone.
+// Measures how long it takes to publish a club's website, and to open it on a phone.
 import type { BrowserContext } from '@playwright/test';
 import type { serve } from '../../apps/server/src/serve';
 
 const pages = ['about', 'joining', 'matches', 'news', 'contact', 'new-floodlights-go-on-this-friday'];
 
-/** Seconds for each of twenty pages, one after the other as the app asks for them. */
+/** Publishes twenty pages one after another, as the app does. Returns the average time for a page in seconds. */
 export async function benchPublishing(
   { url, world }: Awaited<ReturnType<typeof serve>>,
   webmaster: string,
@@ -27,13 +27,13 @@ export async function benchPublishing(
   return (performance.now() - start) / 20_000;
 }
 
-/** A first visit: kilobytes without pictures, and milliseconds until the text stands. */
+/** Measures a first visit: the size in kB without pictures, and the time in milliseconds until the text is visible. */
 export async function benchVisit(visitor: BrowserContext): Promise<{ size: number; text: number }> {
   const times: number[] = [];
   let size = 0;
   for (let visit = 0; visit < 5; visit++) {
     const page = await visitor.newPage();
-    // As if for the first time.
+    // Disable the cache, so that each visit is like the first one.
     const session = await visitor.newCDPSession(page);
     await session.send('Network.setCacheDisabled', { cacheDisabled: true });
     await page.goto('/sites/saltmarsh/about', { waitUntil: 'networkidle' });

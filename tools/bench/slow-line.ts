@@ -1,13 +1,14 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 
-/** So much goes at once before others have their turn. */
+/** The number of bytes that are sent at once. Then other connections get their turn. */
 const PIECE = 4000;
 const pause = (ms: number) => new Promise((later) => setTimeout(later, ms));
 
 /**
- * A server behind a line of so many bytes a second, with so much time to get there and back. The browser's own brake
- * counts what a websocket brings after it was unpacked, ten times of what a phone waits for.
+ * Starts a proxy with a slow connection to a server: `down` and `up` are in bytes a second, `latency` is in
+ * milliseconds. The browser's own throttling isn't used, because it counts websocket messages after decompression,
+ * which makes them ten times as slow.
  */
 export async function slowLine(to: string, { down, up, latency }: Record<'down' | 'up' | 'latency', number>) {
   const { port, hostname } = new URL(to);
@@ -25,7 +26,7 @@ export async function slowLine(to: string, { down, up, latency }: Record<'down' 
           }
         }
       } catch {
-        // The browser turned away.
+        // The browser has closed the connection.
       }
       setTimeout(() => into.end(), latency / 2);
     };

@@ -1,7 +1,10 @@
 import type { BrowserContext, Page } from '@playwright/test';
 import { slowLine } from './slow-line';
 
-/** How long a member waits on a cheap phone with a weak signal. The context watches its pages (`window.usable`). */
+/**
+ * Measures how long a member waits on a cheap phone with a weak signal. The pages of the context have to set
+ * `window.usable`.
+ */
 export async function benchSlowPhone(context: BrowserContext, server: string) {
   const line = await slowLine(server, { down: 1_600_000 / 8, up: 750_000 / 8, latency: 150 });
   const home = `${line.url}/app/dashboard`;
@@ -10,7 +13,7 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
   await browser.send('Emulation.setCPUThrottlingRate', { rate: 4 });
 
   await page.addInitScript(() => performance.setResourceTimingBufferSize(9999));
-  // To keep asking the page would be work that no phone has.
+  // Wait for a console message, because asking the page repeatedly would slow it down.
   const usableAfter = async (start: () => Promise<unknown>) => {
     const stands = page.waitForEvent('console', {
       predicate: (message) => message.text() === 'usable',
@@ -25,7 +28,7 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
       .getEntriesByType('resource')
       .map((entry) => entry as PerformanceResourceTiming)
       .filter(({ name, startTime }) => startTime < window.usable && name.endsWith('.js'));
-    // What is preloaded first, and then imported from the browser's cache, stands there twice.
+    // Preloaded files are listed a second time when they are imported from the cache.
     return [...new Map(entries.map(({ name, encodedBodySize }) => [name, encodedBodySize / 1000])).values()];
   });
   await page.waitForLoadState('networkidle');
@@ -62,12 +65,15 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
   return { first, files: scripts.length, size, reload: median(reloads), slowestTab: Math.max(...tabs) };
 }
 
-/** One start alone varies by a quarter. */
+/** Returns the median, because single results vary by up to a quarter. */
 export function median(times: number[]): number {
   return [...times].sort((a, b) => a - b)[times.length >> 1] ?? NaN;
 }
 
-/** The store writes every two seconds: whoever starts again sooner gets the whole calendar from the server once more. */
+/**
+ * Waits until the app has stored its data, which happens every two seconds. Otherwise, the next start would load the
+ * whole calendar again.
+ */
 export async function kept(page: Page): Promise<void> {
   await page.waitForLoadState('networkidle');
   await page.waitForTimeout(4000);

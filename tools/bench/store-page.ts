@@ -11,7 +11,7 @@ import type { StoreFigures, StoreTimes } from './store';
 type Times = Record<keyof StoreTimes, number[]>;
 
 const collectionName = StoreCollection.CONTACTS;
-/** In so many the store divides a collection. */
+/** The store divides a collection into this number of texts. */
 const TEXTS = 32;
 
 async function measure(count: number): Promise<StoreFigures> {
@@ -47,7 +47,7 @@ async function measure(count: number): Promise<StoreFigures> {
 }
 Object.assign(window, { measure });
 
-/** What the browser itself takes for the same rows, as the same texts, without a worker and without any care. */
+/** Measures the browser's own database with the same data, without the worker and the other features of the store. */
 async function measureBrowser(rows: Contact[], times: Times): Promise<void> {
   const db = await openDB(`bare-${crypto.randomUUID()}`, 1, {
     upgrade: (opened) => void opened.createObjectStore('texts'),
@@ -72,7 +72,7 @@ async function measureBrowser(rows: Contact[], times: Times): Promise<void> {
   db.close();
 }
 
-/** With its worker up, as in an app that is running. */
+/** Creates a store and starts its worker, as in a running app. */
 async function newStore(): Promise<StoreWorkerAdapterService> {
   const store = Injector.create({
     providers: [{ provide: AppStateService, useValue: { paused: NEVER } }, StoreWorkerAdapterService],

@@ -1,4 +1,5 @@
-// What the store costs in a real browser: a club's members written, one of them changed, all of them read.
+// Measures the app's store in a real browser: writing all members of a club, changing one of them, and reading them
+// all.
 import type { Browser } from '@playwright/test';
 import { build } from 'esbuild';
 import { createServer } from 'node:http';
@@ -6,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 
 const store = 'apps/brivelII/src/app/session/data/store';
 
-/** In milliseconds, each the median of several runs. */
+/** Times in milliseconds. Each is the median of several runs. */
 export interface StoreTimes {
   writeAll: number;
   oneRowChanged: number;
@@ -15,7 +16,7 @@ export interface StoreTimes {
 
 export interface StoreFigures extends StoreTimes {
   rows: number;
-  /** What the browser takes for it without the store. */
+  /** The times of the browser's own database, for comparison. */
   alone: StoreTimes;
 }
 

@@ -4,7 +4,10 @@ import type { serve } from '../../apps/server/src/serve';
 
 const MONTH = 30 * DAY_MS;
 
-/** The demo makes up who answered what when somebody first asks, which no club's server has to. */
+/**
+ * The demo data of events is only created when it is first requested. Real servers don't have this delay, so request it
+ * before the measurements.
+ */
 export async function warmUp({ url, world }: Awaited<ReturnType<typeof serve>>, name: string) {
   const { userAccountId } = world.personNamed(name);
   const userHash = world.signIn(userAccountId);

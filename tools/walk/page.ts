@@ -1,19 +1,19 @@
 export interface Control {
-  /** Marks it for the tap that follows. */
+  /** Identifies the element for the next tap. */
   at: number;
   name: string;
-  /** What it is built like: rows of a list are alike. */
+  /** Describes the structure of the element. The rows of a list have the same one. */
   kind: string;
-  /** Stands beside every page, as the tabs do. */
+  /** True for elements that are visible on every page, such as the tabs. */
   everywhere: boolean;
 }
 
 interface Seen {
   pathname: string;
-  /** The heading of the dialog on top, or what it is made of. */
+  /** The heading of the topmost dialog, or the name of its element. */
   layer: string;
   layers: number;
-  /** How often something has changed so far, but for how a control looks while it is pressed. */
+  /** The number of changes in the page so far, without those that only show that a button is pressed. */
   changes: number;
   controls: Control[];
 }
@@ -31,7 +31,7 @@ declare global {
   }
 }
 
-/** Runs in the page, so it has nothing but itself. */
+/** Runs in the page, so it can't use anything outside this function. */
 export function watchTaps(): void {
   const overlays = [
     'ion-modal.show-modal',
@@ -55,7 +55,7 @@ export function watchTaps(): void {
       (target as Element).matches('ion-ripple-effect, html, body') ||
       (attributeName === 'class' &&
         withoutPress((target as Element).getAttribute('class')) === withoutPress(oldValue)));
-  // The preview of a film moves for ever.
+  // Ignore the preview of a video, because it never stops changing.
   const isFilm = ({ target }: MutationRecord) =>
     !!(target instanceof Element ? target : target.parentElement)?.closest('[role=img]');
   const observer = new MutationObserver((records) => {
@@ -90,7 +90,7 @@ export function watchTaps(): void {
   const nameOf = (one: Element) =>
     inLine(
       one.getAttribute('aria-label') ||
-        // Ionic's buttons hand it on.
+        // Ionic's buttons move their label to an element in the shadow DOM.
         one.shadowRoot?.querySelector('[aria-label]')?.getAttribute('aria-label') ||
         (one as HTMLElement).innerText ||
         (one as HTMLInputElement).labels?.[0]?.innerText ||
@@ -140,7 +140,8 @@ export function watchTaps(): void {
     },
     rest: async () => {
       const start = performance.now();
-      // What lies further down loads once it is scrolled to, and what waits behind a question waits for the person.
+      // Only check the visible area, because content further down loads later. Content behind a dialog waits for the
+      // person.
       const isWaiting = () => {
         const top = open().at(-1);
         return [...(top ?? document).querySelectorAll(waits), ...(top?.matches(waits) ? [top] : [])].find(
@@ -151,7 +152,7 @@ export function watchTaps(): void {
       while (performance.now() - start < 7000) {
         const quiet = performance.now() - last;
         if (quiet > 120 && !isWaiting()) break;
-        // What turns for ever changes nothing else.
+        // Stop waiting after a while, because an endless animation keeps changing the page.
         await new Promise((done) => setTimeout(done, 40));
         if (performance.now() - start > 1500 && !isWaiting()) break;
       }
