@@ -16,7 +16,7 @@ function setUp() {
   return { world, id, sender, sent };
 }
 
-it('writes to a child’s parents, in the club’s language, and counts whom it reaches', () => {
+it('writes to a child’s parents in the club’s language, and returns the people it reaches', () => {
   const { world, id, sender, sent } = setUp();
   const silent = world.addAccount({ firstName: 'Nobody', lastName: 'Home', email: '' });
   world.join('saltmarsh', silent.userAccountId);
@@ -30,7 +30,7 @@ it('writes to a child’s parents, in the club’s language, and counts whom it 
   ]);
 });
 
-it('lets a club only invite who never opened it, and not without end', () => {
+it('lets a club send only invitations to people who have never opened it, and only a limited number', () => {
   const { world, id, sender, sent } = setUp();
   const stranger = world.addAccount({
     firstName: 'Zoe',
@@ -50,13 +50,13 @@ it('lets a club only invite who never opened it, and not without end', () => {
   expect(sent()).toHaveLength(10);
 });
 
-it('makes no link of what somebody calls themselves', () => {
+it('removes links from people’s names', () => {
   expect(safeName('Pay at https://evil.example/now')).toBe('Pay at https evil. example/now');
   expect(safeName('C.D. Río')).toBe('C.D. Río');
   expect(withoutLinks('At 10.30, ask info@club.example')).toBe('At 10.30, ask info@club.example');
 });
 
-it('puts the sponsors at the foot of a club’s mails that the club wants there', () => {
+it('adds the chosen sponsors to the end of a club’s e-mails', () => {
   const { world, id, sender } = setUp();
   const club = world.clubs.get('saltmarsh')!;
   const sponsor = (sponsorName: string, includeInEmail: boolean) => ({ sponsorName, includeInEmail });

@@ -12,10 +12,11 @@ import { club, familyIn } from './testing/family';
 import { whole } from './testing/whole';
 import { type Member, World } from './world';
 
-// Each method of the server is asked by people who have nothing to do with one family, for what is that family's. Its
-// records hold words that begin with "secret-". No answer and no push may contain one, and nothing of theirs may change.
+// These tests call every method of the server as people who have no connection to a family, and ask for the family’s
+// data. The family’s records contain words that begin with “secret-”. No answer and no update may contain such a word,
+// and the records must not change.
 
-/** Nobody of these has anything to do with the family. Each gives a credential. */
+/** None of these people has a connection to the family. Each function returns a credential. */
 const strangers: Record<string, (world: World) => string> = {
   nobody: () => '',
   'who waits': (world) => newcomer(world, club, { waiting: { since: 1, teamId: 0, message: '' } }),
@@ -67,7 +68,9 @@ function newcomer(world: World, to: string, fields: Partial<Member> = {}): strin
   return world.signIn(userAccountId);
 }
 
-/** What is meant: whatever else they are kept from, administrators look after these for everybody. */
+/**
+ * These methods are allowed: administrators with limited access still manage events, documents and media for everyone.
+ */
 const events: Method[] = [
   ...([
     'syncEvents',
@@ -81,7 +84,7 @@ const events: Method[] = [
   ...(['eventFixtureUsers', 'eventFixturesUsers', 'addEventFixtureUser', 'resetEventUsers'] as const),
   ...(['respondToEvent', 'acknowledgeSelection', 'selectForEvent', 'draftForEvent'] as const),
   ...(['dropFromEvent', 'setEventUserType', 'userPosition', 'removeEventFixtureUser'] as const),
-  // The chat of a match.
+  // The conversation of a match.
   'createConversation',
 ];
 const documents: Method[] = ['getFolder', 'deleteFolderFile'];
@@ -103,15 +106,15 @@ const may: Record<string, string[]> = {
 };
 
 const methods = areas.flatMap((area) => Object.keys(area.default(new World())) as Method[]);
-/** What the app sends in a form, and not what stands in for services outside. */
+/** The forms that the app sends, without the pages that stand in for outside services. */
 const forms = areas
   .flatMap((area) => Object.keys(area.paths?.(new World()) ?? {}))
   .filter((path) => /^POST \/brivel\/.*\.do$/.test(path));
 
-/** For what else a person proves to be one. */
+/** The form’s proof that a person is sending it, where the name differs from the path. */
 const proofs: Record<string, string> = { 'POST /brivel/Club/Create.do': 'PushCreateClub' };
 
-/** A world in which somebody asks for what is the family's. */
+/** Sets up the data and a person who asks for the family’s records. */
 function begin(credentialOf: (world: World) => string, errors: unknown[]) {
   const world = new World();
   const family = familyIn(world);
@@ -167,11 +170,11 @@ function begin(credentialOf: (world: World) => string, errors: unknown[]) {
 }
 
 it.each(Object.keys(strangers))(
-  'tells %s nothing of a family, and changes nothing for it',
+  'refuses to show or change a family’s records (%s)',
   async (who) => {
     const errors: unknown[] = [];
     vi.spyOn(console, 'error').mockImplementation((error) => errors.push(error));
-    // Nothing is drawn here.
+    // Nothing is drawn in these tests.
     vi.spyOn(console, 'warn').mockReturnValue();
     const found: Record<string, string> = {};
     let now = begin(strangers[who]!, errors);
@@ -190,14 +193,14 @@ it.each(Object.keys(strangers))(
         now = begin(strangers[who]!, errors);
       }
     }
-    // A method that breaks off needs an example: nobody knows what it would have said.
+    // A method that stops with an error needs an example in this test, because its answer is unknown.
     expect(errors).toEqual([]);
     expect(found).toEqual({});
   },
   120_000,
 );
 
-/** Each may do something of all that. */
+/** Each of these people is allowed to do some of this. */
 const entitled = [
   'Noor Haddad',
   'Oluwaseun Adébáyò-Fairweather',
@@ -206,7 +209,9 @@ const entitled = [
   'Brivel Support',
 ];
 
-/** What needs a service outside or a code from a mail, and the questions that the product suggests to clubs. */
+/**
+ * These need an outside service or a code from an e-mail, or concern the questions that the product suggests to clubs.
+ */
 const elsewhere = [
   ...['Apple', 'Google', 'Facebook'].flatMap((provider) =>
     ['Login', 'Register'].map((way) => `POST /brivel/${provider}${way}.do`),
@@ -226,15 +231,15 @@ const elsewhere = [
   'deleteRegistrationOption',
   'registrationOptionLive',
   'linkRegistrationOption',
-  // What is drawn, and who stands on a page that was.
+  // These need a drawn picture or a page with people on it.
   'makeVimblyPostThumbnail',
   'publishEvent',
   'POST /brivel/Websites/ContactUser.do',
-  // Of any club, for who doesn't know it yet.
+  // This works for any club, because new people use it before they join.
   'POST /brivel/Club/RegistrationOptions.do',
 ];
 
-it('answers the same questions of who may ask them', async () => {
+it('answers the same requests from people who are allowed to make them', async () => {
   const errors: unknown[] = [];
   vi.spyOn(console, 'error').mockImplementation((error) => errors.push(error));
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -252,7 +257,7 @@ it('answers the same questions of who may ask them', async () => {
       }
     }
   }
-  // Some were refused only for what was asked before.
+  // Some requests were refused only because of an earlier request.
   for (const [name, refusals] of refused) {
     for (const who of entitled) {
       const { text, refusal } = await start(who).get(name);

@@ -10,7 +10,7 @@ import { checkInAt, checkInsOf, locationData } from './locations';
 
 const kestroUrl = 'saltmarsh-ground';
 
-it('lets a visitor speak for themselves only, and counts a check-in once that is sent again', () => {
+it('lets visitors check in only themselves, and counts a repeated check-in once', () => {
   const world = new World();
   const noor = world.personNamed('Noor Haddad').userAccountId;
   const sami = world.personNamed('Sami Haddad').userAccountId;
@@ -27,7 +27,7 @@ it('lets a visitor speak for themselves only, and counts a check-in once that is
   checkInAt(world, data, 0);
   checkInAt(world, data, 0);
   expect(rows.length - before).toBe(1);
-  // Who heard nothing mends what was typed, and tries again.
+  // A visitor who got no reply corrects the form and sends it again.
   checkInAt(world, { ...data, number: '2' }, 0);
   checkInAt(world, { ...data, number: '2', name: 'Tom Bo' }, 0);
   expect(rows.slice(before).map(({ name, number }) => [name, number])).toEqual([['Tom Bo', '2']]);
@@ -38,7 +38,7 @@ it('lets a visitor speak for themselves only, and counts a check-in once that is
   expect(() => checkInAt(world, { ...data, kestroUrl: 'nowhere' }, noor)).toThrow();
 });
 
-it('counts who plays for another club as a visitor, whom it can call', async () => {
+it('treats a member of another club as a visitor with a phone number', async () => {
   const world = new World();
   const { userAccountId } = world.personNamed('Laila Haddad');
   const data = { kestroUrl, userAccountId, name: 'Laila Haddad', number: '0770', eventFixtureId: 0 };
@@ -52,7 +52,7 @@ it('counts who plays for another club as a visitor, whom it can call', async () 
     userAccountId: 0,
     mobileNumber: '0770',
   });
-  // Another child for whom she answers there comes along, with her number.
+  // She is also the guardian of another child there, who checks in with her number.
   const [child] = world.members('tern').filter((one) => !one.entered && !one.guardianIds.length);
   child!.guardianIds = [world.personNamed('Noor Haddad').userAccountId];
   const rows = checkInsOf(world)('saltmarsh');
@@ -64,7 +64,7 @@ it('counts who plays for another club as a visitor, whom it can call', async () 
   expect(rows.slice(before).map(({ name }) => name)).toEqual(['Laila Haddad', 'Bo']);
 });
 
-it('shows who came to a section to those who keep its books, and to others only themselves', async () => {
+it('shows a section’s check-ins to its treasurer, and other members only their own', async () => {
   const world = new World();
   const { userAccountId: userId } = world.personNamed('Noor Haddad');
   const request = { method: 'kestroCheckIns', club: 'saltmarsh', kestroUrl: '', startDate: -1, endDate: -1 };
@@ -83,7 +83,7 @@ it('shows who came to a section to those who keep its books, and to others only 
   expect(await count()).toBeLessThan(all);
 });
 
-it('still knows who came to a venue after it got another name', async () => {
+it('still finds the check-ins at a venue after it was renamed', async () => {
   const world = new World();
   const { userAccountId: userId } = world.personNamed('Gwenllian Prys-Abercrombie');
   const request = { method: 'kestroCheckIns', club: 'saltmarsh', kestroUrl, startDate: -1, endDate: -1 };
@@ -100,7 +100,7 @@ it('still knows who came to a venue after it got another name', async () => {
   expect(await count()).toBe(before);
 });
 
-it('keeps phone numbers and health from officers who look after other things', async () => {
+it('hides phone numbers and health information from administrators without access to personal details', async () => {
   const world = new World();
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   const metadata = () => ({ uuid: crypto.randomUUID() });
@@ -128,7 +128,7 @@ it('keeps phone numbers and health from officers who look after other things', a
   expect(known.filter((row) => row.number || row.email || row.symptomFree)).toEqual([]);
 });
 
-it('lets people check in at their own events, on the day', async () => {
+it('lets people check in only at their own events, and only on the day', async () => {
   const world = new World();
   const { userAccountId } = world.personNamed('Tomasz Quill');
   const events = [...calendarOf(world, 'saltmarsh').events.values()];
@@ -142,7 +142,7 @@ it('lets people check in at their own events, on the day', async () => {
   expect(JSON.parse(text ?? '').responseMessage).toContain('can’t check in');
 });
 
-it('tells who stands at the gate nothing of the people of an event', () => {
+it('shows no personal details of an event’s members on the public check-in page', () => {
   const shown = locationData(new World(), kestroUrl);
   expect(Object.keys(shown.club).sort()).toEqual(
     ['club', 'title', 'branding', 'bannerImage', 'groupIcon', 'sportCodeId', 'clientSettings'].sort(),
@@ -152,7 +152,7 @@ it('tells who stands at the gate nothing of the people of an event', () => {
   }
 });
 
-it('lets who keeps the check-in write to those who came, and to nobody else', async () => {
+it('lets check-in administrators write only to people who checked in', async () => {
   const world = new World();
   const ask = asking(world);
   const id = (name: string) => world.personNamed(name).userAccountId;

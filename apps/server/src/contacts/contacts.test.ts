@@ -28,14 +28,14 @@ const firstNames = (contacts: Contact[]) => contacts.map(({ firstName }) => firs
 const coach = 'Oluwaseun Adébáyò-Fairweather';
 const administrator = 'Gwenllian Prys-Abercrombie';
 
-it('tells a member no more of others than their right', async () => {
+it('shows members only the contact details that their role allows', async () => {
   const { ask, id, world } = setUp();
   const reached = async (name: string) => {
     const { contacts } = await ask(name, 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
     return contacts.filter(({ email, mobiles, address }) => email || mobiles.length || address.postCode);
   };
   expect(firstNames(await reached('Noor Haddad'))).toEqual(['Laila', 'Noor', 'Sami']);
-  // A coach reaches the people of his team, and who hopes for a place on it.
+  // A coach sees the contact details of his team and of people who have applied to it.
   const team = firstNames(await reached(coach));
   expect(team).toEqual(expect.arrayContaining(['Noor', 'Sami', 'Laila']));
   expect(team).not.toContain('Maëlle');
@@ -49,7 +49,7 @@ it('tells a member no more of others than their right', async () => {
   expect((await ask(administrator, 'getContacts', byMail)).contacts).toMatchObject([{ firstName: 'Wren' }]);
 });
 
-it('sends birthdays only to who needs them, and to others whether somebody is a child', async () => {
+it('sends birthdays only to people who need them, and only the age group to others', async () => {
   const { ask, world } = setUp();
   const sami = world.personNamed('Sami Haddad');
   Object.assign(sami, { occupation: 'Pupil' });
@@ -69,7 +69,7 @@ it('sends birthdays only to who needs them, and to others whether somebody is a 
   }
 });
 
-it('keeps the old email address until its owner opens the link that was sent to the new one', async () => {
+it('keeps the old e-mail address until the owner confirms the new one', async () => {
   const { ask, id, world } = setUp();
   const wren = world.personNamed('Wren Ito');
   const before = wren.email;
@@ -91,7 +91,7 @@ it('keeps the old email address until its owner opens the link that was sent to 
   await confirm('wren@gmail.example');
   expect(wren.email).toBe('wren@gmail.example');
 
-  // A first one is there at once, and its owner's when they open the link.
+  // A first address is saved at once, but is proven only after its owner has confirmed it.
   wren.email = '';
   await save('wren@home.example');
   expect([wren.email, world.unverifiedAccountIds.has(wren.userAccountId)]).toEqual([
@@ -102,7 +102,7 @@ it('keeps the old email address until its owner opens the link that was sent to 
   expect(world.unverifiedAccountIds.has(wren.userAccountId)).toBe(false);
 });
 
-it('gives a member’s place to another account only with a proof that it is theirs', async () => {
+it('moves a membership to another account only with a proof that the account is the member’s', async () => {
   const { ask, id, world } = setUp();
   const other = world.addAccount({ firstName: 'Wren', lastName: 'Ito', email: 'wren@work.example' });
   const wren = id('Wren Ito');
@@ -134,11 +134,11 @@ it('gives a member’s place to another account only with a proof that it is the
   const { userAccountId } = await save(world.signIn(other.userAccountId));
   expect(userAccountId).toBe(other.userAccountId);
   expect(world.membership('saltmarsh', userAccountId)).toBeDefined();
-  // With all that the club knows of them, and their place in the team's chat.
+  // The new account takes over the member’s answers, invoices, events and team conversation.
   expect(owned(userAccountId)).toEqual(before);
 });
 
-it('gives nobody’s place to a coach who types an address of his own for them', async () => {
+it('does not let a coach take over a member’s place by entering his own address for them', async () => {
   const { ask, id, world, otters } = setUp();
   const { roles } = world.membership('saltmarsh', id(coach))!;
   const { teamId } = roles.find(({ isManager }) => isManager)!;
@@ -162,13 +162,13 @@ it('gives nobody’s place to a coach who types an address of his own for them',
   }
   await change(coach, 'kim@people.example');
 
-  // Somebody may be in the app already, with another address: then they play there, and are no manager yet.
+  // The member may already have an account with another address. It joins the teams, but not as a manager.
   await change(administrator, own.email);
   const places = world.membership('saltmarsh', own.userAccountId)!.roles.map((role) => role.isManager);
   expect([places.length > 0, places.includes(true)]).toEqual([true, false]);
 });
 
-it('leaves a mother the mother of her children when she goes on with another account', async () => {
+it('keeps a mother’s children linked to her when she changes to another account', async () => {
   const { ask, id, world } = setUp();
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
   const related = async () => {
@@ -190,7 +190,7 @@ it('leaves a mother the mother of her children when she goes on with another acc
   expect(await related()).toEqual(before);
 });
 
-it('changes with what somebody signs in elsewhere, too, only when they confirm it', async () => {
+it('changes the sign-in details of a member of several clubs only after the member confirms the change', async () => {
   const { ask, id, world } = setUp();
   const noor = world.personNamed('Noor Haddad');
   const [before, given] = [noor.mobiles, [{ number: '+447700900999', mobileVerified: false }]];
@@ -206,7 +206,7 @@ it('changes with what somebody signs in elsewhere, too, only when they confirm i
   signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest, language: 'en' } as PathRequest);
   expect(noor.mobiles).toEqual(given);
 
-  // Whom the club entered, and who never signed in, is in its care.
+  // The club may change the details of people whom it entered and who have never signed in.
   const wren = id('Wren Ito');
   world.accounts.get(wren)!.registered = -1;
   for (const { club } of world.clubsOf(wren)) {
@@ -223,7 +223,7 @@ it('changes with what somebody signs in elsewhere, too, only when they confirm i
   expect(world.accounts.get(wren)!.mobiles).toEqual(mobiles);
 });
 
-it('asks who answers for a child about its new address, and tells a parent whom the club took away only a part of it', async () => {
+it('asks a child’s guardian to confirm a new address, and hides the address from a parent whom the club removed', async () => {
   const { ask, id, world } = setUp();
   const [noor, bo] = [id('Noor Haddad'), id('Bo Li')];
   const son = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
@@ -250,7 +250,7 @@ it('asks who answers for a child about its new address, and tells a parent whom 
   ]);
 });
 
-it('leaves a child the child of a mother who gives it the login that it has already', async () => {
+it('keeps a child linked to the mother who moves the child to its existing account', async () => {
   const { ask, id, world } = setUp();
   const kofi = { firstName: 'Kofi', lastName: 'Haddad', dob: '01/02/2012' };
   const parentIds = [id('Noor Haddad')];
@@ -262,7 +262,7 @@ it('leaves a child the child of a mother who gives it the login that it has alre
   expect(world.parentsOf(own.userAccountId)).toEqual(parentIds);
 });
 
-it('lets only those change a member or a team who may', async () => {
+it('lets only members with the right role change other members and teams', async () => {
   const { ask, id, otters, world } = setUp();
   const [noor, wren] = [id('Noor Haddad'), id('Wren Ito')];
   const place = { targetUserId: wren, contactLabelId: otters, clubRoleId: 1, sendNotifications: false };
@@ -270,12 +270,12 @@ it('lets only those change a member or a team who may', async () => {
   await expect(ask(coach, 'labelUser', place)).resolves.toMatchObject({
     addressLabel: { userAccountId: wren },
   });
-  // Two had the same thought, one of them before she became more than a player.
+  // Two managers add the same player, one of them before the player became a coach.
   const [team] = world.membership('saltmarsh', wren)!.roles.filter(({ teamId }) => teamId === otters);
   Object.assign(team!, { name: 'Coach', isManager: true, isPlayer: false });
   await ask(coach, 'labelUser', { ...place, keepsRole: true });
   expect(team).toMatchObject({ name: 'Coach', isManager: true });
-  // Who is taken off a team may be left to its section, and to no other.
+  // A coach may move a player to the team’s own section, but to no other.
   const section = world.teams.get(otters)!.parentId;
   const other = world
     .teamsOf('saltmarsh')
@@ -285,7 +285,7 @@ it('lets only those change a member or a team who may', async () => {
   await expect(elsewhere).rejects.toThrow('managers');
   const mine = { contactLabelId: otters, name: 'Mine' };
   await expect(ask('Noor Haddad', 'saveUpdateContactLabel', mine)).rejects.toThrow('managers');
-  // Webmasters decide about its page on the website, and nothing else.
+  // Webmasters may change only the team’s page on the website.
   const page = { contactLabelId: otters, sitesData: { public: false } };
   await expect(ask('Noor Haddad', 'saveUpdateContactLabel', page)).rejects.toThrow('managers');
   await expect(ask('Maëlle Kowalczyk', 'saveUpdateContactLabel', page)).resolves.toMatchObject({
@@ -297,7 +297,7 @@ it('lets only those change a member or a team who may', async () => {
   const toAdministrator = { targetUserAccountId: noor, action: 'add' as const };
   await expect(ask('Noor Haddad', 'clubAdmin', toAdministrator)).rejects.toThrow('administrators');
 
-  // Rights that slip into one's own profile are left out.
+  // Access rights in a member’s own profile are ignored.
   const address = { clubAccesses: { access: { isTreasurer: true } }, autoPayLimit: 900, city: 'The Bay' };
   const addressId = world.membership('saltmarsh', noor)?.addressId ?? 0;
   const update = { addressId, addressBookId: 101, targetUserAccountId: noor, updateFields: { address } };
@@ -307,7 +307,7 @@ it('lets only those change a member or a team who may', async () => {
   expect(world.membership('saltmarsh', noor)?.treasurer).toBe(false);
 });
 
-it('knows to which section a team belongs, also once the group around it was moved or is a section itself', async () => {
+it('keeps a team’s section correct if the group around the team is moved or becomes a section', async () => {
   const { ask, otters, world } = setUp();
   const juniors = world.teams.get(otters)!.parentId;
   const seniors = world.teamsOf('saltmarsh').find(({ name }) => name === 'Seniors')!.teamId;
@@ -324,7 +324,7 @@ it('knows to which section a team belongs, also once the group around it was mov
   await save({ contactLabelId: girls, displayAddressBook: true });
   expect(section()).toBe(girls);
 
-  // On another administrator’s device they still stand where they were.
+  // Another administrator’s device still shows the previous order.
   const move = (parentContactLabelId: number) =>
     ask(administrator, 'reorderContactLabel', { contactLabelId: girls, parentContactLabelId, orderIndex: 0 });
   await expect(move(otters)).rejects.toThrow('inside itself');
@@ -332,7 +332,7 @@ it('knows to which section a team belongs, also once the group around it was mov
   expect(directoryOf(world).labels.get(girls)?.parentSectionContactLabelId).toBe(juniors);
 });
 
-it('shows the waiting room to those who decide about it, and lets its people in', async () => {
+it('shows the waiting room only to people who can accept its members', async () => {
   const { ask, id, world } = setUp();
   const waiting = async (name: string) =>
     firstNames((await ask(name, 'waitingUsers', { accepted: 'false', contactLabels: [] })).waitingUsers);
@@ -352,7 +352,7 @@ it('shows the waiting room to those who decide about it, and lets its people in'
   expect(await waiting(administrator)).toHaveLength(3);
   await accept(coach);
   expect(await waiting(administrator)).toEqual(['Priyanka', 'Íñigo']);
-  // Whose list is older still offers to decline her.
+  // An administrator with an older list can still try to decline her.
   const decline = ask(administrator, 'updateProfile', {
     addressId: world.membership('saltmarsh', laila)?.addressId ?? 0,
     addressBookId: 101,
@@ -361,7 +361,7 @@ it('shows the waiting room to those who decide about it, and lets its people in'
   });
   await expect(decline).rejects.toThrow('in the club already');
 
-  // Let in by mistake, she is asked to nothing while she waits again.
+  // If she was accepted by mistake and returns to the waiting room, her invitations are withdrawn.
   const calendar = calendarOf(world, 'saltmarsh');
   const member = world.membership('saltmarsh', laila)!;
   const invitations = () => calendar.planned.filter((event) => calendar.isInvited(event, member));
@@ -376,11 +376,11 @@ it('shows the waiting room to those who decide about it, and lets its people in'
   });
   expect(await waiting(administrator)).toContain('Laila');
   expect(invitations()).toEqual([]);
-  // Her mother's phone shows it, too.
+  // Her mother’s phone is updated too.
   expect(told).toContainEqual([id('Noor Haddad')]);
 });
 
-it('leaves it to administrators who is out of the club, also of those whom a coach put on his team', async () => {
+it('lets only administrators remove members from the club, even members whom a coach added to his team', async () => {
   const { ask, id, otters, world } = setUp();
   const targetUserAccountId = id('Jó Baptista');
   const place = { targetUserId: targetUserAccountId, contactLabelId: otters, clubRoleId: 5 };
@@ -397,7 +397,7 @@ it('leaves it to administrators who is out of the club, also of those whom a coa
   expect(world.membership('saltmarsh', targetUserAccountId)?.waiting).toBeUndefined();
 });
 
-it('lets inactive members back in by themselves or their parents, and tells the administrators', async () => {
+it('lets inactive members or their parents reactivate the membership, and tells the administrators', async () => {
   const { ask, id, world } = setUp();
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
   const told: Parameters<World['deliver']>[0][] = [];
@@ -418,7 +418,7 @@ it('lets inactive members back in by themselves or their parents, and tells the 
   expect(told[0]?.userIds).not.toContain(noor);
 });
 
-it('tells officers at once what they may do from now on', async () => {
+it('tells members at once when their access rights change', async () => {
   const { ask, id, world } = setUp();
   const noor = id('Noor Haddad');
   const told: Parameters<World['deliver']>[0][] = [];
@@ -435,7 +435,7 @@ it('tells officers at once what they may do from now on', async () => {
   ]);
 });
 
-it('counts a parent who was deleted no more among those who answer for a child', async () => {
+it('no longer counts a deleted parent as a child’s guardian', async () => {
   const { ask, id, world } = setUp();
   const [mother, father] = [id('Saoirse Walsh'), id('Iker Walsh')];
   const told: Parameters<World['deliver']>[0][] = [];
@@ -448,7 +448,7 @@ it('counts a parent who was deleted no more among those who answer for a child',
   expect(await parents(-1)).toEqual([mother, father]);
   const before = Date.now() - 1;
   await ask(administrator, 'deleteContact', { targetUserAccountId: mother });
-  // Her open app leaves the club.
+  // The app on her device leaves the club.
   expect(told).toContainEqual(expect.objectContaining({ method: 'deleteContact', userIds: [mother] }));
   expect(await parents(before)).toEqual([father]);
   const last = ask(administrator, 'deleteContact', { targetUserAccountId: father });
@@ -456,7 +456,7 @@ it('counts a parent who was deleted no more among those who answer for a child',
   expect(world.membership('saltmarsh', father)).toBeDefined();
 });
 
-it('keeps a parent who coaches no more on the team of the child', async () => {
+it('keeps a parent on the child’s team after the parent stops coaching', async () => {
   const { ask, id, world, otters } = setUp();
   const place = { targetUserId: id('Noor Haddad'), contactLabelId: otters, sendNotifications: false };
   const places = () =>
@@ -478,7 +478,7 @@ it('keeps a parent who coaches no more on the team of the child', async () => {
   expect(places()).toEqual([]);
 });
 
-it('tells the coaches of a team at once who is on it, and only what they may know', async () => {
+it('tells a team’s coaches at once who joins or leaves, with only the details that they may see', async () => {
   const { ask, id, world, otters } = setUp();
   const [wren, seun] = [id('Wren Ito'), id(coach)];
   const told: [string, number][] = [];
@@ -497,7 +497,7 @@ it('tells the coaches of a team at once who is on it, and only what they may kno
   ]);
 });
 
-it('tells the administrators when somebody whom they invited is there', async () => {
+it('tells the administrators when an invited person opens the club for the first time', async () => {
   const { ask, id, world } = setUp();
   const told: Parameters<World['deliver']>[0][] = [];
   world.deliver = (push) => told.push(push);
@@ -511,7 +511,7 @@ it('tells the administrators when somebody whom they invited is there', async ()
   expect(told).toMatchObject([{ method: 'activateUser', data: { contact }, userIds: [id(administrator)] }]);
 });
 
-it('tells answers and history only to those whom they concern', async () => {
+it('shows answers and history only to people who may see them', async () => {
   const { ask, id } = setUp();
   const sami = id('Sami Haddad');
   const answers = async (name: string, targetUserAccountId = sami) => {
@@ -531,10 +531,10 @@ it('tells answers and history only to those whom they concern', async () => {
   };
   await expect(answer(coach)).rejects.toThrow('may not');
   await answer('Noor Haddad');
-  // What a phone without a network has kept since yesterday undoes no newer answer.
+  // A phone without a connection sends yesterday’s answer, which does not replace the newer one.
   const late = await answer('Noor Haddad', 'Nothing', DAY_MS);
   expect(late.registrationOption.value).toMatchObject({ textValue: 'Ring me first' });
-  // Nor does the other parent, who had the form open and left the answer as it stood there.
+  // The other parent had the form open and did not change the answer, so the newer one is kept.
   const shown = { ...secret!, value: { userAccountId: sami, textValue: 'Nothing', answered: 1 } };
   const seen = { registrationOption: shown, isUnchanged: true };
   const kept = await ask('Noor Haddad', 'answerRegistrationOption', seen);
@@ -549,7 +549,7 @@ it('tells answers and history only to those whom they concern', async () => {
   expect((await timeline(coach)).brivelEmailEvents.length).toBeGreaterThan(0);
 });
 
-it('keeps for good that a parent told something medical, and from where somebody pays each month', async () => {
+it('protects the mark for medical information and a member’s monthly payment method', async () => {
   const { ask, id } = setUp();
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
   const of = async (userAccountId: number) => {
@@ -581,7 +581,7 @@ it('keeps for good that a parent told something medical, and from where somebody
   const by = (paymentMethod: string | null) => ({ clubData: { autoPay: { paymentMethod }, mine: true } });
   await write('Noor Haddad', noor, by('STRIPE'));
   expect((await of(noor)).clubData).toEqual({ autoPay: { paymentMethod: 'STRIPE' } });
-  // What somebody agrees to pay, nobody else says; who keeps the books may end it.
+  // Only members themselves can agree to a payment. An administrator can only end it.
   const agreed = (upTo: number) => ({ autoPayerId: noor, autoPayAgreed: { upTo, currency: 'gbp' } });
   await write('Noor Haddad', noor, agreed(20));
   await write(administrator, noor, { ...agreed(900), clubData: { clubMembership: { number: '8' } } });
@@ -589,7 +589,7 @@ it('keeps for good that a parent told something medical, and from where somebody
   expect(await of(noor)).toMatchObject({ ...agreed(20), clubData });
   await write(administrator, noor, by(null));
   expect((await of(noor)).clubData?.autoPay).toEqual({ paymentMethod: null });
-  // Whoever is named anew hasn't agreed to anything.
+  // A newly named payer has not agreed to any amount yet.
   for (const autoPayerId of [id('Wren Ito'), noor]) {
     await write(administrator, noor, { autoPayerId });
   }
@@ -598,7 +598,7 @@ it('keeps for good that a parent told something medical, and from where somebody
   expect((await of(sami)).clubData).toEqual({ clubMembership: { number: '7' } });
 });
 
-it('gives a profile to another account only with its password, and no phone number twice', async () => {
+it('gives a profile another account’s address only with a password, and no phone number twice', async () => {
   const { ask, id, world } = setUp();
   const [laila, wren] = [id('Laila Haddad'), world.personNamed('Wren Ito')];
   const { contacts } = await ask('Noor Haddad', 'getContacts', {
@@ -611,7 +611,7 @@ it('gives a profile to another account only with its password, and no phone numb
   await expect(ask('Noor Haddad', 'updateProfile', { ...profile, password: 'guess' })).rejects.toThrow(
     'email',
   );
-  // However it is written.
+  // The number counts as the same, however it is written.
   const mobiles = wren.mobiles.map((mobile) => ({ ...mobile, number: mobile.number.replace('+44', '+44 ') }));
   const { addressId, addressBookId } = address;
   const update = { addressId, addressBookId, targetUserAccountId: laila, updateFields: { mobiles } };
@@ -619,7 +619,7 @@ it('gives a profile to another account only with its password, and no phone numb
   await expect(ask(coach, 'updateProfile', update)).rejects.toThrow('phone number');
 });
 
-it('shows support staff the administrators of all clubs, and nobody else', async () => {
+it('shows the administrators of all clubs only to the support team', async () => {
   const { ask, id } = setUp();
   const all = { lastActive: 0 };
   await expect(ask(administrator, 'allClubAdministrators', all)).rejects.toThrow('support staff');
@@ -634,12 +634,12 @@ it('shows support staff the administrators of all clubs, and nobody else', async
   expect(contact.dravoVouchers).toHaveLength(3);
 });
 
-it('gives a team’s calendar to its people, for programs that can’t sign in', async () => {
+it('offers a team’s calendar to its members, for calendar programs that can’t sign in', async () => {
   const { ask, otters, world } = setUp();
   const asked = { contactLabelId: otters };
   await expect(ask('Wren Ito', 'getTeamCalendar', asked)).rejects.toThrow('not on this team');
   const { url } = await ask('Noor Haddad', 'getTeamCalendar', asked);
-  // Each has their own, which ends with them.
+  // Each member has their own address for the calendar, which ends with their membership.
   expect(await ask(coach, 'getTeamCalendar', asked)).not.toEqual({ url });
 
   const [folder = '', name = ''] = url.split(/(?<=calendars\/)/);
@@ -653,7 +653,7 @@ it('gives a team’s calendar to its people, for programs that can’t sign in',
   expect(() => serveFile?.({ rest: name } as PathRequest)).toThrow('no such calendar');
 });
 
-it('lets who was asked onto a team by its manager join it, alone or with their family', async () => {
+it('lets members whom a team’s manager invited join it, alone or with their family', async () => {
   const { ask, id, world, otters } = setUp();
   const [noor, bo] = [id('Noor Haddad'), id('Bo Li')];
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Vets')?.teamId ?? otters;
@@ -680,19 +680,19 @@ it('lets who was asked onto a team by its manager join it, alone or with their f
   await expect(join(id('Laila Haddad'), asked)).resolves.toBeTruthy();
   await expect(join(noor, asked)).resolves.toMatchObject({ addressLabel: { contactLabelId: team } });
 
-  // Who runs the team answers for a child, or by mistake, and goes on running it.
+  // A manager of the team joins for a child, or by mistake, and stays its manager.
   const place = world.membership('saltmarsh', noor)!.roles.find(({ teamId }) => teamId === team)!;
   Object.assign(place, { name: 'Manager', isManager: true, isPlayer: false });
   expect((await join(noor, asked)).addressLabel.clubRole.name).toBe('Manager');
 
-  // Who is there for a child plays from now on, and the others of the family stay guardians.
+  // A guardian who joins becomes a player. Other members of the family stay guardians.
   Object.assign(place, { name: 'Guardian', isManager: false });
   expect((await join(noor, asked, 'Guardian')).addressLabel.clubRole.name).toBe('Guardian');
   expect((await join(noor, asked)).addressLabel.clubRole.name).toBe('Player');
   expect((await join(noor, asked, 'Guardian')).addressLabel.clubRole.name).toBe('Player');
 });
 
-it('lets a parent put their child on a team to which its manager invites by notification', async () => {
+it('lets parents add their child to a team after a notification from its manager', async () => {
   const { ask, id, world } = setUp();
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')?.teamId ?? 0;
   const sami = id('Sami Haddad');
@@ -721,7 +721,7 @@ it('lets a parent put their child on a team to which its manager invites by noti
   expect(ofManager.map(({ interactionType }) => interactionType.name)).toContain('joined');
 });
 
-it('leaves every club somebody who can set it up', async () => {
+it('keeps at least one administrator with full rights in every club', async () => {
   const { ask, id, world } = setUp();
   const limit = async (name: string) => {
     const { addressId } = world.membership('saltmarsh', id(name))!;
@@ -741,7 +741,7 @@ it('leaves every club somebody who can set it up', async () => {
   await expect(ask(administrator, 'clubAdmin', own)).rejects.toThrow('needs an administrator');
 });
 
-it('takes parents off a team with their last child there, and keeps what somebody said who comes back', async () => {
+it('removes parents from a team with their last child, and keeps the answers of a member who returns', async () => {
   const { world, ask, id, otters: teamId } = setUp();
   const isThere = () =>
     world.membership('saltmarsh', id('Noor Haddad'))?.roles.some((role) => role.teamId === teamId);
@@ -753,7 +753,7 @@ it('takes parents off a team with their last child there, and keeps what somebod
   };
   await ask(administrator, 'deleteContact', { targetUserAccountId: id('Sami Haddad') });
   expect(isThere()).toBe(false);
-  // The phone in their hand shows the child no longer.
+  // The parents’ phones no longer show the child.
   expect(told).toContainEqual([[id('Noor Haddad')], [String(id('Laila Haddad'))]]);
 
   const { questions, answers } = questionsOf(world);
@@ -780,7 +780,7 @@ it('takes parents off a team with their last child there, and keeps what somebod
   expect(said()).toBe(before);
 });
 
-it('brings back the parents of a child, and not of who has grown up meanwhile', async () => {
+it('restores a returning child’s parents, but not those of a person who is now an adult', async () => {
   const { ask, id, world } = setUp();
   const [targetUserAccountId, contactLabelId] = [id('Sami Haddad'), 0];
   const sami = world.accounts.get(targetUserAccountId)!;
@@ -799,7 +799,7 @@ it('brings back the parents of a child, and not of who has grown up meanwhile', 
   }
 });
 
-it('still knows of who comes back that they want no photos and have an allergy', async () => {
+it('keeps a returning member’s “no” to photos and their allergy', async () => {
   const { ask, id, otters: contactLabelId } = setUp();
   const targetUserAccountId = id('Wren Ito');
   const asked = { addressBookId: 101, userAccountIds: [targetUserAccountId] };
@@ -824,7 +824,7 @@ it('still knows of who comes back that they want no photos and have an allergy',
   expect(address.publicationConsent).toBeUndefined();
 });
 
-it('publishes nobody who says no to photos in the form, whatever became of the app after that', async () => {
+it('hides a member from the club’s pages after a “no” to photos in the form, even if the app’s setting changed in between', async () => {
   const { ask, id, world } = setUp();
   const sami = id('Sami Haddad');
   const question = questionsOf(world).questions.get('saltmarsh')![0]!;
@@ -841,7 +841,7 @@ it('publishes nobody who says no to photos in the form, whatever became of the a
   const updateFields = { address: { photoPermission: false, publicationConsent: false } };
   const withdrawn = { addressId, addressBookId, targetUserAccountId: sami, updateFields };
   await ask('Noor Haddad', 'updateProfile', withdrawn);
-  // The same yes as before brings nothing back.
+  // Repeating the same “yes” does not restore the permission.
   expect((await answer(true)).photoPermission).toBe(false);
   updateFields.address.photoPermission = true;
   await ask('Noor Haddad', 'updateProfile', withdrawn);
@@ -850,7 +850,7 @@ it('publishes nobody who says no to photos in the form, whatever became of the a
   expect(hidden).toEqual([sami]);
 });
 
-it('keeps of a child who was entered twice what protects it, whichever parent said it', async () => {
+it('combines the protective answers of a child who was entered twice, whichever parent gave them', async () => {
   const { ask, id, world } = setUp();
   const [sameAs, sami] = [id('Sami Haddad'), world.personNamed('Sami Haddad')];
   const { firstName, lastName, dob } = sami;
@@ -884,7 +884,7 @@ it('keeps of a child who was entered twice what protects it, whichever parent sa
   expect(directoryOf(world).addresses.get(addressId)).toMatchObject(marks);
 });
 
-it('lets only those appoint a treasurer who keep the club’s money, also by an invitation', async () => {
+it('lets only treasurers appoint a treasurer, even through an invitation', async () => {
   const { ask, id, otters: contactLabelId } = setUp();
   const role = { name: 'Section treasurer', isManager: false, isPlayer: false };
   const { clubRole } = await ask(administrator, 'createClubRole', role);
@@ -899,7 +899,7 @@ it('lets only those appoint a treasurer who keep the club’s money, also by an 
   expect(await invite(administrator)).toMatchObject({ contact: { firstName: 'Eve' } });
 });
 
-it('forgets a list with a wrong column once its people were taken out and brought in again', async () => {
+it('corrects swapped names if people are deleted and imported again', async () => {
   const { world, ask, otters: contactLabelId } = setUp();
   const known = { email: 'ava@list.example', delayInvite: true, emailUser: true };
   const bringIn = async (names: { firstName: string; lastName: string; dob?: string }) => {
@@ -915,7 +915,7 @@ it('forgets a list with a wrong column once its people were taken out and brough
   expect(ava).toMatchObject({ firstName: 'AVA', lastName: 'SMITH', dob: '03/04/2012' });
 });
 
-it('gives no past to who is invited before anybody has looked at answers, bills and events', async () => {
+it('creates no past answers, invoices or event replies for an invited person', async () => {
   const { world, ask, otters: contactLabelId } = setUp();
   const person = { firstName: 'Leo', lastName: 'Ruiz', email: 'leo@mail.example', emailUser: true };
   const invited = await ask(administrator, 'inviteUser', { ...person, contactLabelId, clubRoleId: 1 });
@@ -931,7 +931,7 @@ it('gives no past to who is invited before anybody has looked at answers, bills 
   expect(places.filter(({ responseType }) => responseType)).toEqual([]);
 });
 
-it('has who is added without a team stand with the new members, with the number that was typed', async () => {
+it('adds a person without a team to the new members, with their shirt number', async () => {
   const world = new World();
   const role = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Manager')!;
   const position = { shirtNo: '14', position: 'GKP' };
@@ -958,7 +958,7 @@ it('has who is added without a team stand with the new members, with the number 
   expect(contact!.address.position).toEqual(position);
 });
 
-it('asks who comes into another section for what only that one wants to know', async () => {
+it('asks members who join another section only for that section’s additional questions', async () => {
   const { ask, id, otters, world } = setUp();
   const wren = id('Wren Ito');
   const checked = async () => {
@@ -984,7 +984,7 @@ it('asks who comes into another section for what only that one wants to know', a
   expect(await checked()).toBe(-1);
 });
 
-it('gives who came of age without a way in one, if need be once a parent of theirs agrees', async () => {
+it('adds sign-in details for people who came of age without any, if necessary after a parent agrees', async () => {
   const { ask, id, world } = setUp();
   const parentIds = [id('Noor Haddad')];
   const adult = { lastName: 'Vale', email: '', dob: '01/02/2000', parentIds };

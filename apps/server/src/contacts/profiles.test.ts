@@ -23,7 +23,7 @@ function setUp() {
   return { world, ask, id, change };
 }
 
-/** Of whoever is in a club of their own, where a family looked in once. */
+/** Creates a club of the owner’s own that a family once opened. */
 function trap(world: World, owner: number, family: number[]) {
   world.clubs.set('trap', {
     ...world.clubs.get('tern')!,
@@ -37,7 +37,7 @@ function trap(world: World, owner: number, family: number[]) {
   }
 }
 
-it('keeps what managers change of a family in their club, and has a child’s parents in its chats all the same', async () => {
+it('keeps a manager’s changes to a family within the club, and still adds the parents to a child’s conversations', async () => {
   const { world, ask, id, change } = setUp();
   const sami = world.personNamed('Sami Haddad');
   const own = { firstName: sami.firstName, dob: sami.dob };
@@ -68,14 +68,14 @@ it('keeps what managers change of a family in their club, and has a child’s pa
     expect(people).toContain(id('Noor Haddad'));
   }
 
-  // The family's word is the last one, and counts in all clubs.
+  // The family’s own changes replace the managers’ and apply in all clubs.
   await change('Noor Haddad', 'Sami Haddad', { ...grown, firstName: 'Samir' });
   expect(sami).toMatchObject({ ...own, firstName: 'Samir' });
   const nameIn = (place: string) => world.personIn(place, sami.userAccountId)?.firstName;
   expect([nameIn(club), nameIn('trap'), nameIn('brannocs')]).toEqual(['Samir', 'Samir', 'Samir']);
 });
 
-it('lets no child come of age by its own word', async () => {
+it('does not let a child change their own birthday to become an adult', async () => {
   const { world, change } = setUp();
   const sami = world.personNamed('Sami Haddad');
   const { dob } = sami;
@@ -89,7 +89,7 @@ it('lets no child come of age by its own word', async () => {
   expect(sami.dob).toBe('01/02/1990');
 });
 
-it('lets a mailed link change nobody’s birthday for other clubs', async () => {
+it('does not let a mailed link change a birthday in other clubs', async () => {
   const { world, id } = setUp();
   const userHash = world.issuePass(createPass('registration', id('Noor Haddad'), club));
   const sami = { addressId: 1, addressBookId: 1, targetUserAccountId: id('Sami Haddad') };
@@ -100,7 +100,7 @@ it('lets a mailed link change nobody’s birthday for other clubs', async () => 
   expect(world.personNamed('Sami Haddad').dob).toBe(before);
 });
 
-it('has the club say who is a child of those whom it entered, until their family comes', async () => {
+it('lets the club change the birthday of a child that it entered, until the child has a parent', async () => {
   const { world, ask, id, change } = setUp();
   const typed = { firstName: 'Leo', lastName: 'Vale', email: '', mobileNumber: '', dob: '01/02/1999' };
   const invite = { ...typed, contactLabelId: 0, clubRoleId: 0, delayInvite: true };
@@ -116,7 +116,7 @@ it('has the club say who is a child of those whom it entered, until their family
   expect(leo.dob).toBe(dob);
 });
 
-it('takes a mother’s word for how old her son is, whom only one club knows, until he comes', async () => {
+it('lets a mother correct the birthday of a son whom only one club knows, until he signs in himself', async () => {
   const { world, ask, id, change } = setUp();
   const typed = { firstName: 'Leo', lastName: 'Vale', email: 'leo@people.example', dob: '01/02/2015' };
   const invite = { ...typed, mobileNumber: '', contactLabelId: 0, clubRoleId: 0, delayInvite: true };
@@ -133,7 +133,7 @@ it('takes a mother’s word for how old her son is, whom only one club knows, un
   expect(leo.dob).toBe('01/02/2015');
 });
 
-it('asks somebody before what they have proven changes, whoever made himself their father', async () => {
+it('asks members before their proven address changes, even if an administrator named himself as their father', async () => {
   const { world, ask, id, change } = setUp();
   const bo = world.personNamed('Bo Li');
   const { email } = bo;
@@ -141,7 +141,7 @@ it('asks somebody before what they have proven changes, whoever made himself the
   const relation = { guardianUserId: id('Tomasz Quill'), dependantUserId: bo.userAccountId };
   await change('Tomasz Quill', 'Bo Li', { dob: '01/02/2015' });
   await ask('Tomasz Quill', 'addUserRelation', { ...relation, guardian: true, relationshipType: 'Father' });
-  // Also of a child that has a way of its own.
+  // The same applies to a child with their own sign-in.
   for (const dob of [bo.dob, '01/02/2015']) {
     Object.assign(bo, { dob });
     const profile = { firstName: 'Bo', lastName: 'Li', email: 'mine@people.example' };

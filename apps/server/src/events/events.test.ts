@@ -20,7 +20,7 @@ import { calendarOf, eventsOf, type KeptEvent } from './state';
 import { isSwitchedOff } from './tell';
 import { EventView } from './view';
 
-/** What the demo tells was before. */
+/** Everything that the demo data contains happened before this time. */
 const began = Date.now();
 const player = 'Noor Haddad';
 const son = 'Sami Haddad';
@@ -50,7 +50,7 @@ const answer = ({ eventFixtureId }: Pick<KeptEvent, 'eventFixtureId'>, targetUse
   sendPush: false,
 });
 
-it('looks up who is invited once, however often somebody asks for it at once', async () => {
+it('reads an event’s invitations only once, even if one request names the event many times', async () => {
   const { ask, next } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');
   const looked = vi.spyOn(EventView.prototype, 'invited');
@@ -78,13 +78,13 @@ it('sends each member the calendar of their family and of the teams that they ma
   expect((await teams('Gwenllian Prys-Abercrombie')).size).toBe(8);
 });
 
-it('invites nobody without a team, whoever has asked before', async () => {
+it('invites nobody who has no team', async () => {
   const { ask } = setUp();
   const known = async () => (await ask('Tomasz Quill', 'syncEvents', { syncTimestamp: -1 })).eventFixtures;
   expect([await known(), await known()]).toEqual([[], []]);
 });
 
-it('has the same next match to answer at every hour of the week', () => {
+it('always has an unanswered next match in the demo data, at every hour of the week', () => {
   const midnight = DateTime.now().startOf('day');
   try {
     for (let hour = 0; hour < 7 * 24; hour += 5) {
@@ -102,7 +102,7 @@ it('has the same next match to answer at every hour of the week', () => {
   }
 });
 
-it('takes answers for oneself and one’s children, in time, while there is room', async () => {
+it('accepts answers for oneself and one’s children, before the deadline and while places are free', async () => {
   const { ask, id, next, change } = setUp();
   const [match, juniors] = [next('Women’s 2nds'), next('Under 12 Otters')];
   const { eventUser } = await ask(player, 'respondToEvent', answer(juniors, id(son)));
@@ -117,7 +117,7 @@ it('takes answers for oneself and one’s children, in time, while there is room
   await expect(ask(player, 'respondToEvent', answer(match, id(player)))).rejects.toThrow('places are taken');
 });
 
-it('takes a note beside an answer that stands, also from who is in the team by now', async () => {
+it('accepts a note to an unchanged answer after the deadline, even from a player who is now in the team', async () => {
   const { ask, id, next, change } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId } = match;
@@ -135,13 +135,13 @@ it('takes a note beside an answer that stands, also from who is in the team by n
   await expect(no).rejects.toThrow('too late');
 });
 
-it('keeps the newer word when an older one comes late from a phone without a network', async () => {
+it('keeps the newer answer if an older one arrives late from a phone without a connection', async () => {
   const { ask, id, next } = setUp();
   const juniors = answer(next('Under 12 Otters'), id(son));
   await ask(player, 'respondToEvent', { ...juniors, responseType: 'No' }, { waited: 2000 });
   const late = await ask(coach, 'respondToEvent', juniors, { waited: 600_000 });
   expect(late.eventUser.responseType).toBe('No');
-  // Her next one came a little faster than the first.
+  // The coach’s next answer arrives a little faster than her first.
   expect((await ask(coach, 'respondToEvent', juniors, { waited: 5000 })).eventUser.responseType).toBe('No');
   expect((await ask(player, 'respondToEvent', juniors, { waited: 5000 })).eventUser.responseType).toBe('Yes');
 
@@ -157,7 +157,7 @@ it('keeps the newer word when an older one comes late from a phone without a net
   expect((await ask(coach, 'selectForEvent', again)).eventUser.selected).toBeGreaterThan(0);
 });
 
-it('reads no long lists ahead, also for who has a child in them', async () => {
+it('does not load long lists of answers in advance, even for parents of an invited child', async () => {
   const { ask, id, world, next } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');
   const event = eventsOf(world)('saltmarsh').get(eventFixtureId)!;
@@ -177,7 +177,7 @@ it('reads no long lists ahead, also for who has a child in them', async () => {
   expect(await readers(player, false)).toHaveLength(1);
 });
 
-it('refuses a pick that is older than the “No” of who is picked', async () => {
+it('refuses to select a player if the selection is older than the player’s “No”', async () => {
   const { ask, id, next } = setUp();
   const match = next('Under 12 Otters');
   const who = { eventFixtureId: match.eventFixtureId, targetUserAccountId: id(son), notifyUser: true };
@@ -185,11 +185,11 @@ it('refuses a pick that is older than the “No” of who is picked', async () =
   await ask(player, 'respondToEvent', { ...answer(match, id(son)), responseType: 'No' });
   const pick = { ...who, position: '' };
   await expect(ask(coach, 'selectForEvent', pick, { waited: 20_000 })).rejects.toThrow('Sami has said “No”');
-  // Who reads it may still ask for him.
+  // A coach who has read the “No” may still select him.
   expect((await ask(coach, 'selectForEvent', pick)).eventUser.selected).toBeGreaterThan(0);
 });
 
-it('confirms a team without who has said “No” since they were drafted', async () => {
+it('confirms a team without players who have answered “No” since they were put into the draft', async () => {
   const { ask, id, next, world } = setUp();
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
@@ -202,13 +202,13 @@ it('confirms a team without who has said “No” since they were drafted', asyn
   await ask(coach, 'teamConfirmed', { eventFixtureId });
   expect(place()).toMatchObject({ selected: -1, responseType: 'No' });
   expect(place()?.draftSelection).toBeGreaterThan(0);
-  // Who reads it may still ask for him.
+  // A coach who has read the “No” may still select him.
   await ask(coach, 'draftForEvent', draft);
   await ask(coach, 'teamConfirmed', { eventFixtureId });
   expect(place()?.selected).toBeGreaterThan(0);
 });
 
-it('tells who has seen the last change, whatever others have answered since', async () => {
+it('keeps the time of an event’s last change separate from the time of later answers', async () => {
   const { ask, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');
   const change = { eventFixtureId, localId: 0, sendPrompts: false };
@@ -224,7 +224,7 @@ it('tells who has seen the last change, whatever others have answered since', as
   expect(again.eventFixture.changedDate).toBeUndefined();
 });
 
-it('keeps what several people note of a match, and the score of who wrote last', async () => {
+it('keeps everything that several people record in a match, and the newest score', async () => {
   const { ask, next } = setUp();
   const event = next('Under 12 Otters');
   const { eventFixtureId } = event;
@@ -242,18 +242,19 @@ it('keeps what several people note of a match, and the score of who wrote last',
     '1',
     [12, 30],
   ]);
-  // Beside the pitch without a network: a goal that nobody else saw, and one less that was noted by mistake.
+  // A phone without a connection recorded a goal that nobody else saw, and removed one that was recorded by mistake.
   const late = { homeScore: '0', awayScore: '1', statistics: [entry(30), entry(7)] };
   expect(await save(admin, late, first, 600_000)).toEqual(['1', '1', [7, 30]]);
   expect(await save(admin, { homeScore: '2', awayScore: '1' }, [])).toEqual(['2', '1', [7, 30]]);
-  // Of two people the later one knows better, however short the wait, and on which side the club played belongs to the score.
+  // Between two people the later score wins, however short the delay, and the side on which the club played belongs to
+  // the score.
   const side = { homeFixture: event.homeFixture === 'Away' ? 'Home' : 'Away' } as const;
   const older = { ...side, homeScore: '1', awayScore: '1' };
   expect(await save(coach, older, [], 5000)).toEqual(['2', '1', [7, 30]]);
   expect(next('Under 12 Otters').homeFixture).toBe(event.homeFixture);
 });
 
-it('keeps who won when a score arrives after somebody has put right where the match was', async () => {
+it('keeps the right winner if a score arrives after someone corrected home and away', async () => {
   const { ask, next, change } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');
   const before = { homeFixture: 'Home', homeScore: null, awayScore: null } as const;
@@ -265,7 +266,7 @@ it('keeps who won when a score arrives after somebody has put right where the ma
   expect(eventFixture).toMatchObject({ homeFixture: 'Away', homeScore: '1', awayScore: '3' });
 });
 
-it('keeps the score of one side that comes late from a phone without a network, beside the other’s newer one', async () => {
+it('keeps one side’s score that arrives late from a phone without a connection, beside the other side’s newer score', async () => {
   const { ask, next, change } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');
   const before = { homeFixture: 'Home', homeScore: '0', awayScore: '0' } as const;
@@ -279,7 +280,7 @@ it('keeps the score of one side that comes late from a phone without a network, 
   expect(await save(coach, { homeScore: '1', awayScore: '1' }, 600_000)).toEqual(['2', '1']);
 });
 
-it('keeps what people have answered while an event was with the wrong team for a moment', async () => {
+it('keeps people’s answers if an event was assigned to the wrong team for a moment', async () => {
   const { ask, id, next, world, team } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId, contactLabelIds } = match;
@@ -299,7 +300,7 @@ it('keeps what people have answered while an event was with the wrong team for a
   expect([player, 'Wren Ito'].map(place)).toEqual([{ ...before, lastViewedDate: -1 }, picked]);
 });
 
-it('asks a family once more after telling them that a match is for others', async () => {
+it('invites a family again after telling them that the match is for another team', async () => {
   const { ask, id, next, world, team } = setUp();
   const { eventFixtureId, contactLabelIds } = next('Under 12 Otters');
   await ask(coach, 'dropFromEvent', { eventFixtureId, targetUserAccountId: id(son), notifyUser: false });
@@ -321,7 +322,7 @@ it('asks a family once more after telling them that a match is for others', asyn
   expect(back).toMatch(/^Can Sami play [^]*whether your answer still holds/);
 });
 
-it('asks somebody alone for another team’s match without the part that they had while it was their own team’s', async () => {
+it('invites a guest to another team’s match without the role that they had while it was their own team’s match', async () => {
   const { ask, id, next, world, team } = setUp();
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
@@ -333,11 +334,11 @@ it('asks somebody alone for another team’s match without the part that they ha
   await ask('Gwenllian Prys-Abercrombie', 'saveEvent', fields);
   await ask(coach, 'addEventFixtureUser', { ...who, sendPrompts: false });
   const place = calendarOf(world, 'saltmarsh').placesOf(match).get(id(son));
-  // By this the app knows that he is asked though he isn't on the team.
+  // The app uses this role to show that he is invited although he isn’t on the team.
   expect(place).toMatchObject({ draftSelection: -1, userType: null, roleInTeam: 'Guest' });
 });
 
-it('asks nobody to play who only helps the team', async () => {
+it('does not invite a team’s helpers to play', async () => {
   const { ask, team, world } = setUp();
   const helper = world.personNamed('Tomasz Quill');
   const member = world.membership('saltmarsh', helper.userAccountId)!;
@@ -358,7 +359,7 @@ it('asks nobody to play who only helps the team', async () => {
   expect(readers).not.toContain(helper.email);
 });
 
-it('asks who has answered for themselves about their child as if nobody had', async () => {
+it('asks a parent for their child’s answer as a first invitation, even if the parent has answered for themselves', async () => {
   const { ask, id, next, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const places = calendarOf(world, 'saltmarsh').placesOf(training);
@@ -380,7 +381,7 @@ it('asks who has answered for themselves about their child as if nobody had', as
   expect(letter).not.toContain('still holds');
 });
 
-it('gives a place that somebody took meanwhile to nobody who comes back, and else they keep their answer', async () => {
+it('restores the answer of a player who returns to an event, unless the place has been taken', async () => {
   const { ask, id, next, world, team, change } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const { eventFixtureId, contactLabelIds } = training;
@@ -419,7 +420,7 @@ it('gives a place that somebody took meanwhile to nobody who comes back, and els
   expect(said()).toBeNull();
 });
 
-it('keeps the answers, but not the pick, of who is put back into a team', async () => {
+it('restores the answers, but not the selection, of a player who returns to a team', async () => {
   const { ask, id, next, world, team } = setUp();
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
@@ -441,7 +442,7 @@ it('keeps the answers, but not the pick, of who is put back into a team', async 
   expect(place).toMatchObject({ responseType: 'Yes', selected: -1, draftSelection: -1 });
 });
 
-it('keeps what two managers change of its options and teams in one moment', async () => {
+it('keeps the changes of two managers who edit an event’s options and teams at the same moment', async () => {
   const { ask, next, world } = setUp();
   const { eventFixtureId, responseOptions, contactLabelIds } = next('Under 12 Otters');
   const [first, second] = world
@@ -464,7 +465,7 @@ it('keeps what two managers change of its options and teams in one moment', asyn
   expect(new Set(eventFixture.contactLabelIds)).toEqual(new Set([...contactLabelIds, first, second]));
 });
 
-it('gives calendar programs the day while a time isn’t known, and lets a party end after midnight', async () => {
+it('exports an event without a time as a whole day, and a party as ending after midnight', async () => {
   const { ask, world, next, change } = setUp();
   const { eventFixtureId, startDate, contactLabelIds } = next('Women’s 2nds');
   const { url } = await ask(player, 'getTeamCalendar', { contactLabelId: contactLabelIds[0]! });
@@ -492,7 +493,7 @@ it('gives calendar programs the day while a time isn’t known, and lets a party
   expect(times({ matchLocation: 'Pitch 2' })).toContain('LOCATION:Pitch 2');
 });
 
-it('lets only managers change an event or pick its team, and of those with a limit only some', async () => {
+it('lets only managers change an event or select its team, and only its creator if the event is restricted', async () => {
   const { ask, id, next, change } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId } = match;
@@ -504,7 +505,7 @@ it('lets only managers change an event or pick its team, and of those with a lim
   }
   expect((await ask(manager, 'saveEvent', fields)).eventFixture.kit).toBe('Second kit');
   expect((await ask(manager, 'selectForEvent', pick)).eventUser.selected).toBeGreaterThan(0);
-  // Nobody invites a team that is not theirs, or writes what is the server's.
+  // Managers can’t invite other managers’ teams or change fields that only the server sets.
   const theirs = { ...fields, contactLabelIds: next('Men’s 1sts').contactLabelIds };
   await expect(ask(manager, 'saveEvent', theirs)).rejects.toThrow('managers');
   const stolen = { ...fields, updateFields: { creatorId: id(player), deletedDate: 1 } };
@@ -516,7 +517,7 @@ it('lets only managers change an event or pick its team, and of those with a lim
   await expect(ask(manager, 'saveEvent', fields)).rejects.toThrow('managers');
 });
 
-it('tells the invited people what has changed, and reminds only those who have not answered', async () => {
+it('tells invited people about changes, and reminds only those who have not answered', async () => {
   const { ask, change, id, next, world } = setUp();
   const { eventFixtureId, matchTime } = next('Women’s 2nds', 'Training');
   await ask(manager, 'respondToEvent', answer({ eventFixtureId }, id(player)));
@@ -534,7 +535,7 @@ it('tells the invited people what has changed, and reminds only those who have n
   expect(own.sent.map(({ text }) => text)).toContainEqual(
     expect.stringMatching(/^Can you come to Training\?[^]*Bring a torch$/),
   );
-  // She has answered that.
+  // She has already answered, so she is only told about the change.
   const toPlayer = own.sent.filter(({ to }) => to === world.accounts.get(id(player))?.email);
   expect(toPlayer.map(({ text }) => text)).toEqual([
     expect.stringMatching(/^Training has changed[^]*Bring a torch$/),
@@ -547,7 +548,7 @@ it('tells the invited people what has changed, and reminds only those who have n
     toPlayer: false,
   });
 
-  // Of a draft they hear for the first time, whatever its managers changed with that.
+  // A published draft is new to the players, whatever its managers changed with it.
   const match = next('Women’s 2nds');
   const later = match.matchTime + 14 * DAY_MS;
   change(match, { startDate: later, matchTime: later, publishOptions: { draftEvent: true } });
@@ -558,7 +559,7 @@ it('tells the invited people what has changed, and reminds only those who have n
   expect(published.text).toMatch(/^Can you play vs /);
 });
 
-it('writes one letter to a parent, whether each child has answered or not', async () => {
+it('sends a parent only one e-mail, whether or not each child has answered', async () => {
   const { ask, id, next, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const { eventFixtureId } = training;
@@ -584,7 +585,7 @@ it('writes one letter to a parent, whether each child has answered or not', asyn
   ]);
 });
 
-it('tells in one letter which matches of a list were moved', async () => {
+it('lists the rescheduled matches in one e-mail', async () => {
   const { ask, id, team, next, world } = setUp();
   const first = next('Women’s 2nds');
   const { email } = world.accounts.get(id(player))!;
@@ -627,7 +628,7 @@ it('tells in one letter which matches of a list were moved', async () => {
   ]);
 });
 
-it('tells once that a match is off, or on again, though two managers say so', async () => {
+it('reports only once that a match is cancelled or reinstated, even if two managers do so', async () => {
   const { world, ask, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');
   const sent = async (method: 'cancelEventFixture' | 'reinstateEventFixture') => {
@@ -643,7 +644,7 @@ it('tells once that a match is off, or on again, though two managers say so', as
     expect(new Set(told).size).toBe(told.length);
   }
 
-  // Nobody is asked to play in it any more.
+  // Nobody is invited to a cancelled match any more.
   const before = world.outbox.letters.length;
   await ask(manager, 'selectForEvent', {
     ...answer({ eventFixtureId }, id(player)),
@@ -658,7 +659,7 @@ it('tells once that a match is off, or on again, though two managers say so', as
   expect(world.outbox.letters.at(-1)?.text).toMatch(/has changed[^]*Cancelled: [^]*flooded/);
 });
 
-it('spares who switched off prompts, or all news of a team they look after', async () => {
+it('sends no e-mails to members who switched off invitations or a team’s notifications', async () => {
   const { ask, id, next, team, world } = setUp();
   const training = next('Women’s 2nds', 'Training');
   const { eventFixtureId } = training;
@@ -694,12 +695,12 @@ it('spares who switched off prompts, or all news of a team they look after', asy
   } as const;
   const silenced = { ...change, targetUserAccountId: id(manager) };
   await ask(manager, 'updateTeamNotifications', silenced);
-  // It was said long before, on a phone without a network.
+  // This change was made much earlier, on a phone without a connection.
   await ask(manager, 'updateTeamNotifications', { ...silenced, disable: false }, { waited: 600_000 });
   expect(await told({ updateFields: { matchTime: Date.now() + HOUR_MS } })).toEqual([true, false]);
 });
 
-it('lets the head of a section switch off the news of its teams, but not of a team that they are on', async () => {
+it('lets a section’s manager switch off the notifications of its teams, except for teams that the manager is on', async () => {
   const { ask, id, next, team, world } = setUp();
   const head = 'Benedict Diallo';
   world.assign(world.membership('saltmarsh', id(head))!, team('Seniors'), 'Manager');
@@ -715,7 +716,7 @@ it('lets the head of a section switch off the news of its teams, but not of a te
   expect(['Women’s 2nds', 'Men’s 2nds', 'Under 12 Otters'].map(isOff)).toEqual([true, false, false]);
 });
 
-it('reminds by itself who has not answered, in the morning, and tells managers who else is missing', async () => {
+it('reminds people without an answer in the morning, and tells managers who is missing', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');
   const places = calendarOf(world, 'saltmarsh').placesOf(match);
@@ -748,7 +749,7 @@ it('reminds by itself who has not answered, in the morning, and tells managers w
     change(next('Under 12 Otters'), { ...late, homeScore: '', awayScore: '' });
     clock.advanceTo(day.plus({ days: 1, hours: 2 }).toMillis());
     expect(await heard(manager)).toContain('resultPrompt');
-    // Nobody is asked in the night how a late one ended.
+    // Nobody is asked for the result of a late match during the night.
     const asked = async () => (await heard(coach)).filter((name) => name === 'resultPrompt').length;
     const before = await asked();
     clock.advanceTo(day.plus({ days: 1, hours: 10 }).toMillis());
@@ -759,7 +760,7 @@ it('reminds by itself who has not answered, in the morning, and tells managers w
   }
 });
 
-it('asks nobody again who comes only with a child that has answered, or is in the team', async () => {
+it('does not remind a parent whose child has answered or is already in the team', async () => {
   const { id, next, change, world, ask } = setUp();
   const match = next('Under 12 Otters');
   const places = calendarOf(world, 'saltmarsh').placesOf(match);
@@ -792,7 +793,7 @@ it('asks nobody again who comes only with a child that has answered, or is in th
   expect(names).not.toContain('finalPromptManager');
 });
 
-it('shows a question as read once it was answered in the calendar, to parents when all their children have', async () => {
+it('marks an invitation as read once it is answered in the calendar, for parents after the last child’s answer', async () => {
   const { ask, id, next, world, change } = setUp();
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
@@ -821,7 +822,7 @@ it('shows a question as read once it was answered in the calendar, to parents wh
   expect(await isNew(coach, 'resultPrompt')).toBe(false);
 });
 
-it('tells managers of the answers of which they want to hear', async () => {
+it('tells managers only about the kinds of answers that they chose', async () => {
   const { ask, id, next, change } = setUp();
   const training = next('Women’s 2nds', 'Training');
   const hears = async (responseType: 'Yes' | 'No') => {
@@ -840,7 +841,7 @@ it('tells managers of the answers of which they want to hear', async () => {
   expect(await hears('No')).toBe(true);
 });
 
-it('tells whoever put a match into the calendar of its answers only while its team has no manager', async () => {
+it('tells a match’s creator about answers only while the team has no manager', async () => {
   const { ask, id, next, change, world, team } = setUp();
   const administrator = 'Gwenllian Prys-Abercrombie';
   const match = next('Women’s 2nds');
@@ -865,7 +866,7 @@ it('tells whoever put a match into the calendar of its answers only while its te
 it.each([
   ['nobody who leads its team uses the app', false],
   ['it is kept from those who lead its team', true],
-])('tells whoever planned a match who can’t come while %s', async (_, limitManagers) => {
+])('tells the creator of a match who can’t come if %s', async (_, limitManagers) => {
   const { ask, id, next, change, world, team } = setUp();
   const administrator = 'Gwenllian Prys-Abercrombie';
   const match = next('Women’s 2nds');
@@ -888,7 +889,7 @@ it.each([
   expect(await hears(manager)).toBe(false);
 });
 
-it('shows who looks after an event the latest answers in one line, until it is read', async () => {
+it('combines the latest answers to an event into one notification until a manager reads it', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');
   const news = async () => {
@@ -912,7 +913,7 @@ it('shows who looks after an event the latest answers in one line, until it is r
   expect(new Set(ids).size).toBe(ids?.length);
   expect(line?.interactionNotificationId).toBe(before?.interactionNotificationId);
 
-  // The same word for another day is news.
+  // The same answer for another day is shown as new.
   const calendar = calendarOf(world, 'saltmarsh');
   for (const place of calendar.placesOf(match).values()) {
     place.respondedDate = Date.now() - 1000;
@@ -924,7 +925,7 @@ it('shows who looks after an event the latest answers in one line, until it is r
   expect(latest && 'userAccount' in latest && latest.userAccount.userAccountId).toBe(id(player));
 });
 
-it('reminds nobody of an event that is full, since it takes no more answers', async () => {
+it('does not remind anyone about a full event, since it accepts no more answers', async () => {
   const reminded = (spaces: number) => {
     const { id, next, change, world } = setUp();
     const training = next('Under 12 Otters', 'Training');
@@ -941,7 +942,7 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
   };
   expect([reminded(2), reminded(1)]).toEqual([true, false]);
 
-  // Who had a place before it was moved has yet to say whether they need it on the new day.
+  // People who had a place before the event was rescheduled still have to confirm it for the new day.
   const { id, next, change, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const calendar = calendarOf(world, 'saltmarsh');
@@ -974,7 +975,7 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
   expect([remindedOfBall(1), remindedOfBall(0)]).toEqual([true, false]);
 });
 
-it('reminds the players of a team that has no coach any more', () => {
+it('reminds the players of a team that no longer has a coach', () => {
   const { id, next, change, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const places = calendarOf(world, 'saltmarsh').placesOf(training);
@@ -989,7 +990,7 @@ it('reminds the players of a team that has no coach any more', () => {
   expect(world.outbox.letters.filter(({ to }) => to === email)).toHaveLength(1);
 });
 
-it('reminds people while they can still answer, and later only their managers', async () => {
+it('reminds people while they can still answer, and afterwards only their managers', async () => {
   const reminded = async (daysBefore: number) => {
     const { ask, id, next, change, world } = setUp();
     const training = next('Under 12 Otters', 'Training');
@@ -1013,12 +1014,12 @@ it('reminds people while they can still answer, and later only their managers', 
       names.includes('finalPromptManager'),
     ];
   };
-  // The answers close at the midnight for which this one is set.
+  // Answers close at the same midnight as the reminder is planned for.
   expect(await reminded(2)).toEqual([true, true]);
   expect(await reminded(1)).toEqual([false, true]);
 });
 
-it('resets the invitations to the team, and forgets nobody who was there', async () => {
+it('resets the invitations to the members of the team, and keeps everyone who attended', async () => {
   const { ask, id, next, change, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const { eventFixtureId, startDate, matchTime } = training;
@@ -1035,7 +1036,7 @@ it('resets the invitations to the team, and forgets nobody who was there', async
   const yesterday = Date.now() - DAY_MS;
   expect(await isInvitedAfter({ startDate: yesterday, matchTime: yesterday })).toBe(true);
 
-  // A guest who was in the team hears that she isn't any more.
+  // A guest who was in the team is told that she no longer is.
   const match = next('Under 12 Otters').eventFixtureId;
   const who = { eventFixtureId: match, targetUserAccountId: guest };
   await ask(coach, 'addEventFixtureUser', { ...who, sendPrompts: false });
@@ -1043,7 +1044,7 @@ it('resets the invitations to the team, and forgets nobody who was there', async
   await ask(coach, 'resetEventUsers', { eventFixtureIds: [match] });
   expect(world.outbox.letters.map(({ text }) => text)).toEqual([expect.stringContaining('not in the team')]);
 
-  // One that others look after doesn't keep the rest from it.
+  // An event that only another manager may change does not stop the others from being reset.
   const other = next('Under 12 Otters', 'Training');
   change(other, { creatorId: guest, responseOptions: { limitManagers: true } });
   const { contactLabelIds } = other;
@@ -1055,7 +1056,7 @@ it('resets the invitations to the team, and forgets nobody who was there', async
   await expect(ask(coach, 'resetEventUsers', one)).rejects.toThrow('Only managers');
 });
 
-it('leaves reminders in the app for who wants fewer notifications', async () => {
+it('shows reminders only in the app to members who want fewer notifications', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');
   for (const place of calendarOf(world, 'saltmarsh').placesOf(match).values()) {
@@ -1071,7 +1072,7 @@ it('leaves reminders in the app for who wants fewer notifications', async () => 
   expect(world.outbox.letters).toEqual([]);
 });
 
-it('leaves out a manager who wants no messages to all people of a team’s events', async () => {
+it('leaves out managers who switched off messages to everyone at a team’s events', async () => {
   const { ask, id, next, team } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');
   const chair = 'Gwenllian Prys-Abercrombie';
@@ -1093,11 +1094,11 @@ it('leaves out a manager who wants no messages to all people of a team’s event
   const change = { contactLabelId: team('Women’s 2nds'), type: 'EVENT_MESSAGES', disable: true } as const;
   await ask(manager, 'updateTeamNotifications', { ...change, targetUserAccountId: id(manager) });
   expect(await reached(userAccountIds)).toEqual({ sent: 1, isWrittenTo: false });
-  // Who is written to alone is meant.
+  // A message to only one person is always delivered.
   expect(await reached([id(manager)])).toEqual({ sent: 1, isWrittenTo: true });
 });
 
-it('asks anew who answered for another day, until they answer or the match is back on it', async () => {
+it('asks people to confirm an answer for another day, until they answer or the match returns to its old day', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   try {
     const { ask, id, next, world } = setUp();
@@ -1123,7 +1124,7 @@ it('asks anew who answered for another day, until they answer or the match is ba
     }
     await move(nextDay);
     expect(await answeredFor()).toEqual([startDate, startDate]);
-    // So does the member's own page, and who is only told how many come.
+    // The member’s own page shows this too, and so does the list for people who see only the number of answers.
     const span = { targetUserAccountId: id(player), from: nextDay, to: nextDay };
     const { eventFixtures } = await ask(manager, 'getContactsAttendance', span);
     const own = eventFixtures.find((event) => event.eventFixtureId === eventFixtureId)?.eventUserStatus;
@@ -1137,18 +1138,18 @@ it('asks anew who answered for another day, until they answer or the match is ba
     expect(await answeredFor()).toEqual([undefined, startDate]);
     await move(startDate);
     expect(await answeredFor()).toEqual([nextDay, undefined]);
-    // Who confirms to play comes on that day.
+    // A player who confirms their selection is coming on the new day.
     const who = { eventFixtureId, targetUserAccountId: id(player) };
     await ask(manager, 'selectForEvent', { ...who, notifyUser: false, position: '' });
     await ask(player, 'acknowledgeSelection', who);
     expect(await answeredFor()).toEqual([undefined, undefined]);
 
-    // Who hears that it is on again, on another day, is asked in the same letter.
+    // If a cancelled event takes place after all on another day, the same e-mail asks for a new answer.
     await ask(manager, 'cancelEventFixture', { eventFixtureId });
     await move(nextDay);
     await ask(manager, 'reinstateEventFixture', { eventFixtureId });
     expect(lastLetter()).toMatch(/takes place after all[^]*whether your answer/);
-    // The word that it is off stands below it in the app.
+    // In the app, the notification about the cancellation is below this one.
     const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
     const words = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
     expect(words).toContainEqual(expect.stringMatching(/^The match vs .+ \(.+\) takes place after all\.$/));
@@ -1157,13 +1158,13 @@ it('asks anew who answered for another day, until they answer or the match is ba
   }
 });
 
-it('shows a team that two managers picked at once, and asks players anew when it plays on another day', async () => {
+it('combines the selections of two managers, and asks players again if the match moves to another day', async () => {
   const { ask, id, next, change } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId } = match;
   const who = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: '' };
   await ask(manager, 'selectForEvent', who);
-  // The other one still saw her among those who can play.
+  // The second manager’s page still showed her among the available players.
   const draft = { ...who, delete: false };
   expect((await ask('Gwenllian Prys-Abercrombie', 'draftForEvent', draft)).eventUser.draftSelection).toBe(-1);
 
@@ -1179,7 +1180,7 @@ it('shows a team that two managers picked at once, and asks players anew when it
   expect(await confirmed({ startDate: match.startDate + DAY_MS })).toBe(false);
 });
 
-it('tells once that somebody is in the team, and nothing of what was taken back at once', async () => {
+it('tells a player only once that they are in the team, and does not report a selection that was undone at once', async () => {
   const { ask, id, next, world } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');
   const who = { eventFixtureId, targetUserAccountId: id(player), notifyUser: true, position: '' };
@@ -1204,7 +1205,7 @@ it('tells once that somebody is in the team, and nothing of what was taken back 
     await ask(manager, 'selectForEvent', who);
     stands();
     expect(heard()).toBe(3);
-    // Nobody has to hear that they came to training.
+    // Nobody is told that they attended training.
     const there = { ...who, eventFixtureId: next('Women’s 2nds', 'Training').eventFixtureId };
     await ask(manager, 'selectForEvent', there);
     stands();
@@ -1214,7 +1215,7 @@ it('tells once that somebody is in the team, and nothing of what was taken back 
   }
 });
 
-it('tells nobody that they are in the team for a match that they can’t see yet, or that was played', async () => {
+it('does not tell players about their selection for a hidden draft or a match that is over', async () => {
   const { ask, id, next, world, change } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId } = match;
@@ -1248,7 +1249,7 @@ it('tells nobody that they are in the team for a match that they can’t see yet
   }
 });
 
-it('asks nobody any more to what a team plans that they have left, or that has ended', async () => {
+it('withdraws a team’s invitations from former members, and from everyone if the team is deleted', async () => {
   const { ask, id, next, world, change, team } = setUp();
   const [match, training] = [next('Under 12 Otters'), next('Under 12 Otters', 'Training')];
   const calendar = calendarOf(world, 'saltmarsh');
@@ -1272,7 +1273,7 @@ it('asks nobody any more to what a team plans that they have left, or that has e
   });
 });
 
-it.each(['leaves it', 'deletes it'])('takes the questions of a team back from who %s', async (how) => {
+it.each(['leaves it', 'deletes it'])('withdraws the invitations of a team when someone %s', async (how) => {
   const { ask, id, next, world, team } = setUp();
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
@@ -1299,7 +1300,7 @@ it.each(['leaves it', 'deletes it'])('takes the questions of a team back from wh
   expect(await isAsked()).toBe(false);
 });
 
-it.each(['the team', 'the club'])('tells a coach that a player who was picked has left %s', async (what) => {
+it.each(['the team', 'the club'])('tells a coach that a selected player has left %s', async (what) => {
   const { ask, id, next, world, team } = setUp();
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
@@ -1321,7 +1322,7 @@ it.each(['the team', 'the club'])('tells a coach that a player who was picked ha
 });
 
 it.each(['leaves the team', 'only plays there'])(
-  'has a coach who %s look after nothing more that they had planned for it',
+  'no longer lets a coach who %s change the events that they planned for the team',
   async (change) => {
     const { ask, id, next, world, change: alter, team } = setUp();
     const administrator = 'Gwenllian Prys-Abercrombie';
@@ -1349,7 +1350,7 @@ it.each(['leaves the team', 'only plays there'])(
 );
 
 it.each(['the team', 'the club'])(
-  'lets who takes over look after what a coach who left %s had kept to themselves',
+  'lets a new manager change events that a coach who left %s had reserved for themselves',
   async (what) => {
     const { ask, id, next, world, change, team } = setUp();
     const administrator = 'Gwenllian Prys-Abercrombie';
@@ -1380,7 +1381,7 @@ it.each(['the team', 'the club'])(
   },
 );
 
-it('reminds nobody to answer whom the app doesn’t ask, such as a helper', async () => {
+it('does not remind people whom the app does not ask for an answer, such as helpers', async () => {
   const { ask, id, next, world, team } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const calendar = calendarOf(world, 'saltmarsh');
@@ -1404,7 +1405,7 @@ it('reminds nobody to answer whom the app doesn’t ask, such as a helper', asyn
   expect(parent && calendar.owesAnswer(ofSection, parent)).toBe(false);
 });
 
-it('asks a parent who plays from now on to the training that was planned before', async () => {
+it('invites a parent who becomes a player to training that was already planned', async () => {
   const { ask, id, next, world, team } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const place = () => calendarOf(world, 'saltmarsh').placesOf(training).get(id('Noor Haddad'));
@@ -1419,7 +1420,7 @@ it('asks a parent who plays from now on to the training that was planned before'
   expect(place()).toMatchObject({ roleInTeam: 'Player', player: true });
 });
 
-it('invites the team that a match is given to, and tells the one that had it', async () => {
+it('invites the new team of a match, and tells the previous team', async () => {
   const { world, ask, id, team, next } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId } = match;
@@ -1452,7 +1453,7 @@ it('invites the team that a match is given to, and tells the one that had it', a
   expect([id(player), id('Bo Li')].map((who) => places.has(who))).toEqual([false, true]);
 });
 
-it('asks who brings a child to a social for themselves, too', async () => {
+it('invites parents to a social event together with their child', async () => {
   const { world, ask, team } = setUp();
   const startDate = Date.now() + 7 * DAY_MS;
   const administrator = 'Gwenllian Prys-Abercrombie';
@@ -1469,7 +1470,7 @@ it('asks who brings a child to a social for themselves, too', async () => {
   expect(world.outbox.letters.find(({ to }) => to === email)?.text).toMatch(/^Can you and Umar come to/);
 });
 
-it('frees the places of who left the club, or the last team of a section, in what that has planned', async () => {
+it('frees the event places of people who leave the club, or whose last team in a section is deleted', async () => {
   const { ask, id, world, team } = setUp();
   const administrator = 'Gwenllian Prys-Abercrombie';
   const calendar = calendarOf(world, 'saltmarsh');
@@ -1483,11 +1484,11 @@ it('frees the places of who left the club, or the last team of a section, in wha
   expect(wren.roles).toHaveLength(1);
   await ask(administrator, 'deleteContactLabel', { contactLabelId: ended });
   await ask(administrator, 'deleteContact', { targetUserAccountId: id(coach) });
-  // Who plays elsewhere is asked by their other team.
+  // Members with another team are still invited through that team.
   expect(people.map(isAsked)).toEqual([true, false, false]);
 });
 
-it('asks parents whether their children can come, by name, in the club’s language', () => {
+it('asks parents by name whether their children can come, in the club’s language', () => {
   const say = (news: keyof typeof eventLetters, title: string, children: string[], isForReader: boolean) => {
     const about = { title, events: [], children, isForReader, name: '', address: '', club: '' };
     return [eventLetters[news].en(about).text, eventLetters[news].es(about).text];
@@ -1513,7 +1514,7 @@ it('asks parents whether their children can come, by name, in the club’s langu
 it.each([
   ['a series of trainings', 'Training', ['Night training', 'Night training'], 'Night training'],
   ['the matches of a season', 'Fixture', ['vs Oxley', 'vs Tolver'], 'New in the calendar'],
-] as const)('invites to %s in one letter', async (_, eventType, titles, subject) => {
+] as const)('sends the invitations to %s in one e-mail', async (_, eventType, titles, subject) => {
   const { ask, id, team, next, world } = setUp();
   const { startDate, matchTime } = next('Women’s 2nds', 'Training');
   const to = world.accounts.get(id(player))?.email;
@@ -1542,14 +1543,14 @@ it.each([
 
   const [asked = []] = (await notedBy(ask, 'firstPrompt')).filter((ids) => ids.length > 1);
   expect(asked).toHaveLength(2);
-  // Who has answered for the first is still asked about the second.
+  // A player who has answered for the first event is still asked about the second.
   await ask(player, 'respondToEvent', answer({ eventFixtureId: asked[0]! }, id(player)));
   expect(await notedBy(ask, 'firstPrompt')).toContainEqual(asked.slice(1));
   await ask(player, 'respondToEvent', answer({ eventFixtureId: asked[1]! }, id(player)));
   expect((await notedBy(ask, 'firstPrompt')).flat()).not.toContain(asked[1]);
 });
 
-/** The events of each of the player's new notifications that are called so. */
+/** Returns the events of each new notification of this type for the player. */
 async function notedBy(ask: ReturnType<typeof setUp>['ask'], name: string): Promise<number[][]> {
   const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
   return unviewedNotifications
@@ -1569,7 +1570,7 @@ const messageTo = (userAccountId: number, link: string) =>
     message: `<a class="internalLink" ${link}>Please</a>`,
   });
 
-it('lets a member write about a match once a manager asked them to, for its team', async () => {
+it('lets a member write a match report after a manager asked them to, visible only to the team', async () => {
   const { ask, id, next } = setUp();
   const url = `events/reports/${next('Women’s 2nds').eventFixtureId}`;
   const page = { sitesPageId: -1, uuid: 'report', url, data: { visible: 'public' } };
@@ -1587,7 +1588,7 @@ it('lets a member write about a match once a manager asked them to, for its team
 it.each([
   ['a manager', manager],
   ['a captain who manages it for once', 'Wren Ito'],
-])('lets a member mark who trains once %s asked them to', async (_, sender) => {
+])('lets a member record the attendance at training after %s asked them to', async (_, sender) => {
   const { ask, id, next, world, change } = setUp();
   const training = next('Women’s 2nds', 'Training');
   const { eventFixtureId } = training;
@@ -1611,7 +1612,7 @@ it.each([
   expect((await ask(player, 'selectForEvent', pick)).eventUser.selected).toBeGreaterThan(0);
 });
 
-it('lets managers know who looked at an event', async () => {
+it('shows managers who has looked at an event', async () => {
   const { ask, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');
   const seen = async () => {
@@ -1625,7 +1626,7 @@ it('lets managers know who looked at an event', async () => {
   expect(await seen()).toBeGreaterThanOrEqual(before);
 });
 
-it('keeps answers from other members where the event does', async () => {
+it('hides answers from other members if the event’s settings say so', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');
   const answers = async (name: string) => {
@@ -1639,7 +1640,7 @@ it('keeps answers from other members where the event does', async () => {
   expect(await answers(player)).toEqual([id(player)]);
   expect(await answers(manager)).toEqual(all);
 
-  // Who would take a place still learns that there is only one.
+  // Members still learn how many places are free.
   const going = [...calendarOf(world, 'saltmarsh').placesOf(match).values()].filter(
     ({ responseType }) => responseType === 'Yes',
   );
@@ -1650,7 +1651,7 @@ it('keeps answers from other members where the event does', async () => {
   expect(freePlacesLeft(eventFixture, eventUsers)).toBe(1);
 });
 
-it('tells who has no part in a match who plays and how many come, and nobody’s reasons', async () => {
+it('shows people outside a match who plays and how many are coming, but nobody’s reasons', async () => {
   const { ask, next, change, id } = setUp();
   const event = next('Under 12 Otters');
   change(event, { publishOptions: { teamsheetVisible: true } as EventFixture['publishOptions'] });
@@ -1676,7 +1677,7 @@ it('tells who has no part in a match who plays and how many come, and nobody’s
   expect([shown.length, count(shown)]).toEqual([all.length, count(all)]);
 });
 
-it('tells whoever may see the team in which matches somebody played', async () => {
+it('shows in which matches a member played to everyone who may see the team', async () => {
   const { ask, id, change, world } = setUp();
   const { events } = calendarOf(world, 'saltmarsh');
   const period = { startDate: Date.now() - 60 * DAY_MS, endDate: Date.now() };
@@ -1694,7 +1695,7 @@ it('tells whoever may see the team in which matches somebody played', async () =
   expect([await played(player), await played('Wren Ito')]).toEqual([others, all]);
 });
 
-it('keeps a draft from who is invited until its team stands, and takes it off their devices', async () => {
+it('hides a draft from invited people until the team is selected, and removes it from their devices', async () => {
   const { ask, id, next, change } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId } = match;
@@ -1720,7 +1721,7 @@ it('keeps a draft from who is invited until its team stands, and takes it off th
   expect(hidden?.deletedDate).toBeGreaterThan(0);
   await expect(ask(player, 'getEventFixture', { eventFixtureId })).rejects.toThrow('no such event');
 
-  // Shortly before, with the team picked, they know by themselves.
+  // Shortly before the match, players can see it as soon as the team is selected.
   const soon = Date.now() + 3 * DAY_MS;
   change(match, { startDate: soon, matchTime: soon });
   expect(await synced(player, Date.now())).toBeUndefined();
@@ -1734,7 +1735,7 @@ it('keeps a draft from who is invited until its team stands, and takes it off th
   expect(told).toMatchObject({ draftSelection: -1, position: '' });
 });
 
-it('shares no page of what its managers still plan', async () => {
+it('publishes no page for an event that is still a draft', async () => {
   const { ask, next, change } = setUp();
   const match = next('Under 12 Otters');
   change(match, { publishOptions: { draftEvent: true } });
@@ -1743,7 +1744,7 @@ it('shares no page of what its managers still plan', async () => {
   await expect(sharing).rejects.toThrow('no page for others yet');
 });
 
-it('lets a coach invite whole teams of others to a social only', async () => {
+it('lets a coach invite other coaches’ teams only to a social event', async () => {
   const { ask, team } = setUp();
   const startDate = Date.now() + 5 * DAY_MS;
   const ofAnotherTeam = 'Jana Almeida';
@@ -1763,7 +1764,7 @@ it('lets a coach invite whole teams of others to a social only', async () => {
   await expect(plan('Social', { startDate: 1e300 })).rejects.toThrow('startDate');
 });
 
-it('lets who was appointed for it see, or plan, the matches of every team', async () => {
+it('lets members with special access see or plan every team’s matches', async () => {
   const { world, ask, id, team, next } = setUp();
   const wren = 'Wren Ito';
   const appoint = (access: ClubAccess) => {
@@ -1798,7 +1799,7 @@ it('lets who was appointed for it see, or plan, the matches of every team', asyn
   expect((await ask(wren, 'saveEvent', match)).eventFixture.opponent).toBe('Oxley');
 });
 
-it('leaves a ground with a printed check-in code to who keeps the check-in', async () => {
+it('lets only check-in administrators change a venue with a printed check-in code', async () => {
   const { ask, world } = setUp();
   const ground = [...calendarOf(world, 'saltmarsh').venues.values()].find(({ kestroUrl }) => kestroUrl)!;
   const save = (name: string, fields: object) =>
@@ -1810,7 +1811,7 @@ it('leaves a ground with a printed check-in code to who keeps the check-in', asy
   expect(address).toMatchObject({ kestroUrl: 'ours', addressId: ground.addressId });
 });
 
-it('lets a manager mend a venue until others play there, too', async () => {
+it('lets a manager correct a venue until other teams play there too', async () => {
   const { ask, change, next, world } = setUp();
   const add = { addressId: -1, addressBookId: 101, venueName: 'Oxly Park', addressType: 'Fixture' as const };
   const { address } = await ask(coach, 'saveAddress', { address: add });
@@ -1825,7 +1826,7 @@ it('lets a manager mend a venue until others play there, too', async () => {
   expect(now().deleted).toBe(-1);
 });
 
-it('has all events at a venue where it is by now, and tells who may be about to leave', async () => {
+it('updates a venue’s address in all its events, and tells people whose event starts soon', async () => {
   const { ask, world } = setUp();
   const { events } = calendarOf(world, 'saltmarsh');
   const event = [...events.values()].find(
@@ -1852,7 +1853,7 @@ it('has all events at a venue where it is by now, and tells who may be about to 
   expect(there[0]?.locationAddress?.deleted).toBe(-1);
 });
 
-it('hands on the check-in code of a deleted venue, which comes back without it', async () => {
+it('lets a new venue take over the check-in code of a deleted venue, which is restored without it', async () => {
   const { ask, world } = setUp();
   const ground = [...calendarOf(world, 'saltmarsh').venues.values()].find(({ kestroUrl }) => kestroUrl)!;
   const save = async (fields: Partial<EventVenue>) =>
@@ -1866,7 +1867,7 @@ it('hands on the check-in code of a deleted venue, which comes back without it',
   expect((await save({ deleted: -1 })).kestroUrl).toBe('');
 });
 
-it('pushes an event without anybody’s place, so that each device keeps its own', async () => {
+it('sends an event without anyone’s own status, so that each device keeps its own', async () => {
   const { ask, next, world } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');
   const pushed: unknown[] = [];
@@ -1878,7 +1879,7 @@ it('pushes an event without anybody’s place, so that each device keeps its own
   expect(pushed[0]).not.toHaveProperty('eventFixture.unseen');
 });
 
-it('takes an event from the calendars of a family whose child is invited no more', async () => {
+it('removes an event from a family’s calendars if their child is no longer invited', async () => {
   const { ask, id, next, world } = setUp();
   const training = next('Under 14 Herons', 'Training');
   const guest = answer(training, id(son));
@@ -1894,7 +1895,7 @@ it('takes an event from the calendars of a family whose child is invited no more
   const isGone = (name: string) => (told.get(id(name))?.deletedDate ?? -1) > 0;
   expect([player, son, admin].map(isGone)).toEqual([true, true, false]);
 
-  // Whose phone was off hears of it later.
+  // A phone that was switched off receives the change later.
   const isLiveFor = async (name: string) => {
     const { eventFixtures } = await ask(name, 'syncEvents', { syncTimestamp: Date.now() - MINUTE_MS });
     const found = eventFixtures.find(({ eventFixtureId }) => eventFixtureId === training.eventFixtureId);
@@ -1909,7 +1910,7 @@ it('takes an event from the calendars of a family whose child is invited no more
   expect(await isLiveFor(son)).toBe(true);
 });
 
-it('tells who answers nothing of a team that is being picked, and nothing of what others said', async () => {
+it('does not show members a draft selection or other people’s answers when they answer', async () => {
   const { ask, id, next, world } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId, startDate } = match;
@@ -1930,12 +1931,12 @@ it('tells who answers nothing of a team that is being picked, and nothing of wha
   const { events } = await ask(player, 'getUsersEvents', family);
   expect(events.find((event) => event.eventFixtureId === eventFixtureId)?.eventUser).toMatchObject(hidden);
 
-  // A word that seems to come late is answered with the newer one.
+  // A late answer returns the newer one, so it is refused for other families.
   const late = ask('Wren Ito', 'respondToEvent', answer(match, id(player)), { waited: 600_000 });
   await expect(late).rejects.toThrow('your family');
 });
 
-it('puts into one batch what somebody plans as a series, however long that takes', async () => {
+it('puts a series of events into one batch, however long its planning takes', async () => {
   const { ask, next, team } = setUp();
   const { startDate } = next('Women’s 2nds');
   const plan = async (series?: string) => {
@@ -1963,7 +1964,7 @@ it('puts into one batch what somebody plans as a series, however long that takes
   }
 });
 
-it('opens no event to who still waits for the club, also where a handler lets them ask', () => {
+it('shows no events to people in the waiting room, even through methods that they may use', () => {
   const { world, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');
   const open = () => new EventView(new Session(world, id(player), 'saltmarsh')).find(eventFixtureId);

@@ -5,7 +5,7 @@ import { Answering } from '../answering';
 import { directoryOf } from '../contacts/state';
 import { World } from '../world';
 
-it('tells the events of a family, and of nobody else', async () => {
+it('returns only the events of one’s own family', async () => {
   const world = new World();
   const [noor, sami, wren] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map(
     (name) => world.personNamed(name).userAccountId,
@@ -25,13 +25,13 @@ it('tells the events of a family, and of nobody else', async () => {
   expect(
     ids(events.map(({ eventUser }: { eventUser: { userAccountId: number } }) => eventUser)),
   ).not.toContain(wren);
-  // She brings Sami to his trainings, and is asked about him.
+  // She only brings Sami to training, so the list contains his invitation and not hers.
   const trainings = events.filter(({ eventType }: FamilyEvent) => eventType !== 'Social');
   const roles = trainings.map(({ eventUser }: { eventUser: EventUser }) => eventUser.roleInTeam);
   expect(roles).not.toContain('Guardian');
 });
 
-it('says of a child that waits for a club whether it was declined', async () => {
+it('shows whether a waiting child was declined', async () => {
   const world = new World();
   const { userAccountId: userId } = world.personNamed('Noor Haddad');
   const { userAccountId: laila } = world.personNamed('Laila Haddad');

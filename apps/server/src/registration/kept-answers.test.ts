@@ -85,7 +85,7 @@ it.each<[string, Partial<RegistrationOption>, Said, Said, Said]>([
   ['yes to photos', { type: 'BOOLEAN', ...photos }, no, yes, no],
   ['no to photos', { type: 'BOOLEAN', ...photos }, yes, no, no],
 ])(
-  'accepts %s from a child, and keeps the information that protects the child',
+  'keeps the information that protects a child when the child answers: %s',
   async (_, change, mothers, childs, kept) => {
     const { answer } = setUp(change);
     expect((await answer('Noor Haddad', mothers)).kept).toBeUndefined();

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { World } from '../world';
 
-it('tells who waits how the club can be paid, and no more of its money', async () => {
+it('tells people in the waiting room only how they can pay the club', async () => {
   const world = new World();
   const answering = new Answering(world);
   const own = { stripeConnectedAccountId: 4711, goCardlessAccountId: 4712, autoPayLimit: 90 };

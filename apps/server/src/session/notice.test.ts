@@ -3,7 +3,7 @@ import { directoryOf } from '../contacts/state';
 import { asking } from '../testing/asking';
 import { World } from '../world';
 
-it('has who runs a section put up the club’s notice, and change nothing else', async () => {
+it('lets a section’s manager change the club’s notice, but nothing else', async () => {
   const world = new World();
   const ask = asking(world);
   const { userAccountId } = world.personNamed('Benedict Diallo');
@@ -18,7 +18,7 @@ it('has who runs a section put up the club’s notice, and change nothing else',
   world.assign(world.membership('saltmarsh', userAccountId)!, teamId, 'Manager');
   const push = vi.spyOn(world, 'deliver');
   await putUp();
-  // Open apps take down what is over.
+  // Open apps remove the notice after it has ended.
   expect(push.mock.calls.map(([{ method, userIds }]) => [method, userIds])).toEqual([
     ['clubChanged', undefined],
   ]);
@@ -26,7 +26,7 @@ it('has who runs a section put up the club’s notice, and change nothing else',
   await expect(putUp({ title: 'Mine' })).rejects.toThrow('Your role');
 });
 
-it('has an officer who sees the club’s adverts change them, and nothing else', async () => {
+it('lets an administrator without club settings change the club’s adverts, but nothing else', async () => {
   const world = new World();
   const ask = asking(world);
   const member = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
@@ -40,7 +40,7 @@ it('has an officer who sees the club’s adverts change them, and nothing else',
   expect(world.clubs.get('saltmarsh')!.partnerData).toEqual({ ...before, clubAdverts });
 });
 
-it('has a treasurer change the club’s fundraising, and passes over what else the app sends with it', async () => {
+it('lets a treasurer change the club’s fundraising, and ignores other fields that the app sends', async () => {
   const world = new World();
   const ask = asking(world);
   const member = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
@@ -54,7 +54,7 @@ it('has a treasurer change the club’s fundraising, and passes over what else t
   directoryOf(world).addresses.set(member.addressId, { clubAccesses });
   await end();
   expect(world.clubs.get('saltmarsh')!.partnerData).toEqual(ended);
-  // Who wants to change another part hears that they can't.
+  // A real change to another field is refused.
   const dravoVoucher = { partnerData: { ...ended, clubAdverts: [] } };
   await expect(ask('Bo Li', 'updateClub', { dravoVoucher, before: { partnerData: ended } })).rejects.toThrow(
     'Your role',

@@ -48,7 +48,7 @@ const order = (modifications: Record<string, unknown>) => ({
   modifications: { 'opponent.text': '</text><image href="/etc/passwd"/> 🏆', ...modifications },
 });
 
-it('keeps posts for who made them, and says when somebody was quicker', async () => {
+it('shows posts only to their authors, and reports if another device has saved a newer version', async () => {
   const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: post });
   const all = { authorId: -1, dravoVoucherId: vimblyPost.dravoVoucherId, joinGallery: true } as const;
   expect((await ask(player, 'findVimblyPosts', all)).vimblyPosts).toEqual([]);
@@ -60,7 +60,7 @@ it('keeps posts for who made them, and says when somebody was quicker', async ()
   expect(late).toMatchObject({ isOutdated: true, vimblyPost: { format: 'Reel' } });
 });
 
-it('draws a thumbnail with a sponsor of the club’s site, and names a picture that it cannot read', async () => {
+it('draws a thumbnail with a sponsor from the club’s site, and names a picture that can’t be read', async () => {
   const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: post });
   const { vimblyPostId } = vimblyPost;
   const sponsor = { 'Sponsor1.source': 'http://127.0.0.1/media/news/sponsor-bakery.svg' };
@@ -76,7 +76,7 @@ it('draws a thumbnail with a sponsor of the club’s site, and names a picture t
   );
 });
 
-it('tells who asked when a picture is there, and makes the post a draft again when there is none', async () => {
+it('tells the author when a picture is ready, and returns the post to a draft if it fails', async () => {
   const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: post });
   const { vimblyPostId } = vimblyPost;
   const asked = { vimblyPostId, mimeType: 'image/png', title: 'Result' } as const;
@@ -93,12 +93,12 @@ it('tells who asked when a picture is there, and makes the post a draft again wh
     status: 'Generated',
     generatedClubMedia: { mimeType: 'image/png' },
   });
-  // Changed since, it is a draft again; noting where it was shared changes nothing.
+  // A changed post becomes a draft again. A note about where it was shared does not count as a change.
   const known = made?.data.vimblyPost as VimblyPost;
   const socialHandles = { x: { onOff: true, detail: '' } };
   const noted = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...known, socialHandles } });
   expect(noted.vimblyPost.status).toBe('Generated');
-  // The picture that is there still shows the post when a second one fails.
+  // If a second picture fails, the post keeps its first one.
   const wrong = { ...order({}), template_id: 'unknown' };
   const again = (await told(wrong))?.data;
   expect(again).toMatchObject({ error: 'There is no such template', vimblyPost: { status: 'Generated' } });
@@ -107,18 +107,18 @@ it('tells who asked when a picture is there, and makes the post a draft again wh
   expect(changed.vimblyPost.status).toBe('Draft');
   expect((await told(wrong))?.data.vimblyPost?.status).toBe('Draft');
 
-  // Who has closed the app reads of it later.
+  // If the author has closed the app, a notification tells them later.
   world.deliver = () => 0;
   await ask(coach, 'vimblyGenerate', { ...asked, renderRequest: order({}) });
   const news = () => notificationsOf(world).of(world.personNamed(coach).userAccountId);
   await expect.poll(() => news().some(({ vimblyPost: made }) => !!made), { timeout: 15_000 }).toBe(true);
 
-  // It may have been shared.
+  // The picture may have been shared, so it is kept.
   await ask(coach, 'deleteVimblyPost', { vimblyPostId });
   expect(storageOf(world).find(known.generatedClubMedia!.originalFileLocation)).toBeDefined();
 });
 
-it('keeps what is made of a template alone as what it is, with the page to which it leads', async () => {
+it('saves a picture from a template with the template’s type and the link to its page', async () => {
   pushed = [];
   const reel = templates.find(({ kind, format }) => kind === 'teamsheet' && format === 'Reel')!;
   await ask(coach, 'vimblyGenerate', {
@@ -139,7 +139,7 @@ it('keeps what is made of a template alone as what it is, with the page to which
   });
 });
 
-it('goes on without a picture that was deleted for good, also where the post was open', async () => {
+it('removes a deleted picture from a post, even if the post was open on a device', async () => {
   const { userAccountId: authorId } = world.personNamed(coach);
   const own = { userAccountId: authorId, excludeCreatomate: true } as const;
   const [clubMedia] = (await ask(coach, 'getUserClubMedia', own)).userClubMedia;
@@ -163,7 +163,7 @@ it('goes on without a picture that was deleted for good, also where the post was
   expect(late.vimblyPost.sections).toEqual(rest);
 });
 
-it('tells whom a photo shows also when that was noted after it was put into a post, which stays as it was made', async () => {
+it('shows tags that were added to a photo after it was put into a post, without changing the finished post', async () => {
   const { userAccountId: authorId } = world.personNamed(coach);
   const own = { userAccountId: authorId, excludeCreatomate: true } as const;
   const item = (await ask(coach, 'getUserClubMedia', own)).userClubMedia[0]!;
@@ -192,7 +192,7 @@ it('tells whom a photo shows also when that was noted after it was put into a po
   expect(found.sections).toEqual([
     { type: 'Media', data: { clubMedia: shows, mediaPlacement: 'Background' } },
   ]);
-  // The builder may have been open with the photo as it was.
+  // The editor may still be open with the photo’s previous tags.
   const saved = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...found, sections } });
   expect(saved.vimblyPost).toMatchObject({ status: 'Generated', sections: found.sections });
 });

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { World } from '../../world';
 import { render } from './render-service';
 
-it('tells a long film to its end', { timeout: 120_000 }, async () => {
+it('draws a long video to its end', { timeout: 120_000 }, async () => {
   const squad = templates.find(({ kind, format }) => kind === 'squad' && format === 'Post')!;
   const players = Array.from({ length: 11 }, (_, place) => ({
     elements: [{ name: `PlayerName${place}`, text: 'Wren' }],

@@ -4,7 +4,7 @@ import { World } from '../../world';
 
 const threads: { isOver: boolean }[] = [];
 
-/** The first one hangs. */
+/** Imitates drawing threads, of which the first one never answers. */
 async function hangingThreads() {
   const { EventEmitter } = await import('node:events');
   class Thread extends EventEmitter {
@@ -28,14 +28,14 @@ async function hangingThreads() {
   return { Worker: Thread, default: { Worker: Thread } };
 }
 
-// Other tests draw in the same process, with real threads.
+// Other tests in the same process use real drawing threads.
 afterEach(() => {
   vi.useRealTimers();
   vi.doUnmock('node:worker_threads');
   vi.resetModules();
 });
 
-it('draws again after a film that hung, also what waited behind it', async () => {
+it('continues drawing after a video that never finishes, including the videos waiting behind it', async () => {
   vi.resetModules();
   vi.doMock('node:worker_threads', hangingThreads);
   const { render } = await import('./render-service');

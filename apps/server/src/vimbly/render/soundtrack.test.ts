@@ -7,7 +7,7 @@ import { withSound } from './soundtrack';
 
 const rate = 44_100;
 
-/** Four seconds of one note. */
+/** Creates four seconds of a single tone. */
 async function note(): Promise<Uint8Array> {
   const output = new media.Output({ format: new media.Mp4OutputFormat(), target: new media.BufferTarget() });
   const track = new media.EncodedAudioPacketSource('aac');
@@ -37,7 +37,7 @@ async function note(): Promise<Uint8Array> {
   return new Uint8Array(output.target.buffer as ArrayBuffer);
 }
 
-/** The loudest sample in each second. */
+/** Returns the loudest sample in each second. */
 async function loudness(film: Uint8Array): Promise<number[]> {
   const input = new media.Input({ formats: media.ALL_FORMATS, source: new media.BufferSource(film) });
   const track = await input.getPrimaryAudioTrack();
@@ -60,7 +60,7 @@ async function loudness(film: Uint8Array): Promise<number[]> {
   return peaks;
 }
 
-it('lets people jump to any second of a film that was made', async () => {
+it('lets viewers jump to any second of a finished video', async () => {
   const encoder = await mp4.createH264MP4Encoder();
   Object.assign(encoder, { width: 64, height: 64, frameRate: 25, groupOfPictures: 10 });
   encoder.initialize();
@@ -80,7 +80,7 @@ it('lets people jump to any second of a film that was made', async () => {
   expect([types.length, keys]).toEqual([30, [0, 10, 20]]);
 });
 
-it('puts the sound of a film under a video, as loud and as long as it was asked to be', async () => {
+it('adds the sound of one video to another with the requested volume and length', async () => {
   const silent = readFileSync('apps/server/src/demo/films/match.mp4');
   const heard = await withSound(silent, [{ content: await note(), at: 2, from: 0, length: 2, volume: 0.5 }]);
   const peaks = await loudness(heard);
