@@ -6,36 +6,39 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 export const thankYou: ModalLoader<object, void> = () =>
   import('./pages/checkin-thank-you.page').then((m) => m.CheckinThankYouPage);
 
-/** Records what `CheckInService.setInEventCheckIn` was told, and closes with true then. */
+/**
+ * Asks the person to confirm the check-in that was prepared with `CheckInService.setInEventCheckIn`. Closes with true
+ * once it is recorded.
+ */
 export const confirmCheckIn: ModalLoader<{ isAppEventCheckIn: boolean }, boolean> = () =>
   import('./pages/checkin-confirm.page').then((m) => m.CheckinConfirmPage);
 
-/** Which file the person wants of the check-ins. */
+/** Asks which report of the check-ins to download. */
 export const chooseReport: ModalLoader<
   { currentClub: ClubRecord; currentUser: CurrentUser },
   'marketing' | 'trackTrace' | 'trackTraceEH'
 > = () => import('./pages/kestro-download.page').then((m) => m.KestroDownloadComponent);
 
-/** How many came, and what to do about them. */
+/** Shows how many people have checked in, and lets the person notify them or download a list. */
 export const checkInSummary: ModalLoader<
   { totalUsers: number; usersWithBrivel: number; userWithoutBrivel: number },
   { type: 'notify' | 'downloadNonBrivel' | 'downloadAll' }
 > = () => import('./pages/check-in-notify.page').then((m) => m.CheckInNotifyComponent);
 
-/** Gives a venue its code, changes it, or takes it away. Closes with the saved venue. */
+/** Creates, changes or removes the check-in code of a venue. Closes with the saved venue. */
 export const locationEditor: ModalLoader<{ location: EventVenue | undefined }, EventVenue> = () =>
   import('./pages/kestro-location-edit.page').then((m) => m.KestroLocationEditComponent);
 
-/** Who checked in to an event without being invited. Closes with true to have them as a file. */
+/** The people who checked in to an event without being invited. Closes with true to download them as a list. */
 export const incorrectCheckIns: ModalLoader<
   { rows: CheckInReportRow[]; showDownload: boolean },
   boolean
 > = () => import('./pages/incorrect-check-ins.page').then((m) => m.IncorrectCheckInsComponent);
 
-/** What the signs beside a check-in mean. */
+/** Explains the icons beside a check-in. */
 export const checkInSigns: ModalLoader<{ showEhParticipation: boolean }, void> = () =>
   import('./pages/check-in-signs.page').then((m) => m.CheckInSignsPage);
 
-/** Marks the members whom a governing body has on its list; true when any were changed. Load them anew then. */
+/** Marks the members who are on the list of a governing body. If it closes with true, load the members again. */
 export const ngbUpload: ModalLoader<{ notEH: boolean }, boolean> = () =>
   import('./pages/ngb-upload.page').then((m) => m.NgbUploadComponent);

@@ -3,39 +3,42 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ChosenStats } from './data/season-stats';
 
-// What other areas may open here.
+// What other areas can open in this one.
 
-/** The fitness league: a team's, or without one the member's own activity. */
+/** The fitness league of a team. Without a team, the member's own activity. */
 export const strivo: ModalLoader<
   { contact: CurrentUser; currentUser: CurrentUser; contactLabel?: ContactLabel; startOfWeek?: number },
   void
 > = () => import('./pages/strivo-base.page').then((m) => m.StrivoBaseModalComponent);
 
-/** Explains the league. Closes with the wish to take part, or to start one for a team. */
+/**
+ * Explains the fitness league. Closes with "connect" if the person wants to take part, and with "start" if they want to
+ * start a league for the team.
+ */
 export const strivoIntro: ModalLoader<
   { display: 'Player' | 'Manager'; contactLabel: ContactLabel | undefined },
   'connect' | 'start'
 > = () => import('./pages/strivo-intro.page').then((m) => m.StrivoIntroComponent);
 
-/** The members of a team, with what each is there. Closes with the wish to add some. */
+/** The members of a team with their roles. Closes with "addMembers" if the person wants to add some. */
 export const teamMembers: ModalLoader<
   { contactLabel: ContactLabel; isManager: boolean; allContacts: Contact[] },
   'addMembers'
 > = () => import('./pages/team-member-list.page').then((m) => m.TeamMemberListComponent);
 
-/** Which season is shown, and what can be done with its figures. */
+/** A menu that shows the current season, lets the person change it, and downloads its figures. */
 export const teamStatsOptions: ModalLoader<
   { seasonTitle: string; startDate: number; endDate: number; seasonCount: number; canDownload: boolean },
   'changeSeason' | 'download'
 > = () => import('./pages/team-stats-options.page').then((m) => m.TeamStatsOptionsComponent);
 
-/** The season of a team, with the figures of its members. */
+/** The results of a team in a season, with the figures of its members. */
 export const teamStats: ModalLoader<
   { contactLabel: ContactLabel; currentClub: ClubRecord; chosen?: ChosenStats },
   void
 > = () => import('./pages/team-stats.page').then((m) => m.TeamStatsPage);
 
-// Pages that also stand on the club's stack, beside the dashboard.
+// Pages that can also open on the club's stack, beside the dashboard.
 
 export const teamPage: PageLoader<{ contactLabel?: ContactLabel; currentClub?: ClubRecord }> = () =>
   import('./pages/team.page').then((m) => m.TeamPage);

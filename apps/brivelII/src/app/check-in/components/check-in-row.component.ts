@@ -12,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 export type CheckInSign = keyof typeof signs;
 
-/** What the small signs beside a check-in stand for. */
+/** The small icons beside a check-in, by their meaning. */
 export const signs = {
   symptomFree: 'medkit-outline',
   riskAware: 'shield-checkmark-outline',
@@ -28,7 +28,7 @@ export const signs = {
   ehMember: 'ribbon',
 } as const;
 
-/** One check-in: who, when, for what, and what they declared. */
+/** A check-in: who it was, when, for which event, and what they declared. */
 @Component({
   selector: 'app-check-in-row',
   imports: [
@@ -47,7 +47,7 @@ export class CheckInRowComponent {
   private readonly dates = inject(DateTimeService);
 
   readonly row = input.required<CheckInReportRow & { checked?: boolean }>();
-  /** Of all venues, so each says where it was. */
+  /** Whether the list contains several venues, so that each row has to name its own. */
   readonly showsVenue = input(false);
   readonly showEhParticipation = input(false);
   readonly canOpenEvent = input(false);
@@ -83,7 +83,7 @@ export class CheckInRowComponent {
     ];
     return all.filter(([, isOn]) => isOn).map(([sign]) => sign);
   });
-  /** "Training, 18:00 – 19:30 · Saltmarsh Ground · Pitch 2" */
+  /** For example "Training, 18:00 – 19:30 · Saltmarsh Ground · Pitch 2". */
   protected readonly event = computed(() => {
     const { eventFixture: event, venueName } = this.row();
     const place = this.showsVenue() ? event?.locationAddress?.venueName || venueName : '';

@@ -6,7 +6,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { VenueEvent } from '@common/wire/check-in';
 
-/** One of the events at a venue. */
+/** An event at a venue, as a row to choose it. */
 @Component({
   selector: 'app-checkin-event',
   imports: [ionic, ContactLabelIconComponent],
@@ -58,7 +58,7 @@ export class CheckinEventComponent {
 
   readonly showStartTime = computed(() => this.isTime(this.event().matchTime));
   readonly showEndTime = computed(() => this.isTime(this.event().endDate));
-  /** "Under 13s Otters · 10:00 – 11:30 · Pitch 2" */
+  /** For example "Under 13s Otters · 10:00 – 11:30 · Pitch 2". */
   protected readonly details = computed(() => {
     const { contactLabels, matchTime, endDate = -1, matchLocation } = this.event();
     const hour = (time: number) => this.dates.toFormat(time, this.language.text('kestro.hour'));
@@ -69,7 +69,7 @@ export class CheckinEventComponent {
       .join(' · ');
   });
 
-  /** Midnight stands for a time that nobody knows. */
+  /** Whether a time is known. Midnight means that it isn't. */
   private isTime(time = -1): boolean {
     return time !== -1 && this.dates.fromMillis(time).toFormat('HH:mm') !== '00:00';
   }

@@ -1,6 +1,6 @@
 import { Component } from '@angular/core';
 
-/** The name of the check-in in its own letters, in the colour of the text around it. */
+/** The logo of the check-in, in the colour of the text around it. */
 @Component({
   selector: 'app-kestro-logo',
   template: `

@@ -21,7 +21,7 @@ const newForm = () =>
   });
 export type PersonForm = ReturnType<typeof newForm>;
 
-/** Who somebody is, and how the club reaches them. */
+/** A form for a person's name and contact details. */
 @Component({
   selector: 'app-person-form',
   imports: [ionic, ReactiveFormsModule, TranslatePipe],
@@ -89,12 +89,15 @@ export class PersonFormComponent {
 
   /** What was typed before the page was loaded again. */
   readonly typed = input<PersonValues>();
-  /** Who comes with nobody isn't shown the number of whoever held the tablet before. */
+  /**
+   * Whether the person came with somebody who has already checked in. If not, they must not see the previous person's
+   * number.
+   */
   readonly isCompanion = input(true);
   readonly formChange = output<PersonForm>();
 
   readonly theForm = newForm();
-  /** Whose number and address this person may share. */
+  /** The number and email address that this person can share with somebody else. */
   readonly masterNumber = computed(() => {
     if (!this.isCompanion()) return undefined;
 

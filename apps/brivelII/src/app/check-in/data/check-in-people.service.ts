@@ -7,20 +7,20 @@ import type { Contact, Profile } from '@common/wire/contacts';
 import { firstValueFrom, map, merge, timer } from 'rxjs';
 import type { CheckInContact } from './check-in-record';
 
-/** The club's address book may not be on the device; then people are typed in. */
+/** How long to wait for the club's address book. If it isn't on the device, people type their names. */
 const PATIENCE = 4000;
 
-/** Somebody who can be picked; without an account the id is 0. */
+/** Somebody who can be chosen for a check-in. The id is 0 for people without an account. */
 export type Attendee = Pick<Profile, 'userAccountId' | 'firstName' | 'lastName' | 'email' | 'mobiles'> &
   Partial<Profile & Pick<Contact, 'addressLabels'>>;
 
-/** Whom a signed-in member can check in without typing. */
+/** Finds people whom a signed-in member can check in without typing their names. */
 @Injectable({ providedIn: 'root' })
 export class CheckInPeopleService {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);
 
-  /** Their dependants in the club that they are in. */
+  /** The member's dependants in the current club. */
   async dependants(): Promise<Attendee[]> {
     const { userAccountId } = this.account.getCurrentUser();
     if (!userAccountId) return [];
@@ -33,8 +33,8 @@ export class CheckInPeopleService {
 }
 
 /**
- * For what somebody comes with a team of theirs: of several events the one to which the `other` person comes, or else the
- * nearest. Undefined for who has no team there.
+ * The event for which somebody has probably come, because one of their teams takes part. If there are several, it is
+ * the same event as that of the `other` person, or the nearest one. Undefined if none of their teams takes part.
  */
 export function ownEvent(
   { addressLabels = [] }: Attendee,

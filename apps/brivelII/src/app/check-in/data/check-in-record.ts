@@ -3,29 +3,29 @@ import type { VenueEvent } from '@common/wire/check-in';
 export type Who = 'myself' | 'someoneElse';
 export type HereTo = 'watch' | 'play';
 
-/** As a person types who they are. */
+/** A person's details as they were typed. */
 export type PersonValues = Record<'firstName' | 'lastName' | 'number' | 'email', string>;
 
-/** Who is checking in. */
+/** The person who is checking in. */
 export interface CheckInContact {
-  /** 0 for who has no account. */
+  /** 0 for people without an account. */
   userAccountId: number;
   name: string;
   firstName: string;
-  /** Empty, like the e-mail address, when it wasn't given. */
+  /** Empty if it wasn't given. The same holds for the email address. */
   number: string;
   email: string;
-  /** When the check-in began. */
+  /** The time at which the check-in began. */
   checkIn: number;
-  /** Agreed already to what the national hockey body asks. */
+  /** Whether the person has already agreed to what the hockey association asks. */
   ehParticipation?: boolean;
 }
 
-/** One person's check-in while it is put together. */
+/** The check-in of one person while they fill it in. */
 export interface CheckInRecord {
   who: Who;
   hereTo?: HereTo;
-  /** None when the venue has no events, or it isn't listed. */
+  /** Undefined if the venue has no events, or the right one isn't listed. */
   eventFixture?: VenueEvent;
   contact?: CheckInContact;
 }

@@ -80,7 +80,7 @@ it.each([
   expect(trackTraceTable([checkIn], of, dates, texts).rows).toEqual([expected]);
 });
 
-it('counts each of a family that shares a phone, and a member once', () => {
+it('counts each person in a family that shares a phone, but each member only once', () => {
   const { everyone, members, visitors } = peopleOf([
     row({}),
     row({ name: 'Tom Lee' }),
@@ -91,7 +91,7 @@ it('counts each of a family that shares a phone, and a member once', () => {
   expect([everyone.length, members.length, visitors.length]).toEqual([3, 1, 2]);
 });
 
-it('names a file after the venue and its days', () => {
+it('names a file after the venue and the period', () => {
   expect(reportName('trackTrace', 'Main Pitch', '1 May 21', '31 May 21')).toBe(
     'trackTrace-Main_Pitch-1_May_21-31_May_21',
   );

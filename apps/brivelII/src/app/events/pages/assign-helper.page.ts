@@ -28,12 +28,12 @@ import { reportUrl } from '../data/event-report.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { EventUserMapService } from '../data/event-user-map.service';
 
-/** Who can't be found among so many is found by more letters. */
+/** The maximum number of people in the list. To find others, people type more letters. */
 const SHOWN = 30;
-/** Before somebody is searched for, the message has to be in sight. */
+/** The number of people before a search, which leaves room for the message. */
 const SUGGESTED = 4;
 
-/** Asks somebody to write an event's report or to mark who comes, with a message that leads there. */
+/** Asks a member to write an event's report or to mark who is present. The member gets a message with a link. */
 @Component({
   selector: 'app-assign-helper',
   imports: [ionic, LoadingStateComponent, ModalHeadComponent, TranslatePipe, UserImageComponent],
@@ -52,7 +52,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
   private readonly addressBook = inject(AddressBookService);
   private readonly book = toSignal(this.addressBook.viewAddressBook);
   protected readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
-  /** They may still be on their way. */
+  /** The invited people may still be loading. */
   private readonly invited = toSignal(inject(EventUserMapService).getAllEventsUserMap(), {
     requireSync: true,
   });
@@ -60,7 +60,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
   readonly event = input.required<EventFixture>();
   readonly isAttendance = input<boolean>();
 
-  /** What the person is asked to do. */
+  /** What the member is asked to do. */
   protected readonly job = computed(() => {
     if (this.isAttendance()) return 'attendance';
     return this.event().eventType === 'Fixture' ? 'matchReport' : 'report';
@@ -69,7 +69,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
   protected readonly search = signal('');
   protected readonly selectedContact = signal<Contact | undefined>(undefined);
   protected readonly words = signal('');
-  /** They are there anyway: who is invited, and for children who answers for them. */
+  /** The people who will be there anyway: those who are invited, and the guardians of invited children. */
   private readonly atHand = computed(() => {
     const { eventFixtureId, eventUsersData } = this.event();
     const places = this.invited().get(eventFixtureId) ?? eventUsersData?.data;

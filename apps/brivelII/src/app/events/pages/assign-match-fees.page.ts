@@ -38,12 +38,12 @@ import { askedFor, coveredBy } from '../data/event-tickets';
 import type { InviteSummary } from '../data/invite-summary';
 import type { InviteeRow } from '../data/invitee-order';
 
-/** One person, and what they pay; nothing while that isn't known. */
+/** A person with the price that they pay. Undefined until the price is known. */
 interface FeeRow extends InviteeRow {
   matchFeeProduct?: Price;
 }
 
-/** Charges the players of a match their fee, or who came to something else for their tickets. */
+/** Charges the players of a match their fee, or the people at another event for their tickets. */
 @Component({
   selector: 'app-assign-match-fees',
   imports: [
@@ -77,9 +77,9 @@ export class AssignMatchFeesPage extends FormScreen<void> {
 
   readonly eventFixtureId = input.required<number>();
   readonly clubSeasonId = input.required<number>();
-  /** Most people pay the first. */
+  /** The products for which people can be charged. Most people pay the first one. */
   readonly possibleProducts = input.required<Product[]>();
-  /** Only these people; an empty list stands for all. */
+  /** The ids of the people to charge. Empty for everybody. */
   readonly targetUserAccountIds = input<number[]>([]);
 
   private readonly products = linkedSignal(() => this.possibleProducts());
@@ -89,7 +89,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   protected readonly event = computed(() => this.found() || undefined);
   protected readonly isMatch = computed(() => this.event()?.eventType === 'Fixture');
   protected readonly selectedTeam = signal<FeeRow[] | undefined>(undefined);
-  /** By member. */
+  /** The membership of each person, by their id. */
   private readonly checkedMemberships = signal<ReadonlyMap<number, MembershipCheck | undefined>>(new Map());
   protected readonly people = computed(
     () =>
@@ -104,15 +104,15 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     sumAmounts((this.selectedTeam() ?? []).map(({ matchFeeProduct }) => matchFeeProduct?.cost ?? 0)),
   );
   protected readonly currency = computed(() => this.products()[0]?.currency ?? 'gbp');
-  /** Who is to pay couldn't be found out. */
+  /** Whether the people to charge couldn't be loaded. */
   protected readonly lacksPeople = signal(false);
-  /** People are there, but what they pay couldn't be found out. */
+  /** Whether the people are known, but their prices couldn't be loaded. */
   protected readonly lacksPrices = computed(() => {
     const rows = this.selectedTeam();
     return !!rows?.length && rows.every(({ matchFeeProduct }) => !matchFeeProduct);
   });
 
-  /** Somebody's price was changed, or a person left out. */
+  /** Whether a price was changed, or a person was left out. */
   protected readonly hasChanges = signal(false);
 
   protected readonly predict = new Task(async () => {
@@ -136,7 +136,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const { eventType, eventFixtureId } = event;
     if (!(await this.ask(`events.assignMatchFees.matchFeesCorrect.${eventType}`))) return;
 
-    // Who turns back here charges nobody.
+    // If the person cancels here, nobody is charged.
     const told = await this.told.ask(rows.map(({ eventUser }) => eventUser.contact ?? eventUser));
     if (!told) return;
 
@@ -186,7 +186,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
 
   protected async findPeople(): Promise<void> {
     this.lacksPeople.set(false);
-    // Who has no name yet would pay nothing, and another manager may have changed the team since.
+    // People whose name isn't loaded yet would pay nothing, and another manager may have changed the team.
     const [isTold] = await Promise.all([
       this.events.getInviteData(this.eventFixtureId(), true),
       this.addressBook.whole(),
@@ -202,7 +202,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     return 'concession' in price ? price.concession.concessionType : price.displayName || price.title;
   }
 
-  /** Another price for one person. */
+  /** Lets the manager choose another price for one person. */
   protected async editMatchFee(row: FeeRow): Promise<void> {
     if (this.products().length < 2) return this.setConcession(row);
     const way = await this.alerts.ask('events.assignMatchFees.editFees', undefined, {
@@ -229,7 +229,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     }
   }
 
-  /** The one of which the person pays the full price or less. */
+  /** The product whose full or reduced price the person pays. */
   private productOf({ matchFeeProduct }: FeeRow): Product | undefined {
     const id = matchFeeProduct?.stripeProductId;
     const products = this.products();
@@ -280,7 +280,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     );
   }
 
-  /** False when nobody can say who is to pay. */
+  /** Prepares the list of people and prices. Returns false if the people can't be found out. */
   private async setUpView(): Promise<boolean> {
     const event = this.event();
     if (!event?.eventUsersData) return false;
@@ -290,7 +290,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const targets = this.targetUserAccountIds();
     const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, addressBookId, {
       withAges: !isMatch,
-      // Parents go to socials, too.
+      // Parents also attend socials.
       showGuardians: event.eventType === 'Social' || targets.length > 0,
     });
     const people = this.peopleToCharge(event, summary);
@@ -298,7 +298,8 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const passes = isMatch ? new Set() : await this.fees.passHolders(event, ids);
     if (!passes) return false;
 
-    // What is chosen only now, the event doesn't sell.
+    // Whether the event sells these products itself. If they were chosen only now, guests from other teams can't be
+    // charged for them.
     const sold = new Set(event.stripeProductIds);
     const isSold = isMatch || this.products().every(({ stripeProductId }) => sold.has(stripeProductId));
     const mayPay = ({ contact }: EventUser) => isSold || !contact || this.eventRights.collectsFrom(contact);
@@ -329,7 +330,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     return true;
   }
 
-  /** The people who were named, or else those who played or came. */
+  /** The people who were given as an input, or else those who played or attended. */
   private peopleToCharge(event: EventFixture, summary: InviteSummary): EventUser[] {
     const targets = this.targetUserAccountIds();
     const isNamed = ({ userAccountId }: EventUser) => !targets.length || targets.includes(userAccountId);
@@ -337,7 +338,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
       const played = summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
       return played.filter(isNamed);
     }
-    // Where a ticket is needed, members can't say yes before they have one.
+    // Without a ticket, members can't say that they are coming, so they aren't among the available people.
     if (targets.length) return summary.invited.filter(isNamed);
 
     const isBefore = !summary.attendance.length && isUpcoming(event);
@@ -354,7 +355,10 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     );
   }
 
-  /** Whom a colleague had charged another price: it stays, whatever was chosen here. */
+  /**
+   * Describes the invoices of people whom a colleague has already charged another price. Those invoices stay as they
+   * are.
+   */
   private chargedBefore(rows: readonly FeeRow[], invoices: readonly Invoice[]): string[] {
     return rows.flatMap(({ eventUser, matchFeeProduct }) => {
       const { userAccountId: id } = eventUser;
@@ -365,7 +369,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     });
   }
 
-  /** The club may have changed a price since the page was opened. */
+  /** Loads the prices again, because the club may have changed them since the page was opened. */
   private async lookAgain(): Promise<void> {
     const ids = this.products().map(({ stripeProductId }) => stripeProductId);
     const latest = ids.length > 0 && (await this.cps.getStripeProduct(ids, true));

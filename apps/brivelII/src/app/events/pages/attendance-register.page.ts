@@ -60,7 +60,7 @@ import { lacksTicket } from '../data/invited';
 const BLOCK = 80;
 const SECOND_LOOK = 3000;
 
-/** Who is there: one tap a person, for one event or for several trainings at the same time. */
+/** A list in which a tap marks a person as present, for one event or for several trainings at the same time. */
 @Component({
   selector: 'app-attendance-register',
   imports: [
@@ -98,35 +98,38 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly labels = this.eventRights.allLabels;
   private readonly isBookWhole = toSignal(this.addressBook.full2022AddressBookReady);
 
-  /** Also from the address, which a helper has from a message. */
+  /** The id can also come from the address, because helpers get a link. */
   readonly eventFixtureId = input<string | number>();
   readonly multiEvents = input<EventFixture[]>();
-  /** Checks in the players of a match at the venue. */
+  /** Whether to check in the players of a match at the venue. */
   readonly isFixture = input<boolean>();
 
-  /** Those of several trainings would stand between a coach and the people. */
+  /** Whether to show the events' cards. With several trainings, they would push the list of people down. */
   protected readonly showsCards = signal(false);
   private readonly content = viewChild(IonContent);
   private readonly count = viewChild<ElementRef<HTMLElement>>('count');
   protected readonly only = computed(() =>
     this.register.ids().length === 1 ? this.register.all()[0] : undefined,
   );
-  /** A helper only marks who is there. */
+  /** Whether the person manages the event. Helpers only mark who is present. */
   protected readonly isManager = computed(() => {
     const event = this.only();
     return !!event && this.eventRights.manages(event);
   });
-  /** Who has no part in the event isn't told who comes. */
+  /** Whether the invited people are hidden from this person, because they aren't part of the event. */
   protected readonly isWithheld = computed(() =>
     this.register
       .all()
       .some(({ eventUsersData }) => eventUsersData?.data.some(({ userAccountId }) => userAccountId < 0)),
   );
-  /** Its players are checked in, which can't be taken back. */
+  /** Whether this is a match. Its players are checked in, which can't be undone. */
   protected readonly isMatch = computed(() => this.isFixture() || this.only()?.eventType === 'Fixture');
   protected readonly hasSignOuts = computed(() => !!this.only() && !this.isMatch());
   protected readonly isKestroLocation = computed(() => hasCheckIn(this.only() ?? {}));
-  /** Before everybody has a name, rows still come in between others, under the thumb. */
+  /**
+   * Whether the list is complete. Until everybody's name is loaded, new rows could still move the others under the
+   * thumb.
+   */
   protected readonly isListed = computed(() => {
     this.eventRights.members();
     const people = this.register.all().flatMap(({ eventUsersData }) => eventUsersData?.data ?? []);
@@ -144,13 +147,16 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     return (this.register.kestroData() ?? []).filter(({ userAccountId }) => !invited.has(userAccountId));
   });
 
-  /** An event that sells places, once its people are known. Who only helps to mark isn't told who has paid. */
+  /**
+   * The id of an event that sells places, once its people are loaded. Undefined for helpers, who don't see who has
+   * paid.
+   */
   private readonly ticketed = computed(() => {
     const event = this.only();
     const isTold = event?.eventUsersData && sellsTickets(event) && this.eventRights.collects(event);
     return isTold ? event.eventFixtureId : undefined;
   });
-  /** Who has a pass for it needs no ticket. */
+  /** The people who need no ticket, because they have a pass for the event. */
   protected readonly passes = resource({
     params: shallowEqualComputed(() => {
       const event = this.ticketed() && !this.isMatch() ? this.only() : undefined;
@@ -161,12 +167,12 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       const event = untracked(this.only);
       const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
       const holders = event && (await this.fees.passHolders(event, people));
-      // Then nobody is said to lack a ticket.
+      // After an error, nobody is marked as having no ticket.
       if (!holders) throw new Error('Nobody knows who has a pass');
       return holders;
     },
   });
-  /** Who is here, has not paid, and was not asked to. */
+  /** The people who are present, but have neither paid nor been charged. */
   private readonly withoutTicket = computed(() =>
     this.only()
       ? this.register
@@ -179,7 +185,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly currentUser = this.eventRights.currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly asksConsent = computed(() => asksHockeyConsent(this.club(), this.currentUser()));
-  /** Whether the people are members as their teams require it, for who manages these. */
+  /** Whether people have the memberships that their teams require. Only the teams' managers see this. */
   protected readonly checked = resource({
     params: shallowEqualComputed(() => {
       const isAsked =
@@ -192,14 +198,15 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       const contactLabelIds = untracked(this.register.all).flatMap((event) => event.contactLabelIds);
       const checked = await this.memberships.checkTeamListMemberships(people, { contactLabelIds });
       const isKnown = checked.every(({ checkedMembership }) => checkedMembership);
-      // Without a season nothing is asked of anybody. Else all would seem to have paid.
+      // If the club has no season, it requires nothing. Otherwise this is an error, or everybody would seem to have
+      // paid.
       if (!isKnown && (await this.products.getLatestClubSeason()) !== null) {
         throw new Error('Nobody knows who has paid to be a member');
       }
       return checked;
     },
   });
-  /** By member: as their portrait shows them. */
+  /** The people by their id, with what their portrait shows. */
   protected readonly people = computed(() => {
     const checked = new Map(
       (this.checked.hasValue() ? this.checked.value() : []).map((member) => [member.userAccountId, member]),
@@ -215,13 +222,13 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly toggleAll = new Task(async () => {
     const { doManagerKestro, isSignOuts, markAll, shown } = this.register;
     const isMarked = !this.isAllMarked();
-    // While the person answers, the list may be loaded anew, and is empty for a moment.
+    // Read the list now: while the person answers the question, it may be loaded again and be empty for a moment.
     const rows = shown();
     const checksIn = (this.isMatch() || doManagerKestro()) && isMarked && !isSignOuts();
     if (checksIn && !(await this.confirmCheckIns())) return;
 
     markAll.call(this.register, rows, isMarked);
-    // In a match the button is off from now on: whoever uses the keyboard goes on from what it did.
+    // In a match, the button is now disabled. So move the keyboard's focus to the number of people, which has changed.
     setTimeout(() => {
       if (this.isMatch() && this.isAllMarked()) {
         this.count()?.nativeElement.focus();
@@ -269,7 +276,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     });
   }
 
-  /** Somebody deleted the event meanwhile: nobody can be marked any more. */
+  /** Closes the register after somebody has deleted the event. */
   private async leaveDeleted(): Promise<void> {
     void this.toasts.presentToast('event.deleted');
     if (this.inOverlay) {
@@ -301,7 +308,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     }
   }
 
-  /** Who came without a ticket can be given one. False when that wasn't done. */
+  /** Offers to charge people who came without a ticket. Returns false if that wasn't done. */
   private async assignsTickets(): Promise<boolean> {
     const people = this.withoutTicket();
     const eventFixtureId = this.ticketed();
@@ -376,7 +383,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   }
 
   protected override async canLeave(): Promise<boolean> {
-    // Other screens show the new counts.
+    // Load the invited people again, so that other screens show the new counts.
     if (this.register.changes) {
       for (const id of this.register.ids()) {
         void this.events.getInviteData(id, true);
@@ -393,7 +400,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     );
   }
 
-  /** What was paid for the place, and why less: "£3.00 Junior". */
+  /** What was paid for the place, with the reason for a reduced price, for example "£3.00 Junior". */
   protected detailOf(user: EventUser): string {
     const paid = user.paidInvoice && partFor(user.paidInvoice, user.userAccountId);
     const concession = paid?.invoiceProducts[0]?.concession?.concessionType ?? '';
@@ -402,7 +409,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     return `${amount} ${concession}`.trim();
   }
 
-  /** Who comes, or is here, and has no place. */
+  /** Whether somebody is coming or present, but has no ticket. */
   protected hasNoTicket({ isPresent, event, eventUser }: RegisterRow): boolean {
     const passHolders = this.passes.hasValue() ? this.passes.value() : undefined;
     return (
@@ -412,7 +419,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     );
   }
 
-  /** The member's monthly payment takes it. */
+  /** Whether the member's monthly payment will pay the invoice. */
   protected isAutoPaid({ paidInvoice, paid, status }: EventUser): boolean {
     return !!paidInvoice && !paid && !status && this.settlement.isAutoPayable(paidInvoice, this.club());
   }
@@ -446,7 +453,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     );
   }
 
-  /** Who checked in at the venue came. */
+  /** Marks everybody as present who has checked in at the venue. */
   private async setAttendanceFromCheckIns(): Promise<void> {
     const { register } = this;
     const title = 'events.attendance.kestro';
@@ -468,7 +475,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     if (way === 'extras') {
       await this.reviewExtras();
     }
-    // Also while the sign-outs are open.
+    // Mark them as present even if the register currently shows sign-outs.
     if (way === 'set') {
       register.markAll(here, true, false);
     }
@@ -496,7 +503,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     }
   }
 
-  /** Members join the event; strangers can't. */
+  /** Adds members to the event, and names the people who can't be added because they are no members. */
   private async processExtras(extras: CheckInReportRow[]): Promise<void> {
     const event = this.only();
     if (!event) return;
@@ -539,7 +546,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     if (!(await this.events.checkPaymentData({ eventFixtureId }, true))) return;
 
     void this.toasts.presentToast('events.attendance.paymentLoaded');
-    // Somebody may be paying at the gate.
+    // Somebody may just be paying at the entrance.
     if (!this.withoutTicket().length) return;
 
     const again = () => void this.events.checkPaymentData({ eventFixtureId }, true);

@@ -11,10 +11,10 @@ import { switchMap } from 'rxjs';
 import { AvailabilityViewComponent } from '../components/availability-view.component';
 import { EventFixtureService } from '../data/event-fixture.service';
 
-/** After an answer it stays for a moment, so that one sees what was said. */
+/** How long the question stays open after an answer, so that the person sees it. */
 const STAYS = 500;
 
-/** Asks one or several people of a family whether they come. */
+/** Asks one or several people of a family whether they are coming. */
 @Component({
   selector: 'app-popover-availability',
   imports: [ionic, AvailabilityViewComponent],
@@ -60,7 +60,7 @@ export class PopoverAvailabilityComponent extends ModalScreen<ResponseType> {
   private readonly known = toSignal(
     toObservable(this.event).pipe(switchMap(({ eventFixtureId }) => this.events.getEvent(eventFixtureId))),
   );
-  /** As it is now: answers show while it is open. */
+  /** The current event, so that an answer is shown at once. */
   protected readonly current = computed(() => this.known() || this.event());
 
   protected readonly isLate = computed(() => deadlinePassed(this.current(), this.dates.now()));

@@ -9,7 +9,7 @@ import { EventItemComponent } from '../components/event-item.component';
 import { byDay } from '../data/month-weeks';
 import type { ShownCalendar } from '../data/shown-calendar';
 
-/** All that takes place on a day which has no room for it in a month. */
+/** All events of a day that has no room for them in the month. */
 @Component({
   selector: 'app-calendar-day',
   imports: [ionic, ModalHeadComponent, DateTimePipe, EventItemComponent],

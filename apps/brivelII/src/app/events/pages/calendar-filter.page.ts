@@ -17,7 +17,7 @@ const badges: [EventType, string][] = [
   ['Social', 'event.filter.socials'],
 ];
 
-/** What the calendars leave out. */
+/** Lets the person choose which events the calendars hide. */
 @Component({
   selector: 'app-calendar-filter',
   imports: [ionic, TranslatePipe],
@@ -27,23 +27,23 @@ const badges: [EventType, string][] = [
 export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
   private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
-  /** A phone filters by what takes place, and where. */
+  /** Phones have fewer filters: only the type of event and the place. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
 
   readonly checked = input.required<CalendarFilter>();
-  /** Whose events there are. */
+  /** The ids of the teams that have events in this calendar. */
   readonly teamIds = input.required<ReadonlySet<number>>();
 
   protected readonly badges = badges;
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  /** Among which one can be chosen; undefined while the club's teams are on their way. */
+  /** The teams to choose from. Undefined until the club's teams are loaded. */
   protected readonly eventCLs = computed(() =>
     this.labels()?.filter((label) => label.displayTeam && this.teamIds().has(label.contactLabelId)),
   );
   protected readonly filter = linkedSignal(this.checked);
   protected readonly showTeams = signal(false);
   protected readonly isFiltered = computed(() => countFilters(this.filter()) > 0);
-  /** It may have been chosen in another calendar, and have no events in this one. */
+  /** The name of the chosen team. It may be from another calendar, and have no events in this one. */
   protected readonly chosenTeam = computed(
     () => this.labels()?.find(({ contactLabelId }) => contactLabelId === this.filter().cL)?.name,
   );

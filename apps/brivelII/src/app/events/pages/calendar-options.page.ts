@@ -5,7 +5,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { CalendarChoice } from '../events.screens';
 
-/** What else can be done with a calendar. Closes with the choice. */
+/** The menu of a calendar. Closes with the choice. */
 @Component({
   selector: 'app-calendar-options',
   imports: [ionic, TranslatePipe],

@@ -4,7 +4,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import type { CalendarButton } from '../events.screens';
 
-/** The calendars to which a person can turn. Closes its popover with the chosen one. */
+/** The calendars that a person can open. The popover closes with the chosen one. */
 @Component({
   selector: 'app-choose-calendar',
   imports: [ionic, SafePipe],
@@ -36,7 +36,7 @@ export class ChooseCalendarComponent {
   readonly header = input('');
   readonly buttons = input.required<CalendarButton[]>();
 
-  /** A popover is left by a tap beside it. */
+  /** Leaves out the button to cancel, because a tap beside the popover closes it. */
   protected readonly calendars = computed(() => this.buttons().filter(({ role }) => role !== 'cancel'));
 
   protected nameIfCut({ currentTarget }: Event): void {

@@ -15,7 +15,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 export type Scorer = { userAccountId: number } | { opposition: string };
 
-/** Who did something in a match: a player, or the other side. */
+/** Asks who did something in a match: a player, or the opponent. */
 @Component({
   selector: 'app-choose-player',
   imports: [ionic, ModalHeadComponent, ContactRowComponent, LoadingStateComponent, TranslatePipe],
@@ -48,14 +48,14 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
   private readonly contactUtils = inject(ContactUtilsService);
 
   readonly eventUsers = input.required<EventUser[]>();
-  /** The match's teams: while nobody can say who was invited, their players are offered. */
+  /** The teams of the match. Their players are shown if the invited people can't be loaded. */
   readonly contactLabelIds = input.required<number[]>();
   readonly opposition = input.required<string>();
 
   private readonly addressBook = inject(AddressBookService);
   private readonly book = toSignal(this.addressBook.viewAddressBook);
   protected readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
-  /** Who was picked stands first; somebody may have come on for them. */
+  /** The selected players, followed by the others, because one of them may have been a substitute. */
   protected readonly viewContacts = computed(() => {
     const team = new Set(this.eventUsers().filter(isSelected).map(idOf));
     const others = new Set(

@@ -18,7 +18,7 @@ import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import type { ImportedCell } from '../events.screens';
 
-/** A league or cup in which a team plays, and where its table comes from. */
+/** The form for a league or cup in which a team plays, with the source of its table. */
 @Component({
   selector: 'app-competition-form',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
@@ -31,17 +31,17 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
   private readonly alerts = inject(AlertsService);
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
 
-  /** Without it a new one. */
+  /** Undefined for a new competition. */
   readonly competitionId = input<number>();
   readonly contactLabel = input<ContactLabel>();
   readonly importData = input<ImportedCell>();
 
-  /** As the form found it. */
+  /** The competition before the changes. */
   private readonly before = computed(() =>
     fromLeague(this.competitions.getCompetitionById(this.competitionId() ?? -1), undefined),
   );
   protected readonly competition = linkedSignal(() => fromLeague(this.before(), this.importData()));
-  /** Where its table comes from, by the club's sport and country. */
+  /** The platform that has the table. It depends on the club's sport and country. */
   protected readonly sportCountry = computed(() => {
     const team = this.contactLabel();
     return leaguePlatform(this.club(), calcSportCode(this.club(), team && [team]));

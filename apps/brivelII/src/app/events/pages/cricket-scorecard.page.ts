@@ -14,10 +14,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { PlayCricketService } from '../data/play-cricket.service';
 import { battingFigures, economy, sideTotal } from '../data/scorecard-figures';
 
-/** A newer copy is offered after this time. */
+/** After this time, the person can load the scorecard again. */
 const HOLDS = 21_600_000;
 
-/** A cricket match, innings by innings. */
+/** The scorecard of a cricket match, with each innings. */
 @Component({
   selector: 'app-cricket-scorecard',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -9,7 +9,7 @@ import { SectionEventsListComponent } from '../components/section-events-list.co
 
 const PATIENCE = 20_000;
 
-/** A club's matches within its own website, which holds the key for that. */
+/** A club's matches within its own website. That site has the key for this. */
 @Component({
   selector: 'app-day-calendar-widget',
   imports: [ionic, SectionEventsListComponent],

@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Hides an event from those who are invited, or shows it to them. */
+/** Hides an event from invited people, or shows it to them. */
 @Component({
   selector: 'app-draft-event-popover',
   imports: [ionic, TranslatePipe],

@@ -86,7 +86,9 @@ import { unheardOf } from '../data/unheard';
 import { cleanVenue } from '../data/venue-fields';
 import { pickNumber } from '../events.screens';
 
-/** Makes an event, or changes one. What others change meanwhile shows at once, and stays as they have it. */
+/**
+ * The form for a new or existing event. It shows at once what others change in the meantime, and keeps their changes.
+ */
 @Component({
   selector: 'app-edit-event',
   imports: [
@@ -130,7 +132,7 @@ export class EditEventComponent extends FormScreen<void> {
   readonly eventFixtureId = input.required<number>();
   readonly externalEvent = input<EventFixture>();
   readonly duplicate = input<boolean>();
-  /** Only asks those again who haven't answered. */
+  /** Only reminds people who haven't answered. */
   readonly sendReminders = input<boolean>();
   readonly sendPrompts = input<boolean>();
 
@@ -139,9 +141,9 @@ export class EditEventComponent extends FormScreen<void> {
       switchMap((id) => (id > 0 ? this.events.getEvent(id, true) : of(undefined))),
     ),
   );
-  /** Of who makes trainings for one team only. */
+  /** The person's only team, if they can create trainings for no other. */
   private readonly onlyTeam = signal<ContactLabel[]>([]);
-  /** As everybody has it. */
+  /** The event without the changes in this form. */
   private readonly base = computed(() => {
     const given = this.externalEvent() ?? (this.stored() || undefined);
     const [team] = given && !given.contactLabelIds.length ? this.onlyTeam() : [];
@@ -162,12 +164,12 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     return !!event && isCancelled(event);
   });
-  /** Then nobody has to hear of a change. */
+  /** Whether the event is over, so that nobody has to be notified of changes. */
   protected readonly isOver = computed(() => {
     const event = this.event();
     return !!event && !isUpcoming(event, this.dates.now());
   });
-  /** A match that was played has a result. */
+  /** Whether to show the result, which only a match that has begun can have. */
   protected readonly showScoreHolder = computed(() => {
     const event = this.event();
     const isPlayed = !!event && hasStarted(event, this.dates.now());
@@ -197,7 +199,7 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     return event?.stripeProductIds?.length ? this.fees.calcProductSentence(event) : '';
   });
-  /** What was switched here holds, also while there is no number yet. */
+  /** What the person has switched on or off. This counts even before they have entered a number. */
   private readonly switched = signal<{ payment?: boolean; spaces?: boolean }>({});
   protected readonly requiresPayment = computed(() => {
     const { spacesAvailable = 0, stripeProductIds } = this.event() ?? {};
@@ -206,13 +208,16 @@ export class EditEventComponent extends FormScreen<void> {
   protected readonly limitedSpaces = computed(
     () => this.switched().spaces ?? (this.event()?.responseOptions?.spaces ?? 0) > 0,
   );
-  /** Who only manages one of the teams can't take back that the event limits its managers. */
+  /**
+   * Whether the person would still manage the event if it limited its managers. Otherwise they couldn't undo that
+   * setting.
+   */
   protected readonly staysManager = computed(() => {
     const event = this.event();
     const limited = event && { ...event, responseOptions: { ...event.responseOptions, limitManagers: true } };
     return this.isNew() || !limited || this.eventRights.manages(limited);
   });
-  /** As it was typed: a field that is given back a tidied text loses the space before the next word. */
+  /** The texts exactly as they were typed. A tidied text would lose the space before the next word. */
   private readonly typed = signal<{ kit?: string; notes?: string }>({});
   protected readonly decodedKit = computed(() => this.typed().kit ?? noteText(this.event()?.kit));
   protected readonly decodedNotes = computed(() => this.typed().notes ?? noteText(this.event()?.notes));
@@ -221,7 +226,7 @@ export class EditEventComponent extends FormScreen<void> {
     return imageData ?? (imageUrl && imageUrl !== '-1' ? toMediaUrl(imageUrl) : '');
   });
 
-  /** What other people changed since the form was opened. */
+  /** The fields that others have changed since the form was opened. */
   protected readonly othersChanged = signal<string[]>([]);
   protected readonly sides: HomeFixture[] = ['Home', 'Away'];
   protected readonly missing = signal<Missing | undefined>(undefined);
@@ -229,12 +234,12 @@ export class EditEventComponent extends FormScreen<void> {
   private readonly lastQuestion = viewChild<ElementRef<HTMLElement>>('lastQuestion');
   protected readonly notify = linkedSignal(() => this.sendPrompts() ?? true);
   protected readonly notificationText = signal('');
-  /** People hear of the event for the first time. */
+  /** Whether people are notified of the event for the first time. */
   protected readonly isNews = computed(() => {
     const base = this.base();
     return this.isNew() || (!!base && !isVisibleToInvitees(base, base.eventUsersData?.data ?? []));
   });
-  /** Who is invited and won't hear of it, having never opened the app. */
+  /** The invited people whom a notification can't reach, because they have never opened the app. */
   protected readonly unheard = computed(() => {
     const [event, members] = [this.event(), this.eventRights.members()];
     if (!this.showNotificationTextHolder() || !event || !members) {
@@ -242,7 +247,7 @@ export class EditEventComponent extends FormScreen<void> {
     }
     const { userAccountId } = this.eventRights.currentUser();
     const unheard = unheardOf(event, members, this.eventRights.allLabels() ?? [], userAccountId);
-    // Of an event that is there already, those invited by name may not be known yet.
+    // Only a new event can have nobody to notify. An existing one may have invited people who aren't loaded yet.
     return { ...unheard, isNobody: unheard.isNobody && this.isNew() };
   });
   protected readonly mayDelete = computed(() => {
@@ -252,19 +257,21 @@ export class EditEventComponent extends FormScreen<void> {
     return !!event && canDeleteEvent(event, { userAccountId, clubAdmin }, this.club());
   });
 
-  /** Why the event is off, as it was typed before. */
+  /** The reason for the cancellation from the previous try. */
   private reason = '';
-  /** The event before its series was changed, too. That may break off: others still lack what this one has by then. */
+  /**
+   * The event before its series was changed. If that is interrupted, the next try needs it for the remaining events.
+   */
   private beforeSeries?: EventFixture;
 
-  /** The last try to save failed. */
+  /** Whether the last attempt to save has failed. */
   protected readonly unsaved = signal(false);
   protected readonly save = new Task(async () => {
     const event = this.event();
     if (!event || !this.isComplete(event)) return;
     if ((await this.offlineCheck.checkNow()).offline) return this.unsaved.set(true);
 
-    // Whoever gives it another day mostly means that it takes place then.
+    // A new day for a cancelled event usually means that it takes place after all.
     const isMoved = this.isCancelled() && 'startDate' in this.edits() && !this.isOver();
     if (isMoved && (await this.changes.askToRestore(event, true))) return this.bringBack(event);
 
@@ -283,7 +290,7 @@ export class EditEventComponent extends FormScreen<void> {
   protected readonly ending = new Task((what: 'cancelEvent' | 'unCancelEvent' | 'deleteEvent') =>
     this[what](),
   );
-  /** The server tells first what was paid for it. */
+  /** Whether the server is being asked what was paid for the event, before it can be deleted. */
   protected readonly deleting = signal(false);
 
   constructor() {
@@ -296,10 +303,10 @@ export class EditEventComponent extends FormScreen<void> {
       before = event;
       untracked(() => this.hearOfOthers(last, event));
     });
-    // It comes far from the button that led to it.
+    // Moves the focus to the question, because it appears far from the button that was tapped.
     afterRenderEffect(() => {
       const question = this.lastQuestion()?.nativeElement;
-      // The footer around it is drawn a moment later.
+      // The footer with the question is drawn a moment later.
       if (question) {
         setTimeout(() => question.focus(), 150);
       }
@@ -336,7 +343,7 @@ export class EditEventComponent extends FormScreen<void> {
     this.change({ opponent, title: opponent ? `vs ${opponent}` : open });
   }
 
-  /** Only what is another: the rest may be changed by others meanwhile. */
+  /** Takes over only the fields that have changed, because others may change the rest. */
   protected scoreChange(changed: EventFixture): void {
     const before = this.event();
     const fields = Object.entries(resultOf(changed)).filter(
@@ -345,7 +352,7 @@ export class EditEventComponent extends FormScreen<void> {
     this.change(Object.fromEntries(fields));
   }
 
-  /** Leagues swap home and away, and then the venue is easily forgotten. */
+  /** Whether the venue belongs to the other side. This is easily overlooked when a league swaps home and away. */
   protected readonly isOtherSidesVenue = computed(() => {
     const { homeFixture, locationAddress } = this.event() ?? {};
     const sides = [homeFixture, locationAddress?.homeFixture];
@@ -438,7 +445,7 @@ export class EditEventComponent extends FormScreen<void> {
     }
   }
 
-  /** Without something to buy, nobody has to pay first. */
+  /** If the event sells nothing any more, nobody has to pay in advance. */
   protected sell(stripeProductIds: number[]): void {
     this.change({
       stripeProductIds,
@@ -448,7 +455,7 @@ export class EditEventComponent extends FormScreen<void> {
 
   protected switchPayment(isOn: boolean): void {
     if (isOn === this.requiresPayment()) return;
-    // The places stay, whether they cost something or not.
+    // Keep the number of places, whether they cost something or not.
     const { spacesAvailable = 0, responseOptions } = this.event() ?? {};
     const spaces = spacesAvailable || responseOptions?.spaces || 0;
     this.switched.set({ payment: isOn, spaces: !isOn && spaces > 0 });
@@ -467,7 +474,7 @@ export class EditEventComponent extends FormScreen<void> {
     }
   }
 
-  /** On a phone's app a number that is there turns on a wheel; the first one is typed. */
+  /** In the app on a phone, an existing number is changed with a wheel. A new number is typed. */
   protected async showPickerOnMobile(
     tap: Event,
     value: number | undefined,
@@ -504,7 +511,7 @@ export class EditEventComponent extends FormScreen<void> {
   protected async getImage(): Promise<void> {
     const title = this.language.text('events.editEvent.' + (this.image() ? 'editImage' : 'addPhoto'));
     const canRemove = !!this.image();
-    // Everybody would see at once what is uploaded for an event that is there already.
+    // Upload the image only when the event is saved, because everybody would see it at once.
     const result = await this.cropper.getImage(
       ...([undefined, 0, title, 600, 300, 'editNewEvent', false, false] as const),
       ...([undefined, undefined, undefined, canRemove] as const),
@@ -541,7 +548,7 @@ export class EditEventComponent extends FormScreen<void> {
     );
   }
 
-  /** Loads what the form tells of the event, and does what it was opened for. */
+  /** Loads what the form needs, and does what it was opened for. */
   private begin(event: EventFixture): void {
     const { matchTime, meetTime, endDate, eventType, contactLabelIds } = event;
     if (eventType === 'Training' && !contactLabelIds.length) {
@@ -580,7 +587,7 @@ export class EditEventComponent extends FormScreen<void> {
     }
   }
 
-  /** Then what changes is the person's own doing. */
+  /** Whether the person is saving or deleting the event. Changes that arrive then are their own. */
   private isBusy(): boolean {
     return this.save.running() || this.send.running() || this.ending.running();
   }
@@ -593,7 +600,7 @@ export class EditEventComponent extends FormScreen<void> {
     void this.toasts.presentToast(
       `events.editEvent.missing.${missing === 'price' ? event.eventType : missing}`,
     );
-    // It may be far from where the person is.
+    // The missing field may be outside the visible part of the form.
     const show = () => this.host.querySelector('.missing')?.scrollIntoView({ block: 'center' });
     afterNextRender(show, { injector: this.injector });
     return false;
@@ -610,7 +617,7 @@ export class EditEventComponent extends FormScreen<void> {
       if (first) {
         this.change({ ...movedTo(this.event() ?? event, first, this.dates), dates });
       }
-      // They have all been made after all.
+      // All events were created after all.
       else if (!this.isBusy()) {
         void this.close();
       }
@@ -638,7 +645,8 @@ export class EditEventComponent extends FormScreen<void> {
     const reason = await this.askReason(eventType);
     if (reason === undefined) return;
 
-    // Who turns away believes that it is off: this stays until they have read it.
+    // Repeat this until it succeeds or the person gives up, because they would otherwise believe that the event is
+    // cancelled.
     while (!(await this.callOff(event, reason))) {
       const isAgain = await this.alerts.confirm(
         `events.editEvent.${eventType}NotCancelled`,
@@ -655,7 +663,7 @@ export class EditEventComponent extends FormScreen<void> {
     await this.fees.tellPaid(event);
   }
 
-  /** What was changed besides. People have read that it is off on the day that they know. */
+  /** Saves the other changes after a cancellation, without another notification. */
   private async keepChanges(): Promise<boolean> {
     const event = this.event();
     if (!event || !this.eventChanges()) return true;
@@ -667,13 +675,13 @@ export class EditEventComponent extends FormScreen<void> {
     return !!(await this.loader.withLoader(() => this.changes.cancel(event, reason)));
   }
 
-  /** Who is invited knows nothing of a draft, and isn't told that it is off. */
+  /** Whether invited people can see the event. If it is a draft, they aren't notified of its cancellation. */
   private isVisibleToInvitees(): boolean {
     const event = this.event();
     return !!event && isVisibleToInvitees(event, event.eventUsersData?.data ?? []);
   }
 
-  /** Undefined when the person turned back. */
+  /** Returns undefined if the person cancels. */
   private async askReason(eventType: EventFixture['eventType']): Promise<string | undefined> {
     const reason = await this.alerts.prompt(
       `events.editEvent.cancel${eventType}`,
@@ -706,7 +714,7 @@ export class EditEventComponent extends FormScreen<void> {
     }
   }
 
-  /** With what was changed of it, such as a new day: people read when it takes place. */
+  /** Saves the changes first, such as a new day, because the notification says when the event takes place. */
   private async restore(event: EventFixture): Promise<boolean> {
     return (await this.saveQuietly(event)) && this.changes.reinstate(event);
   }
@@ -718,7 +726,7 @@ export class EditEventComponent extends FormScreen<void> {
   }
 
   private async deleteEvent(): Promise<void> {
-    // Else it would go whenever there is a network again.
+    // Without this check, the event would be deleted much later, when the network is back.
     if ((await this.offlineCheck.checkNow()).offline) return;
     const event = this.event();
     this.deleting.set(true);

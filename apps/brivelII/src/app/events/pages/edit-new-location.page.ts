@@ -21,14 +21,14 @@ import { EventFixtureService } from '../data/event-fixture.service';
 import { addressOf, type Position, positionOf, searchText } from '../data/venue-address';
 import type { ImportedCell } from '../events.screens';
 
-/** A shorter name finds too much. */
+/** The search starts at this length, because shorter names have too many matches. */
 const SHORTEST = 3;
-/** Why it wasn't saved. */
+/** The id of the message that says why the venue wasn't saved. */
 const refusal = 'venue-refused';
 
 type AddressField = 'address1' | 'address2' | 'address3' | 'city' | 'state' | 'postCode';
 
-/** A venue with its address and its place on the map. */
+/** The form for a venue, with its address and its place on the map. */
 @Component({
   selector: 'app-edit-new-location',
   imports: [ionic, ModalHeadComponent, TranslatePipe, VenueMapComponent],
@@ -61,13 +61,13 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   ];
   private readonly changes = signal<Partial<EventVenue>>({});
   protected readonly venue = computed(() => ({ ...this.location(), ...this.changes() }));
-  /** What the map found by itself is no loss. */
+  /** Whether the person has changed anything. What the map has found doesn't count. */
   private isEdited = false;
   protected readonly hasChanges = () => this.isEdited;
   protected readonly changed = computed(() => Object.keys(this.changes()).length > 0);
   protected readonly doneLookup = signal(false);
   protected readonly showOveride = signal(false);
-  /** Where the map was drawn first. */
+  /** The first position on the map. */
   private readonly backupLocation = signal<Position | undefined>(undefined);
   private loopUpOnce = false;
 
@@ -85,7 +85,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     return !!from && (from.latitude !== to.latitude || from.longitude !== to.longitude);
   });
   private readonly isAdministrator = computed(() => this.rights().clubAdmin);
-  /** How many events take place there, if there is more than this one. */
+  /** The number of events at this venue, if there are several. */
   protected readonly locationWarning = computed(() => {
     const { addressId } = this.location();
     if (addressId === -1) return 0;
@@ -94,7 +94,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     ).length;
     return count && count > 1 ? count : 0;
   });
-  /** What others rely on is an administrator's to change. */
+  /** Whether only administrators can change the venue, because others rely on it. */
   protected readonly isLocked = computed(
     () => !this.isAdministrator() && (!!this.location().kestroUrl || !!this.locationWarning()),
   );
@@ -147,7 +147,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     this.changes.update((changes) => ({ ...changes, ...fields }));
   }
 
-  /** What is typed into the address makes the place on the map wrong. */
+  /** A change of the address makes the position on the map wrong. */
   protected changeAddress(field: AddressField, text: string): void {
     this.change({ [field]: text, latitude: 0, longitude: 0 });
   }
@@ -163,7 +163,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     await this.findPosition();
   }
 
-  /** Once, after the name was typed. */
+  /** Searches for the address once, after the name was typed. */
   protected async lookUpAddress(): Promise<void> {
     const { venueName, postCode } = this.venue();
     if (this.loopUpOnce || venueName.trim().length < SHORTEST || postCode?.trim()) return;
@@ -172,7 +172,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   }
 
   protected async lookUp(isForced = false): Promise<void> {
-    // The map knows less than who wrote down where it is.
+    // If somebody has already entered an address, that is probably better than the one on the map.
     if ((this.doneLookup() || this.hasAddress()) && !isForced) return this.showOveride.set(true);
 
     this.doneLookup.set(true);
@@ -185,7 +185,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     const typed = () => this.addressFields.map((field) => this.venue()[field]).join('\n');
     const before = typed();
     const place = await this.geocoding.find({ address: `${venueName},${country}` });
-    // What somebody typed meanwhile is right.
+    // Keep what somebody has typed in the meantime.
     if (!place || typed() !== before) return;
 
     this.fill({ ...addressOf(place), ...positionOf(place) });
@@ -199,14 +199,14 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     const address = this.hasPosition() ? undefined : searchText(this.venue(), this.isValid());
     const place = address && (await this.geocoding.find({ address }));
     const position = place && positionOf(place);
-    // Of another address that was typed meanwhile it would be the wrong place.
+    // If the address was changed in the meantime, this position is wrong.
     if (!position || this.hasPosition() || typed() !== before) return;
 
     this.fill(position);
     this.keepPosition();
   }
 
-  /** The marker goes to the nearest place that has an address. */
+  /** Moves the marker to the nearest place with an address. */
   protected async markerMoved({ latitude, longitude }: Position): Promise<void> {
     const place = await this.geocoding.find({ latlng: `${latitude},${longitude}` });
     this.change((place && positionOf(place)) ?? { latitude, longitude });

@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Where somebody plays in a match. */
+/** Asks for a player's position in a match. */
 @Component({
   selector: 'app-edit-position',
   imports: [ionic, TranslatePipe],

@@ -8,7 +8,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Whom to ask when it is too late to change an answer, or the team is picked. */
+/** The managers to ask when it is too late to change an answer, or the team is already selected. */
 @Component({
   selector: 'app-event-managers',
   imports: [ionic, TranslatePipe, UserImageComponent],
@@ -52,9 +52,9 @@ export class EventManagersComponent extends ModalScreen<void> {
 
   readonly event = input.required<EventFixture>();
   readonly managers = input.required<EventUser[]>();
-  /** The person is in the team, and wants out. */
+  /** Whether the person is in the team and wants to leave it. */
   readonly forSelection = input.required<boolean>();
-  /** The name of whom it is about, when somebody answers for them. */
+  /** The child's name, if a parent answers for a child. */
   readonly child = input<string>();
 
   protected async write({ userAccountId }: EventUser): Promise<void> {

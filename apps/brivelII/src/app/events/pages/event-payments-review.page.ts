@@ -80,7 +80,7 @@ const ways = [
 ] as const;
 const sections: ReviewSection[] = ['paid', 'refunded', 'moved', 'pending', 'owing'];
 
-/** What an event has brought in, who still owes for it, and what can be done about that. */
+/** Shows what people have paid for an event and who still owes money, with the tools for that. */
 @Component({
   selector: 'app-event-payments-review',
   imports: [
@@ -123,10 +123,10 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly toasts = inject(ToastService);
   private readonly pickers = inject(EventPickersService);
 
-  // From the address they are texts.
+  // These are texts if they come from the address.
   readonly eventFixtureId = input.required<number | string>();
   readonly contactLabelId = input<number | string>();
-  /** "matchFee", "training" or "social"; without it the event tells. */
+  /** "matchFee", "training" or "social". If it is missing, the type of the event counts. */
   readonly feeType = input<string>();
   readonly inModal = input<boolean>();
   readonly inPaymentsCenter = input<boolean>();
@@ -135,7 +135,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  /** On a new device the members come seconds after the invoices. */
+  /** Whether all members are loaded. On a new device, this takes some seconds longer than the invoices. */
   protected readonly isBookWhole = toSignal(this.addressBook.full2022AddressBookReady);
 
   protected readonly sections = sections;
@@ -149,7 +149,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly id = computed(() => Number(this.eventFixtureId()));
   protected readonly kind = computed(() => {
     const type = this.event()?.eventType;
-    // An address may name fees for whatever event.
+    // The fee type in the address may not match the event.
     if (type) return type === 'Fixture' ? 'matchFee' : type.toLowerCase();
     const given = this.feeType();
     return given && given !== 'fixture' ? given : 'matchFee';
@@ -160,7 +160,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly find = (userAccountId: number) => this.addressBook.getContactSync(userAccountId);
   protected readonly rows = computed(() => {
     const summary = this.summary();
-    // Names may arrive after the invoices.
+    // Update the rows when the members are loaded, which may be after the invoices.
     this.members();
     const isTakenMonthly = (invoice: Invoice, payer: Contact) =>
       this.usingAutoPay() && this.autoPay.isInvoiceAutoPayAble(this.club(), invoice, payer);
@@ -176,7 +176,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
         params.split(',').flatMap((id) => this.find(Number(id)) ?? []),
       ),
   });
-  /** As what each of them has joined the club this season. */
+  /** The membership that each person has bought for this season. */
   protected readonly joinedAs = computed(() => {
     const members = this.checked.hasValue() ? this.checked.value() : [];
     return new Map(
@@ -198,19 +198,19 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly canReviewTeams = computed(() => {
     const event = this.event();
     if (!event || event.eventType === 'Fixture') return false;
-    // Treasurers who are invited themselves are told who else is.
+    // Treasurers only see the other invited people if they are invited themselves.
     const knowsInvited = this.eventRights.manages(event) || !!event.eventUserStatus;
     return event.contactLabelIds.length > 0 && knowsInvited;
   });
   private hasLookedForMissing = false;
 
-  /** The table beside it has the tools that stood here before. */
+  /** Closes the review. The table beside it then shows its own tools again. */
   protected readonly closeReview = () =>
     this.paneMessages.rightBarMessages.next({ action: 'clearSelection' });
 
   constructor() {
     super();
-    // Also what was refused: somebody else may have taken the money.
+    // This also emits after a refusal, because somebody else may have taken the money.
     this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     effect(() => {
       const [id, { club }] = [this.id(), this.club()];
@@ -232,7 +232,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     this.showOffline.set(offline);
     if (offline) return;
 
-    // After a failure it is loading again.
+    // After an error, show again that the invoices are loading.
     this.summary.update((known) => known || undefined);
     const [event, summaries, usesAutoPay] = await Promise.all([
       this.events.getEventFixture(id),
@@ -264,7 +264,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     return chargedAmount(invoice);
   }
 
-  /** How far a payment is, or how the money came. */
+  /** The state of a payment, or the way in which it was made. */
   protected status({ invoice }: PaymentReviewRow): string | undefined {
     const { paidTimestamp, paymentType } = invoice;
     return paidTimestamp > -1 && paymentType ? `payments.types.${paymentType}` : statusKey(invoice);
@@ -277,7 +277,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
 
   protected async showUserInvoiceOptions({ invoice, contact }: PaymentReviewRow): Promise<void> {
     const done = await this.menu.open({ ...invoice, contact });
-    // That may have been the last one.
+    // This may have been the last invoice.
     if (done?.action === 'deleted') {
       await this.setUpView(true);
     }
@@ -295,7 +295,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     return this.chatOpener.findAndOpenStandardChat(userAccountId, true);
   }
 
-  /** Writes to everybody of the section. */
+  /** Writes to everybody in the current section. */
   protected async message(): Promise<void> {
     const section = this.currentSection();
     const people = new Map(
@@ -329,7 +329,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     await this.downloads.makeCVS(columns.map(text), rows, `payments_${this.id()}`);
   }
 
-  /** Shows the tickets of each of the event's teams. */
+  /** Shows the tickets of each team. */
   protected async reviewByTeam(): Promise<void> {
     const event = this.event();
     if (!event) return;
@@ -348,7 +348,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     if (this.inModal()) return this.close();
     if (this.inPaymentsCenter()) return this.closeReview();
     if (await this.stack?.canGoBack()) return void (await this.stack?.pop());
-    // By its address there is no page before it.
+    // If the page was opened by its address, there is no previous page.
     if (!(await tryGoBack(this.router, this.navigation))) {
       await this.navigation.navigateRoot('/app/events');
     }
@@ -367,17 +367,17 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     return known.length ? known : (eventUsersData?.data ?? []);
   }
 
-  /** Offers once to invite again who has paid and fell off the event's list. */
+  /** Offers once to invite people again who have paid, but aren't on the event's list any more. */
   private async checkMissingPeopleInEvent(): Promise<void> {
     const event = this.event();
-    // Only managers are told who is invited.
+    // Only managers see the invited people.
     if (!event || !this.eventRights.manages(event) || this.hasLookedForMissing) return;
 
     this.hasLookedForMissing = true;
-    // On a new device the members come seconds after the event.
+    // On a new device, the members are loaded some seconds after the event.
     await Promise.all([this.addressBook.whole(), this.events.getInviteData(event.eventFixtureId)]);
     const invited = this.peopleOf(event);
-    // Without them nothing can be said yet.
+    // Try again later if the invited people couldn't be loaded.
     if (!invited.length) {
       this.hasLookedForMissing = false;
     }

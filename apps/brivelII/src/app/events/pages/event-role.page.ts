@@ -18,7 +18,7 @@ import type { EventRole, ManagerAccess } from '../events.screens';
 
 const INVITED = 'invited';
 
-/** What an invited person does in one event, and whether they may manage it. */
+/** Lets the person choose the role of somebody in one event, and whether they manage it. */
 @Component({
   selector: 'app-event-role',
   imports: [ionic, ModalHeadComponent, EventCardComponent, SafePipe, TranslatePipe, UserImageComponent],
@@ -45,7 +45,7 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
   );
   private readonly before = computed(() => fromUserType(this.eventUser().userType));
   protected readonly chosen = linkedSignal(() => this.before()?.name ?? INVITED);
-  /** Of the chosen role, as far as it leaves that open. */
+  /** Whether they manage the event, if the chosen role allows both. */
   protected readonly manages = linkedSignal(() => this.before()?.manager ?? false);
   protected readonly changes = signal(false);
 

@@ -25,7 +25,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventReportService } from '../data/event-report.service';
 
-/** For which event of a team somebody is charged, or a report is written. */
+/** Asks for which of a team's events somebody is fined, or a report is written. */
 @Component({
   selector: 'app-event-selector',
   imports: [ionic, ModalHeadComponent, EventCardComponent, LoadingStateComponent, TranslatePipe],
@@ -80,7 +80,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
   readonly myTeam = input.required<ContactLabel>();
   readonly purpose = input.required<EventPurpose>();
 
-  /** Who keeps the books of a team that they don't manage has none of its events in their calendar. */
+  /** Treasurers of a team that they don't manage don't have its events in their own calendar, so load them. */
   protected readonly ofOthers = resource({
     params: shallowEqualComputed(() => ({
       id: this.myTeam().contactLabelId,
@@ -94,7 +94,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
     },
   });
 
-  /** The nearest one first. */
+  /** The events of the team, with the nearest one first. */
   protected readonly recentEvents = computed<Loadable<EventFixture[]>>(() => {
     const now = Date.now();
     const own = this.calendar();
@@ -122,7 +122,9 @@ export class EventSelectorComponent extends ModalScreen<void> {
     await this.navigation.navigateRoot('/app/events');
   }
 
-  /** What is for a section or the whole club is up to who runs it. */
+  /**
+   * Whether the event belongs to the team. Events of its section or of the whole club only count for administrators.
+   */
   private isOfTeam({ contactLabelIds }: EventFixture): boolean {
     const { contactLabelId } = this.myTeam();
     if (contactLabelIds.includes(contactLabelId)) return true;
@@ -132,9 +134,9 @@ export class EventSelectorComponent extends ModalScreen<void> {
     return this.rights().clubAdmin && isForAll();
   }
 
-  /** One of those who played, or else of all who were invited. */
+  /** Fines one of the players, or one of the invited people if nobody was selected. */
   private async fine(event: EventFixture): Promise<void> {
-    // On a new device the members come late.
+    // On a new device, the members are loaded later than the event.
     const [invited] = await Promise.all([
       this.events.invitedTo(event.eventFixtureId),
       this.addressBook.whole(),
@@ -146,7 +148,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
     await this.fees.assignFine(undefined, event, members.length ? members : this.onTeam());
   }
 
-  /** Only managers are told who was invited. */
+  /** The members of the team, because only managers see who was invited. */
   private onTeam(): Contact[] {
     const team = new Set([this.myTeam().contactLabelId]);
     return this.addressBook.getViewAddressBook().filter((contact) => isOnTeam(contact, team));

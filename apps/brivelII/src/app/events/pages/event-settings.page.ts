@@ -31,7 +31,10 @@ const heardOf = {
   ],
 } as const;
 
-/** When people are reminded, until when they may answer, which answers managers hear of, and who sees what. */
+/**
+ * The settings of an event: when people are reminded, until when they can answer, which answers managers are notified
+ * of, and who sees what.
+ */
 @Component({
   selector: 'app-event-settings',
   imports: [ionic, DateTimePipe, ModalHeadComponent, TranslatePipe],
@@ -55,14 +58,14 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
     [DAY_MS, 'events.settings.days'],
     [HOUR_MS, 'events.settings.hours'],
   ] as const;
-  /** A select doesn't notice when the words of its options change. */
+  /** The text of the chosen unit. The select doesn't update it by itself when the text of its options changes. */
   protected readonly unitText = computed(
     () => this.units.find(([unit]) => unit === this.deadline().unit)?.[1] ?? '',
   );
   protected readonly isValid = computed(
     () => !this.enableDeadline() || toDeadline(this.deadline()) !== undefined,
   );
-  /** Until when people can answer. Of several events it is that of the first. */
+  /** Until when people can answer. For several events, this is the deadline of the first one. */
   protected readonly until = computed(() => {
     const { dates, startDate: only, responseOptions } = this.edited();
     const startDate = dates ? dates[0] : only;

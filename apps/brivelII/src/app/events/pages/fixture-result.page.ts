@@ -47,7 +47,7 @@ import {
 
 type Side = 'homeScore' | 'awayScore';
 
-/** How a match ended, and what happened in it. Works on a copy; closes with what is to be saved. */
+/** The form for the result of a match and what happened in it. It works on a copy, and closes with the changes. */
 @Component({
   selector: 'app-fixture-result',
   imports: [
@@ -70,23 +70,23 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly event = input.required<EventFixture>();
-  /** Begins with a new entry of what happened. */
+  /** Begins with a new entry for something that happened. */
   readonly addsStat = input<boolean>();
-  /** Begins with this one. */
+  /** Begins with this entry. */
   readonly firstStat = input<MatchStatistic>();
   readonly save = input<(result: MatchResult, before: MatchResult) => Promise<boolean>>();
-  /** The last try to save failed. */
+  /** Whether the last attempt to save has failed. */
   protected readonly unsaved = signal(false);
 
   private readonly stored = toSignal(
     toObservable(this.event).pipe(switchMap(({ eventFixtureId }) => this.events.getEvent(eventFixtureId))),
   );
-  /** As everybody has it; within a form, as that has it. */
+  /** The match as it is stored, or as the form around this one has it. */
   private readonly known = computed(() => (this.save() && this.stored()) || this.event());
   private readonly edits = signal(noEdits);
   protected readonly draft = computed(() => withResult(this.known(), this.edits(), this.event()));
   protected readonly scoreChange = computed(() => this.edits() !== noEdits);
-  /** Somebody else wrote down another score since the person began. */
+  /** The current score, if somebody else has entered another one since the person began. */
   protected readonly otherScore = computed(() => {
     const now = this.known();
     if (!('homeScore' in this.edits().fields) || this.isCricket() || !hasScore(now)) return '';
@@ -96,7 +96,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     );
     return isOther ? `${scoreText(now.homeScore)} – ${scoreText(now.awayScore)}` : '';
   });
-  /** The entry in the form. */
+  /** The entry that is being edited. */
   protected readonly unSavedStatistic = linkedSignal(() => {
     const stat = this.firstStat();
     if (stat) return { stat, isNew: false };
@@ -133,7 +133,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
 
   constructor() {
     super();
-    // A save whose answer got lost was done all the same.
+    // If the answer was lost but the result was saved, close the form.
     effect(() => {
       if (this.unsaved() && isDeepEqual(resultOf(this.known()), resultOf(this.draft()))) {
         void this.close();
@@ -149,7 +149,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     return parseCricketScore(this.draft()[side]) ?? {};
   }
 
-  /** The first goal makes it a result: then the other side has scored none so far. */
+  /** With the first goal, the match has a result, so the other side gets a zero. */
   protected setGoals(side: Side, goals: number): void {
     if (!Number.isInteger(goals) || goals < 0 || goals > 999) return;
     const { homeScore, awayScore } = this.draft();
@@ -183,7 +183,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     this.unSavedStatistic.set(undefined);
     if (!outcome || !open) return;
     this.edits.update(({ added, removed, ...edits }) => {
-      // What was added here only needs to be taken back here.
+      // An entry that was added in this form doesn't have to be removed from the stored match.
       const isOwn = added.includes(open.stat);
       return {
         ...edits,
@@ -200,11 +200,11 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     await this.keep();
   });
 
-  /** There is something that may have been written down at the wrong match. */
+  /** Whether there is a result to remove, because it may have been entered for the wrong match. */
   protected readonly isRemovable = computed(
     () => hasScore(this.known()) || !!this.known().statistics?.length,
   );
-  /** Goals without a score would go on counting for whoever scored them. */
+  /** Removes the score together with the goals, because these would still count for their players. */
   protected readonly remove = new Task(async () => {
     const text = this.known().statistics?.length ? 'removeAllText' : 'removeText';
     const isSure = await this.alerts.confirm(
@@ -224,7 +224,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     const [result, edits] = [resultOf(this.draft()), this.edits()];
     this.unsaved.set(false);
     const saving = this.save()?.(result, resultOf(this.known()));
-    // From now on the event shows it by itself.
+    // The event now shows the result itself.
     if (saving) {
       this.edits.set(noEdits);
     }
@@ -244,7 +244,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     );
   }
 
-  /** What others write from now on shows wherever the person has left it as it is. */
+  /** Keeps the person's own score, and shows what others enter from now on in all other fields. */
   private change(fields: ResultEdits['fields']): void {
     const [before, { homeScore, awayScore, homeFixture }] = [resultOf(this.known()), this.draft()];
     const own = { homeScore, awayScore, homeFixture, ...fields };
@@ -264,7 +264,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   }
 }
 
-/** After the point stand the balls of one that isn't over: 40.5 is followed by 41. */
+/** Whether the overs are valid. The digit after the point counts the balls, so 40.5 is followed by 41. */
 const isOvers = (overs: CricketScore['overs'] = 0) => Math.round((Number(overs) % 1) * 100) <= 50;
 
 const blank = () => ({ stat: { time: '' } as MatchStatistic, isNew: true });

@@ -87,32 +87,35 @@ import {
 import { dateFormats, fittingFormat, type Reading } from '../data/import/reading';
 import { eventOver, saveFixtureOptions } from '../events.screens';
 
-/** So far a match may have been moved. */
+/** The maximum distance between a match's old and new day. */
 const MOVED = 120 * DAY_MS;
-/** The picture of a choice is seen before the next one is asked for. */
+/** Leaves time to see the last choice before the next question. */
 const BEFORE_NEXT = 500;
 const SPOTLIGHT = 2000;
-/** More would only repeat the table. */
+/** The maximum number of matches in the preview, because more would only repeat the table. */
 const SHOWN = 10;
 
-/** So many matches are named in a question. */
+/** The maximum number of matches that a question names. */
 const MOST_LINES = 5;
 
 interface Reach {
   from: number;
   to: number;
-  /** Their ids. */
+  /** The ids of the teams, separated by spaces. */
   teams: string;
 }
 
-/** The days around these matches, some of which may have been moved since they were brought in. */
+/**
+ * The days and teams whose events may be the same matches. The range is wider than the list, because matches may have
+ * been moved.
+ */
 function reachOf(events: readonly EventFixture[]): Reach {
   const days = events.map(({ startDate }) => startDate);
   const teams = [...new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds))];
   return { from: Math.min(...days) - MOVED, to: Math.max(...days) + MOVED + DAY_MS, teams: teams.join(' ') };
 }
 
-/** What is to be done next, and where. */
+/** The next step for the person, and its place in the table. */
 export interface NextStep {
   step: 'column' | 'ownTeam' | 'cell' | 'value' | 'team';
   name: string;
@@ -120,12 +123,12 @@ export interface NextStep {
   row?: ImportRow;
 }
 
-/** A club's side with its club. */
+/** The name of a club and its team. */
 const fullNameOf = ({ value, sndValue = '' }: ImportCell = { value: '' }) => `${value} ${sndValue}`.trim();
 
 const noTable: ImportTable = { fixsData: [], columns: [] };
 
-/** Brings a season's matches in from a league or a spreadsheet. */
+/** Imports the matches of a season from a league or a spreadsheet. */
 @Component({
   selector: 'app-import-fixtures',
   imports: [
@@ -164,7 +167,7 @@ export class ImportFixturesPage {
   private readonly batches = inject(EventBatchesService);
   private readonly pickers = inject(EventPickersService);
 
-  /** Of the team for which somebody came here from the calendar. */
+  /** The id of a team, if the person comes from its calendar. */
   readonly teamId = input<string>();
 
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
@@ -174,10 +177,10 @@ export class ImportFixturesPage {
   private readonly live = toSignal(this.competitions.watchCompetitions);
 
   private readonly clubCode = computed(() => this.currentClub().club);
-  /** Another club has other teams and venues. */
+  /** The table is dropped after a change of club, because the other club has its own teams and venues. */
   private readonly table = linkedSignal({ source: this.clubCode, computation: () => noTable });
   private readonly calendarNews = toSignal(this.events.viewEvents);
-  /** Who looks a saved match over may change it there, or delete it. */
+  /** The rows of the table. A saved match may have been changed or deleted in the preview. */
   protected readonly fixsData = computed(() => {
     this.calendarNews();
     return this.table().fixsData.map((row) => {
@@ -189,10 +192,10 @@ export class ImportFixturesPage {
   protected readonly srcNameRef = linkedSignal({ source: this.clubCode, computation: () => '' });
   protected readonly currentDateFormat = signal('dd/MM/yyyy');
   private readonly clubTimezone = computed(() => this.currentClub().timezone);
-  /** The club's, until another is chosen; other news of the club doesn't change it back. */
+  /** The club's time zone, until the person chooses another. Other changes of the club don't reset it. */
   protected readonly currentTimezone = linkedSignal(() => this.clubTimezone());
   protected readonly platformName = signal('');
-  /** Stays chosen when the club's teams are loaded anew. */
+  /** The team for rows that don't name one. It stays selected when the club's teams are loaded again. */
   protected readonly team = linkedSignal<ContactLabel[] | undefined, ContactLabel | undefined>({
     source: () => this.eventRights.allLabels(),
     computation: (labels, before) => {
@@ -206,15 +209,17 @@ export class ImportFixturesPage {
     const event = this.baseEvent();
     return event?.stripeProductIds?.length ? this.fees.calcProductSentence(event) : '';
   });
-  /** Before the match; 0 for no such time, and a text while the field is empty. */
+  /**
+   * How many minutes before the match people meet. 0 for no meeting time, and an empty text while the field is empty.
+   */
   protected readonly meetMinutes = signal<number | ''>(0);
   protected readonly sendPrompts = signal(false);
-  /** There is work to lose. */
+  /** Whether there are changes that would be lost. */
   protected readonly changes = linkedSignal({ source: this.clubCode, computation: () => false });
   private explainedMissingData = false;
   private readonly venues = signal<EventVenue[]>([]);
 
-  /** The row that the pane shows. */
+  /** The key of the row in the preview. */
   protected readonly previewed = signal<number | undefined>(undefined);
   protected readonly headerLeft = signal(0);
   protected readonly spotlight = signal('');
@@ -224,7 +229,7 @@ export class ImportFixturesPage {
   protected readonly dateLabel = computed(
     () => dateFormats.find(({ pattern }) => pattern === this.currentDateFormat())?.label,
   );
-  /** While nothing is said of the columns, those of the widest row. */
+  /** The columns of the widest row, until the row with the headings is known. */
   protected readonly widest = computed(() =>
     Array.from({ length: Math.min(99, Math.max(0, ...this.fixsData().map(({ cells }) => cells.length))) }),
   );
@@ -253,7 +258,7 @@ export class ImportFixturesPage {
     );
   });
 
-  /** Those of the club's own matches. */
+  /** The rows with the club's own matches. */
   protected readonly own = computed(() =>
     this.columns().length ? this.fixsData().filter((row) => !isOfOthers(row, this.columns())) : [],
   );
@@ -274,12 +279,12 @@ export class ImportFixturesPage {
     const settings = this.settings();
     return settings ? this.draftsOf(this.ready(), settings) : [];
   });
-  /** The matches of the table, with those that were saved before. */
+  /** All matches of the table, including those that are already saved. */
   private readonly listed = computed(() => [
     ...this.drafts().map(({ event }) => event),
     ...this.fixsData().flatMap(({ event }) => event ?? []),
   ]);
-  /** The calendar around the matches of the table. */
+  /** The club's matches around the days of the table. */
   private readonly calendar = resource({
     params: shallowEqualComputed(() => {
       const events = this.drafts().map(({ event }) => event);
@@ -287,7 +292,10 @@ export class ImportFixturesPage {
     }),
     loader: ({ params }) => this.calendarIn(params),
   });
-  /** By row: what may be the same match, on another day, at another time or place or with home and away swapped. */
+  /**
+   * For each row, a match in the calendar that may be the same one. It has another day, time or place, or home and away
+   * are swapped.
+   */
   private readonly twins = computed(() => {
     const drafts = this.drafts();
     const known = this.calendar.hasValue() ? this.calendar.value() : [];
@@ -297,7 +305,7 @@ export class ImportFixturesPage {
   protected twinOf({ key, event }: ImportRow): EventFixture | undefined {
     return event ? undefined : this.twins().get(key);
   }
-  /** When a match is played, and where or on which side if the other says something else. */
+  /** Describes the time of a match. If `other` differs in its place or side, the text includes that, too. */
   protected termsOf(event: EventFixture, other?: EventFixture): string {
     const { startDate, matchTime, homeFixture, eventFixtureId } = event;
     const [known, listed] = eventFixtureId > 0 ? [event, other] : [other, event];
@@ -372,7 +380,7 @@ export class ImportFixturesPage {
   }
 
   private async gotData({ source, srcNameRef, rows }: SourceRows): Promise<void> {
-    // Without them, each venue of the list would be made anew. The person was told.
+    // Without the club's venues, each venue in the list would be created again. The person has been told.
     const venues = await this.events.getEventFixtureAddresses();
     if (!venues) return;
 
@@ -398,7 +406,7 @@ export class ImportFixturesPage {
     }
   }
 
-  /** Every match of the import begins as this one. */
+  /** Creates the event with which every imported match begins. */
   private setUpBaseEvent({ clientSettings }: ClubRecord): void {
     const user = this.account.getCurrentUser();
     const saved = user.brivelSettings?.responseOptions?.fixture;
@@ -408,7 +416,7 @@ export class ImportFixturesPage {
       ...((saved?.availabilityDeadline ?? -1) > -1 && { availabilityDeadline: -1 }),
     };
     const prompts = { firstPromptDuration: 0, finalPromptDuration: 0 };
-    // Each match has its own date in the table.
+    // The dates come from the table.
     this.baseEvent.set({ ...this.adding.baseFixture(this.team()), dates: [], ...prompts, responseOptions });
   }
 
@@ -432,7 +440,7 @@ export class ImportFixturesPage {
       (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
     );
     const contactLabelIds = teams.map(({ contactLabelId }) => contactLabelId);
-    // The server refuses matches of other people's teams.
+    // Leave out other managers' teams, because the server refuses their matches.
     const ownIds = new Set(this.eventRights.plannedFor({ eventType: 'Fixture', contactLabelIds }));
     const known = {
       teams: teams.filter(({ contactLabelId }) => ownIds.has(contactLabelId)),
@@ -489,7 +497,7 @@ export class ImportFixturesPage {
     this.checkValid(withColumn(this.table(), at, choice));
   }
 
-  /** Which of the names in a column of teams is the club's own. */
+  /** Asks which name in a column of teams is the club's own. */
   private async setInfo(at: number): Promise<void> {
     const columns = this.columns();
     const other = columns.findIndex(
@@ -504,7 +512,7 @@ export class ImportFixturesPage {
 
     const say = (place: string) => this.text(`places.${place}`);
     let table = withOwnTeam(this.table(), at, chosen, say);
-    // It has the same name as a guest, unless somebody said otherwise.
+    // The club has the same name in the other column, unless somebody has already chosen another one there.
     if (columns[other]?.matchValue === '' && namesIn(other).includes(chosen)) {
       table = withOwnTeam(table, other, chosen, say);
     }
@@ -512,7 +520,7 @@ export class ImportFixturesPage {
     this.findNextError();
   }
 
-  /** What a tap on a cell does: match it, or correct what can't be read. */
+  /** Matches the tapped cell with something in the club, or corrects it if it can't be read. */
   protected async match(cell: ImportCell, at: number, row: ImportRow): Promise<void> {
     if (cell.field === 'teamId') return this.pickTeam(cell, at);
     if (cell.field === 'competitionId') {
@@ -533,7 +541,7 @@ export class ImportFixturesPage {
   private async pickTeam(cell: ImportCell, at: number): Promise<void> {
     const team = await this.askForTeam();
     if (!team) return;
-    // A side that is named within its club is the same one at home and away.
+    // If the cell also names the team within its club, the match applies to home and away games.
     const places = cell.sndValue ? [...this.columns().keys()] : [at];
     this.table.update((table) =>
       places.reduce((changed, place) => withTeam(changed, place, cell, team), table),
@@ -572,7 +580,7 @@ export class ImportFixturesPage {
     this.findNextError();
   }
 
-  /** Of all rows that name no other. */
+  /** Asks for the team of all rows that don't name one. */
   protected async chooseTeam(): Promise<ContactLabel | undefined> {
     const team = await this.askForTeam();
     if (team) {
@@ -586,7 +594,7 @@ export class ImportFixturesPage {
     return (await this.teamChooser.chooseTeam(user, 'event', { eventType: 'Fixture' }))?.[0];
   }
 
-  /** Leads to what is still to be matched, once there was time to see the last match. */
+  /** Moves to the next cell that has to be matched, after a moment to see the last one. */
   private findNextError(): void {
     this.later(async () => {
       const at = this.fixsData().findIndex(
@@ -601,7 +609,7 @@ export class ImportFixturesPage {
     }, BEFORE_NEXT);
   }
 
-  /** Brings the first cell of a row that needs a look into sight. */
+  /** Scrolls to the first cell of a row that still has to be checked. */
   private show(row: ImportRow): void {
     const at = row.cells.findIndex(({ valid }) => !valid);
     this.list()?.scrollToIndex(this.fixsData().findIndex(({ key }) => key === row.key));
@@ -644,7 +652,7 @@ export class ImportFixturesPage {
     return rows.slice(rows.findIndex(({ key }) => key === row.key));
   }
 
-  /** Makes the matches of those rows that are ready. What the calendar has already isn't made again. */
+  /** Creates the matches of all complete rows. Matches that are already in the calendar aren't created again. */
   protected readonly save = new Task(async (rows: readonly ImportRow[]) => {
     const isOwn = (row: ImportRow) => isReady(row, this.columns()) && !isOfOthers(row, this.columns());
     const ready = rows.filter(isOwn);
@@ -674,7 +682,7 @@ export class ImportFixturesPage {
     const twins = await this.askAboutTwins(events, calendar);
     if (!twins) return;
 
-    // A match that stands in the table twice is made once.
+    // Create a match only once, even if the table contains it twice.
     const fresh: { key: string; event: EventFixture; rows: ImportRow[] }[] = [];
     const moves = new Map<ImportRow, Change>();
     for (const { row, event } of drafts) {
@@ -730,7 +738,7 @@ export class ImportFixturesPage {
       },
     );
     if (result === 'settings') return this.changeSettings();
-    // Why it ended before was said already.
+    // If the import stopped early, the person already knows why.
     if (count === of) {
       this.done('saved', { count });
     } else if (count) {
@@ -738,7 +746,7 @@ export class ImportFixturesPage {
     }
   });
 
-  /** What is left stands in the calendar already. */
+  /** Marks the work as done if all matches are now in the calendar. */
   private endWhenDone(): void {
     if (this.own().every(({ event }) => event)) {
       this.changes.set(false);
@@ -757,12 +765,15 @@ export class ImportFixturesPage {
     });
   }
 
-  /** Those that aren't made, since they are there: as they are to stay, or to be changed. Nothing when the person turns back. */
+  /**
+   * Asks what to do with matches that seem to be in the calendar already: keep these, move them, or create new ones.
+   * Returns undefined if the person cancels.
+   */
   private async askAboutTwins(
     events: readonly EventFixture[],
     calendar: readonly EventFixture[],
   ): Promise<Record<'moved' | 'kept', ReadonlyMap<EventFixture, EventFixture>> | undefined> {
-    // Each row counts, also when only one of them is saved.
+    // Compare all rows of the table, even if only one of them is saved.
     const asked = grouped(events, (event) => [matchKey(event, this.reading())]);
     const isAsked = (event: EventFixture) =>
       asked.get(matchKey(event, this.reading()))?.some((one) => isSameOfDay(one, event));
@@ -776,7 +787,7 @@ export class ImportFixturesPage {
       ([event, twin]) => `${event.opponent}: ${this.termsOf(twin, event)} → ${this.termsOf(event, twin)}`,
     );
     const day = ({ startDate }: EventFixture) => this.dates.toFormat(startDate, 'ccc d LLL');
-    // Of the same day there is one already.
+    // Only offer to create matches on another day, because there is already one on the same day.
     const isNew = [...own].some(([event, twin]) => day(event) !== day(twin));
     const more = lines.length > MOST_LINES ? ['…'] : [];
     const message = [this.text('twins.text', { count: own.size }), ...lines.slice(0, MOST_LINES), ...more];
@@ -788,7 +799,7 @@ export class ImportFixturesPage {
     return way && { moved: way === 'move' ? own : none, kept: way === 'keep' ? own : none };
   }
 
-  /** The club's matches of these days. Nothing when that can't be known. */
+  /** The club's matches on these days. Undefined if they can't be loaded. */
   private async calendarIn({ from, to, teams }: Reach): Promise<EventFixture[] | undefined> {
     const ids = teams.split(' ').filter(Boolean).map(Number);
     return (await this.events.getClubEvents(from, to, ['Fixture'], ids)) || undefined;

@@ -14,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { fixturesAddress, readFixtures } from '../data/league-pages';
 
-/** A league's table, and what was and will be played there. */
+/** The table of a league, with its results and fixtures. */
 @Component({
   selector: 'app-league-table',
   imports: [ionic, ModalHeadComponent, NotLoadedComponent, SafePipe, TranslatePipe],

@@ -39,15 +39,17 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 
 const WEEKS = 6;
-/** In pixels. */
+/** These sizes are in pixels. */
 const ROW = 61;
 const HEAD = 64;
 const NAME = 148;
 const DATE = 54;
-/** With its box to tick. */
+/** The width of a date while members can be ticked for it. */
 const CHOOSING = 84;
 
-/** A team's members by dates: what they said, and for what they were picked. One event's team can be picked here. */
+/**
+ * A table of a team's members by dates, with their answers and selections. The team of one event can be selected here.
+ */
 @Component({
   selector: 'app-long-term-availability',
   imports: [ionic, ModalHeadComponent, DateTimePipe, NotLoadedComponent, TranslatePipe, UserImageComponent],
@@ -66,9 +68,9 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
 
   readonly contactLabels = input.required<ContactLabel[]>();
   readonly event = input.required<EventFixture | undefined>();
-  /** Begins with ticks for this event. */
+  /** Whether members can be ticked for this event from the beginning. */
   readonly selectMode = input.required<boolean>();
-  /** Applies the ticks. The table closes when it answers true. */
+  /** Applies the ticks. The table closes if this returns true. */
   readonly callBack = input.required<((change: DraftChange) => Promise<boolean>) | undefined>();
   readonly preliminarySelection = input.required<number[]>();
 
@@ -79,7 +81,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     return current.map(({ name }) => name).join(', ');
   });
   protected readonly loading = signal(true);
-  /** Empty cells would say that nobody has answered. */
+  /** Whether the answers couldn't be loaded. Empty cells would mean that nobody has answered. */
   protected readonly isLost = signal(false);
   protected readonly selecting = signal(false);
   protected readonly checked = signal<ReadonlySet<number>>(new Set());
@@ -137,7 +139,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   });
   protected readonly showGoToSeasonStart = computed(() => this.range().hasEarlier);
   protected readonly showGoToSeasonEnd = computed(() => this.range().hasLater);
-  /** For who picks the team: whether the members have paid what it requires. */
+  /** Whether the members have paid what the team requires. Only people who select the team see this. */
   private readonly required = resource({
     params: shallowEqualComputed(() =>
       this.callBack() && !this.loading()
@@ -164,7 +166,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   private readonly column = viewChild<ElementRef<HTMLElement>>('column');
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
-  /** A large squad over a season has more cells than a phone draws in a minute. */
+  /** Draws only the visible rows. A large squad over a whole season has too many cells for a phone. */
   protected readonly list = new VirtualList<TeamMember>({
     rows: this.teamMembers,
     key: ({ contact }) => contact.userAccountId,
@@ -173,7 +175,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     body: this.body,
     covered: () => HEAD,
   });
-  // Once: the page is measured for each.
+  // Calculated only once, because each call measures the page.
   protected readonly nameWidth = scaleWithFontSize(NAME);
   private readonly dateWidths = { shown: scaleWithFontSize(DATE), choosing: scaleWithFontSize(CHOOSING) };
   protected readonly widthOf = (at: number) =>
@@ -183,7 +185,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     return this.nameWidth * (this.showGoToSeasonEnd() ? 2 : 1) + dates;
   });
   private readonly inSight = new VisibleColumns();
-  /** The dates that are worth drawing; the others are one empty cell on each side. */
+  /** The dates that are visible or nearly so. All others are drawn as one empty cell on each side. */
   protected readonly near = computed(() => {
     const cells: { at: number; span?: number }[] = [];
     let end = this.nameWidth;
@@ -217,12 +219,12 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
         untracked(() => void this.start());
       }
     });
-    // What matters is in sight, wherever it stands among the dates.
+    // Scrolls to the event's own date.
     const isFilled = computed(() => this.teamMembers().length > 0);
     afterRenderEffect(() => {
       if (!isFilled()) return;
       this.column()?.nativeElement.scrollIntoView({ inline: 'center', block: 'nearest' });
-      // More weeks make a new table, in which other dates are in sight.
+      // After more weeks are loaded, other dates are visible.
       untracked(() => this.look());
     });
   }
@@ -259,7 +261,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     const dates = this.eventUtils.eventSort([...others, event]);
     const ids = dates.map(({ eventFixtureId }) => eventFixtureId);
     const invited = found && (await this.events.getEventFixturesUsers(ids).catch(() => false as const));
-    // Meanwhile the person asked for more weeks.
+    // The person has asked for more weeks in the meantime.
     if (look !== this.looks) return;
 
     this.isLost.set(!invited);
@@ -275,7 +277,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   }
 
   protected startMultiSelect(): void {
-    // Of all who are invited: the members may still be on their way.
+    // Use the invited people, because the list of members may still be loading.
     const places = this.invited().get(this.event()?.eventFixtureId ?? 0) ?? [];
     const ids = places
       .filter((place) => isSelected(place) || isDraftSelected(place))
@@ -305,7 +307,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected readonly isDraftSelected = isDraftSelected;
   protected readonly currentResponse = currentResponse;
 
-  /** Somebody who marked a training said so: others have no mark at all. */
+  /** Whether somebody was marked as absent from a training. People without a mark aren't absent. */
   protected wasAbsent({ selected }: EventUser, at: number): boolean {
     return selected < -1 && this.theDates()[at]?.eventType === 'Training';
   }

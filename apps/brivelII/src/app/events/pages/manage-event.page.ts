@@ -71,11 +71,14 @@ import { assignHelper, attendanceRegister } from '../events.screens';
 type Section = 'squad' | 'teamsheet';
 type MemberMessage = 'messageNotSelected' | 'reminder' | 'quickChat';
 
-/** So many rows are drawn at first, and each time the person gets to the end of them. */
+/** The number of rows that are drawn at first, and again when the person reaches the end. */
 const BLOCK = 60;
 const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
 
-/** Who is invited to an event, what they said, and who is picked: managers pick here, others look. */
+/**
+ * The invited people of an event with their answers, and the selected team. Managers select the team here, and others
+ * can see it.
+ */
 @Component({
   selector: 'app-manage-event',
   imports: [
@@ -128,7 +131,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly fullName = fullName;
 
-  /** From the address, or from who opens the page over others. */
+  /** The id comes from the address, or from the page that opens this one as a modal. */
   readonly eventFixtureId = input.required<string | number>();
 
   private readonly invited = computed(() => {
@@ -136,7 +139,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     return this.view.isManager() ? rows.flatMap(({ eventUser }) => eventUser.contact ?? []) : [];
   });
   private readonly found = resource({
-    // Answers change the rows, but not who is invited.
+    // Answers change the rows, but not the list of invited people.
     params: shallowEqualComputed(
       () =>
         this.invited()
@@ -150,9 +153,9 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         untracked(this.invited),
       ),
   });
-  /** What the teams require of their members, for managers. */
+  /** The memberships that the teams require. Only managers see them. */
   protected readonly requirements = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
-  /** Of some of them it is known who has paid. */
+  /** Whether it is known for anybody if they have paid. */
   protected readonly marksMembers = computed(() => {
     const members = [...(this.requirements()?.members.values() ?? [])];
     return members.some(({ checkedMembership }) => checkedMembership && !checkedMembership.isUnknown);
@@ -160,14 +163,14 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   protected readonly isMatch = computed(() => this.view.event()?.eventType === 'Fixture');
   private readonly currentSection = signal<Section | undefined>(undefined);
-  /** Who manages the event sees the team while it is made; others once it stands. */
+  /** Whether the team is shown. Managers see it while they select it, and others once it is published. */
   protected readonly hasTeam = computed(
     () =>
       !!this.view.selectedTeam().length &&
       (this.view.isManager() ||
         (this.isMatch() && this.view.knowsTeam() && !this.selection.teamSheetContainsDraft())),
   );
-  /** Who was picked, or was there, stands among the others where the team has no place of its own. */
+  /** All invited people who aren't in the team. If the team isn't shown separately, its players are included. */
   protected readonly squad = computed(() => {
     const [team, others] = [this.view.selectedTeam(), this.view.viewListData()];
     if (this.hasTeam() || !team.length) return others;
@@ -179,13 +182,13 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
   protected readonly section = computed<Section>(() => {
     if (!this.hasTeam()) return 'squad';
-    // Who isn't asked knows the team by name, and nobody else.
+    // People who aren't invited only see the team, but not the other names.
     return this.currentSection() ?? (this.isWithheld() ? 'teamsheet' : 'squad');
   });
   protected readonly isWithheld = computed(
     () => !!this.view.event()?.eventUsersData?.data.some(({ userAccountId }) => userAccountId < 0),
   );
-  /** Managers answer for others. */
+  /** Whether managers are currently answering for others. */
   protected readonly showManageOptions = signal(false);
   protected readonly shownRows = linkedSignal({ source: this.section, computation: () => BLOCK });
   protected readonly groups = computed(() => {
@@ -197,10 +200,10 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       rows: rows.filter(({ eventStatus }) => eventStatus === key),
     })).filter(({ rows: { length } }) => length);
   });
-  /** What members owe is the treasurers' to change. */
+  /** Only treasurers can change what members owe. */
   private readonly mayCredit = () => this.rights.rights().canManagePayments;
   private readonly isKestroLocation = computed(() => hasCheckIn(this.view.event() ?? {}));
-  /** Who is at the venue, for a match whose players check in. */
+  /** The people who have checked in at the venue, for a match with a check-in. */
   private readonly checkIns = resource({
     params: shallowEqualComputed(() => {
       const isAsked = this.isMatch() && this.view.isManager() && this.isKestroLocation();
@@ -215,7 +218,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly asksConsent = computed(() =>
     asksHockeyConsent(this.view.currentClub(), this.view.currentUser()),
   );
-  /** Of what stands beside the names, only that is explained. */
+  /** The marks beside the names. The legend explains only these. */
   protected readonly shownMarks = computed(() => {
     const selectedTeam = this.section() === 'teamsheet';
     const rows = selectedTeam ? this.view.selectedTeam() : this.squad();
@@ -239,7 +242,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   );
   protected readonly answers: ResponseType[] = ['Yes', 'Maybe', 'No'];
   protected readonly answerIcons = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
-  /** The day before a match its fees are to be thought of. */
+  /** Whether to remind the manager of the match fees, from the day before the match. */
   protected readonly needsConfirming = computed(() => {
     const { teamConfirmed = -1 } = this.view.event() ?? {};
     const isReady = this.view.selectedTeam().length > 0 && !this.selection.teamSheetContainsDraft();
@@ -252,13 +255,16 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     return this.dates.fromMillis(matchTime).minus({ days: 1 }).toMillis() < this.dates.now();
   });
 
-  /** The team stands: its players can be asked to pay, unless nobody plays, and what became of that can be seen. */
+  /**
+   * Whether to offer charging the players, once the team is published. For a cancelled match, only existing payments
+   * are shown.
+   */
   protected readonly needsFees = computed(() => {
     const { teamConfirmed = -1, feesConfirmed = -1 } = this.view.event() ?? {};
     const isDue = !this.view.isCancelled() || feesConfirmed > 0;
     return this.isMatch() && teamConfirmed > 0 && isDue && this.showMatchFeePrompt() && this.view.collects();
   });
-  /** What is no match, but sells places. */
+  /** Whether the event sells places. Matches don't. */
   protected readonly hasPayments = computed(() => {
     const { spacesAvailable = -1, stripeProductIds } = this.view.event() ?? {};
     const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
@@ -321,7 +327,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     requestAnimationFrame(() => void target.complete());
   }
 
-  /** Switches between picking people and answering for them. */
+  /** Switches between selecting people and answering for them. */
   protected manage(): void {
     this.showManageOptions.update((isOn) => !isOn);
     if (this.showManageOptions()) {
@@ -352,7 +358,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     }
   }
 
-  /** Ticks a row, or offers what can be done with the person. */
+  /** Ticks a row, or opens a menu for the person. */
   protected async openRow(row: InviteeRow): Promise<void> {
     const { eventUser } = row;
     if (this.selection.selectMode() && !isPicked(row)) {
@@ -376,12 +382,12 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   }
 
   private actionsFor(row: InviteeRow, event: EventFixture) {
-    /** Without a handler it only says why it can't be done. */
+    /** An entry of the menu. Without a handler, it only says why something isn't possible. */
     type Action = [key: string, handler?: () => Promise<unknown>, role?: 'destructive'];
     const { selection } = this;
     const { eventUser } = row;
     const isMatch = event.eventType === 'Fixture';
-    // Nobody pays for what doesn't take place.
+    // Nobody has to pay for a cancelled event.
     const charges = this.view.collects() && !this.view.isCancelled();
     const mayFine = isMatch || !eventUser.contact || this.eventRights.collectsFrom(eventUser.contact);
     const when = (condition: unknown, ...actions: Action[]) => (condition ? actions : []);
@@ -430,7 +436,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     await this.events.checkPaymentData({ eventFixtureId }, true);
   }
 
-  /** Opens the chat with a member, with words about the event that are ready to be sent. */
+  /** Opens the chat with a member, with a prepared message about the event. */
   private async sendEventMessage({ eventUser }: InviteeRow, kind: MemberMessage): Promise<void> {
     const event = this.view.event();
     if (!event) return;
@@ -514,7 +520,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     }
   }
 
-  /** Writes to the team, or beside the answers to who is invited. */
+  /** Writes to the team if that is shown, and otherwise to the invited people. */
   private async message(event: EventFixture): Promise<void> {
     if (!(await this.view.invited())) return;
     const picked = this.view.selectedTeam().map(({ eventUser }) => eventUser);
@@ -557,12 +563,12 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected async attendance(): Promise<void> {
     const eventFixtureId = this.view.eventFixtureId();
     await this.modals.open(attendanceRegister, { eventFixtureId, isFixture: this.isMatch() }, sidePanel);
-    // Who was checked in there has a mark here.
+    // Load the check-ins again, because they are shown as marks here.
     this.kestro.forget(eventFixtureId);
     this.checkIns.reload();
   }
 
-  /** The team's members on many days, from where some can be picked. */
+  /** Shows the answers of the team's members on many days, and lets managers select some of them there. */
   protected async longTermAvailability(selectMode = false): Promise<void> {
     await this.eventUtils.longTermAvailability({
       contactLabels: this.view.eventContactLabels(),
@@ -573,7 +579,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     });
   }
 
-  /** False keeps the table open. */
+  /** Returns false to keep the table open. */
   private async applyLongTerm({ removeFromDraft, addToDraft }: DraftChange): Promise<boolean> {
     if (removeFromDraft.length) {
       const names = removeFromDraft.map(({ contact }) => fullName(contact)).join(' & ');
@@ -622,7 +628,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       return;
     }
     const before = this.router.url;
-    // The event lies in the same calendar.
+    // The event's page belongs to the same calendar.
     await this.navigation.navigateBack(before.replace(/\/details(?=(-md)?\/)/, '/open'));
     if (this.router.url === before) {
       await this.navigation.navigateBack('/app/events');

@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Which events and teams of a day stand side by side. */
+/** Lets the person choose which events and teams of a day are shown side by side. */
 @Component({
   selector: 'app-match-filter',
   imports: [ionic, ContactLabelIconComponent, TranslatePipe],

@@ -27,7 +27,7 @@ const lists = {
   makeAvailable: { list: 'makeAvailable', action: 'makeAvailable', actionCategory: 'eventFixture' },
 } as const;
 
-/** Several people who are marked in the selection manager, and where they shall go. */
+/** Moves several people who are marked in the selection manager to an event. */
 @Component({
   selector: 'app-multi-select',
   imports: [ionic, TranslatePipe, UserImageComponent],

@@ -14,7 +14,7 @@ import { EventBatchesService } from '../data/event-batches.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventPickersService } from '../data/event-pickers.service';
 
-/** Many matches of a team at once: their opponents are known later. */
+/** Creates several matches of a team at once, whose opponents aren't known yet. */
 @Component({
   selector: 'app-multiple-fixtures',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, EventRowComponent, TranslatePipe],
@@ -73,7 +73,7 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
     const [startDate = -1] = this.dates();
     const left = (dates: number[]) => {
       this.change({ dates });
-      // They have all been made after all.
+      // All events were created after all.
       if (!dates.length) {
         void this.close();
       }

@@ -4,7 +4,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ionic } from '@app/shared/ionic';
 import { FullCalendarComponent } from '../components/full-calendar.component';
 
-/** Stands beside a calendar until an event is opened. */
+/** Shown beside a calendar until an event is opened. */
 @Component({
   selector: 'app-no-event-selected',
   imports: [ionic, FullCalendarComponent],
@@ -22,6 +22,6 @@ import { FullCalendarComponent } from '../components/full-calendar.component';
   `,
 })
 export class NoEventSelectedPage {
-  /** Elsewhere nobody sees it. */
+  /** Only a wide screen shows this page. */
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
 }

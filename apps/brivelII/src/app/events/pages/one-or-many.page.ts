@@ -9,10 +9,10 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A table of fixtures needs the room of a desktop. */
+/** The width that a table of fixtures needs, in pixels. */
 const ROOM = 768;
 
-/** Asks whether a team gets one new match, or many. */
+/** Asks whether to create one match for a team, or several. */
 @Component({
   selector: 'app-one-or-many',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -61,7 +61,7 @@ export class OneOrManyComponent extends ModalScreen<'one' | 'many'> {
   private readonly toasts = inject(ToastService);
 
   readonly theTeam = input.required<ContactLabel>();
-  /** May import a table of fixtures. */
+  /** Whether the person may import a table of fixtures. */
   readonly voucherAdmin = input(false);
 
   protected async importFixtures(): Promise<void> {

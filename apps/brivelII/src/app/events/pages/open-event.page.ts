@@ -81,7 +81,10 @@ import { attendanceRegister, fixtureResult, manageEvent, manageEventPage } from 
 
 type Section = 'details' | 'teamsheet';
 
-/** One event for everybody who is invited: a page of its own, beside the calendar, on a stack or in a modal. */
+/**
+ * An event for everybody who is invited. It can be a page, stand beside the calendar, or be shown on a stack or in a
+ * modal.
+ */
 @Component({
   selector: 'app-open-event',
   imports: [
@@ -142,15 +145,15 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly isBeside = !this.inOverlay && !!besideWhat(this.router.url);
 
-  /** From the address, or from who opens the page over others. */
+  /** The id comes from the address, or from the page that opens this one as a modal. */
   readonly eventFixtureId = input<string | number>();
-  /** For who holds it already. */
+  /** The event, if the page that opens this one already has it. */
   readonly event = input<EventFixture>();
-  /** Beside a day's calendar, where there is room for the main things only. */
+  /** Used beside the calendar of a day, where there is only room for the most important facts. */
   readonly justDayCal = input(false);
-  /** Beside the table in which teams are picked. */
+  /** Used beside the selection manager. */
   readonly selectionManager = input(false);
-  /** Part of another page, which has its own header. */
+  /** Used as a part of the import page, which has its own header. */
   readonly fromImport = input(false);
 
   private readonly query = toSignal(
@@ -163,7 +166,10 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   protected readonly section = signal<Section>('details');
   protected readonly shown = computed(() => (this.view.hasTeamSheet() ? this.section() : 'details'));
-  /** Players who are picked, and their parents, may write to the others, also while nobody is told who they are. */
+  /**
+   * Whether to offer the chat of the team outside the team sheet. Selected players and their parents can write to the
+   * others, even if the team isn't published.
+   */
   protected readonly hasTeamChat = computed(() => {
     const { userAccountId, dependants } = this.view.currentUser();
     const family = [userAccountId, ...dependantIdsOf({ dependants }, this.view.currentClub().addressBookId)];
@@ -180,11 +186,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly getTeamsSentence = computed(() => {
     const event = this.view.event();
     const sentence = event && this.generalUtils.invitedSentence(event, this.view.oldAndNewContactLabels());
-    // Here is room for all of them.
+    // This page has room for the names of all teams.
     return sentence || this.generalUtils.getTeamsSentence(this.view.eventContactLabels(), '');
   });
   protected readonly managerOptions = signal(false);
-  /** What people can make of a match, for who has made nothing yet. */
+  /** The graphics that are suggested for a match. */
   protected readonly graphics = computed(() => [
     { text: 'teamsheet', icon: 'teamsheet' },
     { text: 'result', icon: this.view.theSport() === CRICKET ? 'cricketResult' : 'result' },
@@ -204,18 +210,18 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return this.view.theSport() === CRICKET && !!platformData?.fixtureId && isScored && !isConceded;
   });
   private readonly products = resource({
-    // Visitors of another site aren't told.
+    // Visitors of another website don't see the prices.
     params: shallowEqualComputed(() =>
       this.justDayCal() ? undefined : this.view.event()?.stripeProductIds?.join() || undefined,
     ),
     loader: ({ params }) => this.fees.initProducts(false, params.split(',').map(Number)),
   });
-  /** What it costs. */
+  /** The price of the event. */
   protected readonly productsSentence = computed(() => {
     const event = this.view.event();
     const products = this.products.hasValue() && this.products.value();
     if (!event || !products) return '';
-    // Who has to pay first, or can get a pass, finds the price with the tickets.
+    // If people have to buy a ticket, or can buy a pass, the prices are shown there.
     const isTold = event.eventType === 'Fixture' || (!event.requiresPrepayment && !products.some(isPass));
     return isTold ? this.fees.calcProductSentence(event, true) : '';
   });
@@ -227,12 +233,12 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly showCancelledUser = computed(() => {
     const { cancelledById } = this.view.event()?.responseOptions ?? {};
     if (!cancelledById || !this.view.isCancelled()) return undefined;
-    // On a new device the members come later.
+    // Update the name when the members are loaded, which takes longer on a new device.
     this.members();
     const contact = this.addressBook.getContactSync(cancelledById);
     return { name: contact ? fullName(contact) : '' };
   });
-  /** What others answered is to be seen, by who takes part or manages it. */
+  /** Whether the reader sees the answers of others. */
   protected readonly showsOthers = computed(() => {
     const event = this.view.event();
     if (!event || event.eventType === 'Social' || this.selectionManager()) return false;
@@ -246,7 +252,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const { website, competitionData: { compType, flId } = {} } = this.view.eventCompetition() ?? {};
     return { website: website?.trim(), flId: compType === 'League' ? flId : undefined };
   });
-  /** The club's website has pages of events, and its webmasters take such requests. */
+  /** Whether managers can ask for the event to be shown on the home page of the club's website. */
   protected readonly showPromote = computed(() => {
     const { publishedEvents, promotedContent } = this.view.currentClub().sitesData?.sitesContent ?? {};
     return !!publishedEvents && !!promotedContent;
@@ -259,20 +265,20 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
         (this.view.event()?.eventType === 'Training' && this.marksAttendance()) ||
         !!this.actions.showVimbly()),
   );
-  /** The players of a match can be checked in at its venue. */
+  /** Whether players can be checked in at the venue of this match. */
   protected readonly showCheckIn = computed(() => hasCheckIn(this.view.event() ?? {}));
-  /** Nobody comes to what is called off. */
+  /** Whether people can be marked as present. A cancelled event has nobody to mark. */
   protected readonly marksAttendance = computed(
     () => !this.view.isCancelled() && (this.view.event()?.eventType !== 'Fixture' || this.showCheckIn()),
   );
-  /** Anybody can buy a ticket for a social, also a member without a team. */
+  /** The people for whom a ticket can be bought. Any member can buy one for a social, even without a team. */
   protected readonly ticketBuyers = computed(() => {
     const family = this.view.availabilityViewsRequired();
     const me = this.view.currentUser();
     const isAmong = family.some(({ userAccountId }) => userAccountId === me.userAccountId);
     return this.view.event()?.eventType === 'Social' && !isAmong ? [me, ...family] : family;
   });
-  /** Over other pages there is no way to another one. */
+  /** Whether to link to the check-ins. A modal can't lead to another page. */
   protected readonly showKestroReview = computed(() => this.showCheckIn() && !this.inOverlay && !this.stack);
 
   private readonly forecast = resource({
@@ -286,7 +292,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     },
   });
   protected readonly weatherToDraw = computed(() => (this.forecast.hasValue() ? this.forecast.value() : []));
-  /** What stands below doesn't move when the forecast comes. */
+  /** Whether the forecast is loading. Its place is kept free, so that nothing below it moves. */
   protected readonly awaitsWeather = computed(() => {
     const event = this.view.event();
     return !!event && !this.justDayCal() && this.forecast.isLoading() && this.forecasts.isWithinReach(event);
@@ -295,17 +301,20 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly isInView = signal(false);
   private readonly newsIsHere = toSignal(this.notifications.notificationsReady);
   private readonly visits = signal(0);
-  /** The league of a match is asked once a visit, when it is time to. */
+  /**
+   * Changes with each visit to a match that is on a league's platform. The match is then compared with it, if that is
+   * due.
+   */
   private readonly linked = computed(() => {
     const { eventFixtureId, platformData } = this.view.event() ?? {};
     const isKnown = !!this.view.contactLabels()?.length && this.notPuppet && !this.justDayCal();
     if (!isKnown || !platformData?.fixtureId || !this.visits()) return '';
-    // Somebody's rights may be known later than the event.
+    // The person's rights may be loaded later than the event.
     return `${this.visits()} ${eventFixtureId} ${this.view.isManager()}`;
   });
 
   private readonly rights = inject(RightsService).rights;
-  /** The players who may come, for who has to know beside the pitch what they are allergic to. */
+  /** The players who may come, because managers have to know of their allergies beside the pitch. */
   private readonly inMyCare = computed(() => {
     if (!this.isInView() || !(this.view.isManager() || this.rights().isSafeguarding)) return '';
     return playersInCare(this.view.event() ?? {}).join();
@@ -337,7 +346,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       }
     });
     effect(() => {
-      // Some of the news about it may come later than the event.
+      // Some notifications about the event may be loaded later than the event itself.
       this.newsIsHere();
       const { eventFixtureId } = (this.isInView() && this.view.event()) || {};
       if (eventFixtureId) {
@@ -350,7 +359,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
         untracked(() => void this.checkPlatform(event));
       }
     });
-    // Within another page nobody else says that it is there.
+    // As a part of another page, this one isn't told by Ionic that it is visible.
     afterNextRender(() => this.fromImport() && void this.ionViewDidEnter());
     if (!this.notPuppet) {
       this.findTeam();
@@ -399,7 +408,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   private async keepAnswers(players: number[]): Promise<void> {
-    // Without a network the file may not come, and there would be nothing to fetch either.
+    // Without a network, the code may not load, and the answers couldn't be loaded either.
     const file = await import('@app/registration/data/club-registration-options.service').catch(
       () => undefined,
     );
@@ -408,7 +417,10 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     }
   }
 
-  /** The server draws the event in the name of a member, whom the address names. */
+  /**
+   * Signs in the automated browser that makes a picture of the event. The address contains the member whose account it
+   * uses.
+   */
   private async initPuppet(): Promise<boolean> {
     const { e = '', uaId, userHash = '', clubCode = '', eventFixtureId } = this.named();
     if (!e || !Number(uaId) || !userHash || !clubCode || !Number(eventFixtureId)) return false;
@@ -416,7 +428,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return this.publishing.initPuppet(Number(uaId), userHash, clubCode, Number(eventFixtureId), event);
   }
 
-  /** Nothing is synced for a picture, so the team's members are asked for one by one. */
+  /** For a picture, the club's members aren't synced, so load those of the team one by one. */
   private findTeam(): void {
     const once = effect(() => {
       const invited = this.view.event()?.eventUsersData?.data;
@@ -499,7 +511,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     }
   }
 
-  /** Compares the match with its league's platform: now, or when it is time to. */
+  /** Compares the match with its league's platform. Without `force`, only if that is due. */
   private checkPlatform(event: EventFixture, force = false): Promise<void> {
     const [club, user] = [this.view.currentClub(), this.view.currentUser()];
     const { checkedPlatform } = this.actions;
@@ -507,7 +519,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return this.leagues.checkPlatform(page, event, club, user, false, force);
   }
 
-  /** Who is invited, who comes, and who is picked. */
+  /** Opens the page with the invited people, their answers and the team. */
   protected async manageEvent(): Promise<void> {
     const eventFixtureId = this.view.eventFixtureId();
     if (this.stack) {
@@ -520,7 +532,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     }
 
     const { url } = this.router;
-    // It stays beside the calendar of a section or a member, and on a phone on the tab where the event was opened.
+    // Stay beside the calendar of the section or member, or on the tab of the phone in which the event was opened.
     const beside = /^\/app\/(\w+\/s\/)?events\//.test(url) && url.replace(/\/open(?=(-md)?\/)/, '/details');
     const way = `${manageEvent}${this.isMobile ? '' : '-md'}/${eventFixtureId}`;
     await this.navigation.navigateForward(beside || way);
@@ -534,7 +546,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     );
   }
 
-  /** Who said at the venue that they came. */
+  /** Shows who has checked in at the venue. */
   protected async reviewCheckIns({ eventFixtureId }: EventFixture): Promise<void> {
     await this.navigation.navigateForward(`/app/manage/kestro/${eventFixtureId}`);
   }
@@ -610,14 +622,14 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 }
 
-/** The calendar beside which an event is open. */
+/** The path of the calendar beside which an event is open. */
 const besideWhat = (url: string) => /^(.+)\/open-md\//.exec(url)?.[1];
 
 const isPass = ({ stripeProductTypeId }: Product) => stripeProductTypeId === ProductType.Pass;
 
 const isArchived = ({ archiveSeasonId }: ContactLabel) => archiveSeasonId > 0;
 
-/** What an address says may be anything. */
+/** Reads an id from the address, which may contain anything. */
 function idIn(text: string | null): number {
   return text && /^\d+$/.test(text) ? Number(text) : 0;
 }

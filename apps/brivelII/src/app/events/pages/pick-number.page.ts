@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A wheel with whole numbers, for a thumb. */
+/** A wheel to choose a whole number on a phone. */
 @Component({
   selector: 'app-pick-number',
   imports: [ionic, TranslatePipe],

@@ -5,7 +5,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { SaveFixtureChoice } from '../events.screens';
 
-/** What can be done with one match of an imported table. */
+/** The menu for one match of an imported table. */
 @Component({
   selector: 'app-save-fixs-import-options',
   imports: [ionic, TranslatePipe],
@@ -30,7 +30,7 @@ import type { SaveFixtureChoice } from '../events.screens';
   `,
 })
 export class SaveFixturesImportOptionsComponent extends ModalScreen<SaveFixtureChoice> {
-  /** It is in the calendar already. */
+  /** Whether the match is already in the calendar. */
   readonly saved = input(false);
 
   protected readonly options: { name: SaveFixtureChoice; icon: string }[] = [

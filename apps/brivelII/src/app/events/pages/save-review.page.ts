@@ -16,7 +16,7 @@ import { SelectionSavingService } from '../data/selection-saving.service';
 
 type State = 'working' | 'done' | 'failed';
 
-/** What was decided in the selection manager, person by person, to save it together. */
+/** Shows all changes of the selection manager by person, and saves them together. */
 @Component({
   selector: 'app-save-review',
   imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe, UserImageComponent],
@@ -34,7 +34,7 @@ export class SaveReviewComponent extends ModalScreen<{
   readonly pendingUpdates = input.required<readonly PendingContactUpdates[]>();
 
   protected readonly states = signal<ReadonlyMap<SelectionUpdate, State>>(new Map());
-  /** Without those that the person took out. */
+  /** The people with changes, without those whom the person has removed from this list. */
   protected readonly people = linkedSignal(() => [...this.pendingUpdates()]);
   private readonly left = computed(() =>
     this.people()
@@ -49,7 +49,9 @@ export class SaveReviewComponent extends ModalScreen<{
     this.left().reduce((sum, { updates }) => sum + updates.length, 0),
   );
 
-  /** In the order in which it was decided: a place that is left may be wanted for somebody else. */
+  /**
+   * Saves the changes in the order in which they were made, because one may need a place that an earlier one has freed.
+   */
   protected readonly go = new Task(async () => {
     const updates = this.left()
       .flatMap((person) => person.updates)

@@ -18,7 +18,7 @@ import { calendarsFor } from '../data/section-calendars';
 import { ShownCalendar } from '../data/shown-calendar';
 import { calendarOptions } from '../events.screens';
 
-/** The calendar of one section or team of the club, for everybody in it. */
+/** The calendar of a section or team, for all its members. */
 @Component({
   selector: 'app-section-calendar',
   imports: [ionic, SectionEventsListComponent, StandardHeaderComponent, TranslatePipe],
@@ -35,7 +35,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   private readonly pickers = inject(EventPickersService);
   private readonly resolution = inject(ResolutionService);
 
-  /** From the address. */
+  /** The id comes from the address. */
   readonly contactLabelId = input.required<string>();
 
   private readonly list = viewChild(SectionEventsListComponent);
@@ -50,7 +50,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   private readonly chosenLayout = signal<'standard' | 'grid'>('standard');
   protected readonly layout = computed(() => (this.showLayouts() ? this.chosenLayout() : 'standard'));
 
-  /** As the list reports it. */
+  /** The title and rights that the list reports. */
   protected readonly toolbar = signal<SectionToolbar | undefined>(undefined);
   private readonly isAdministrator = computed(() => this.rights().clubAdmin);
   protected readonly noSelectionManager = computed(() => {
@@ -67,7 +67,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
     ),
     { requireSync: true },
   );
-  /** The event beside the list. */
+  /** The id of the event beside the list. */
   protected readonly openId = computed(() =>
     Number(/\/(?:open|details)-md\/(\d+)/.exec(this.url())?.[1] ?? 0),
   );

@@ -18,11 +18,11 @@ import { Info } from 'luxon';
 import { type DateMonth, dateTable } from '../data/date-table';
 import type { ChosenDates } from '../events.screens';
 
-/** A season ahead. */
+/** The number of months to show: enough for a season. */
 const AHEAD = 12;
 const EARLIER = 3;
 
-/** A calendar from which one day is chosen, or many. */
+/** A calendar in which the person chooses one day or several. */
 @Component({
   selector: 'app-select-dates',
   imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],
@@ -36,7 +36,7 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
 
   readonly dates = input.required<number | number[]>();
   readonly multiple = input(false);
-  /** Nobody has chosen the day yet. */
+  /** Whether the form has suggested this day, and the person hasn't chosen it. */
   readonly proposed = input(false);
 
   /** The starts of the chosen days, in their order. */
@@ -48,7 +48,7 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
       .sort((a, b) => a - b),
   );
   protected readonly changes = signal(false);
-  /** The only day to which Tab leads: arrow keys go on from it. */
+  /** The only day that the Tab key reaches. The arrow keys move on from there. */
   protected readonly reached = signal(0);
   private readonly earlier = signal(0);
   private readonly span = computed(() => {
@@ -75,7 +75,7 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
       this.reached.set(first ?? this.clock.getLocal().startOf('day').toMillis());
       const months = this.dateTable().filter(({ start }) => start <= (first ?? Date.now()));
       const month = this.host.querySelector(`#month${months.length - 1}`);
-      // Until the modal shows, there is nowhere to scroll.
+      // The calendar can only scroll once the modal is visible.
       const shown = new ResizeObserver(() => {
         if (!month?.clientHeight) return;
         month.scrollIntoView();
@@ -87,7 +87,7 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
     });
   }
 
-  /** Up and down go by weeks, also to the weekday above them. */
+  /** The keys for up and down move by a week. From the first week, up leads to the heading of the weekday. */
   protected moveOn(event: KeyboardEvent): void {
     const cells = [...this.host.querySelectorAll<HTMLElement>('.week > *')];
     const from = cells.indexOf(event.target as HTMLElement);
@@ -116,14 +116,14 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
     this.theDates.set(isNew ? [...others, millis].sort((a, b) => a - b) : others);
   }
 
-  /** A day that the form proposed goes with the first tap on another. */
+  /** The chosen days that stay. A suggested day is dropped when the person first chooses another. */
   private kept(...chosen: number[]): number[] {
     const days = this.theDates();
     const goes = this.proposed() && !this.changes() && !chosen.some((day) => days.includes(day));
     return goes ? [] : days;
   }
 
-  /** All of a month's Tuesdays, as far as they are ahead. When all are chosen, none of them. */
+  /** Chooses all future days of a month with this weekday. If all are already chosen, removes them. */
   protected chooseEvery(month: DateMonth, weekday: number): void {
     const days = this.aheadOn(month, weekday);
     const isEvery = this.isEvery(month, weekday);

@@ -12,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureService } from '../data/event-fixture.service';
 import type { VenueChoice } from '../events.screens';
 
-/** The club's venues: to choose one, or to keep them in order. */
+/** The club's venues, to choose one or to edit them. */
 @Component({
   selector: 'app-select-location',
   imports: [ionic, ModalHeadComponent, LoadingStateComponent, TranslatePipe],
@@ -23,17 +23,17 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
   private readonly events = inject(EventFixtureService);
   private readonly alerts = inject(AlertsService);
 
-  /** Only where visitors check in. */
+  /** Whether to show only venues where visitors can check in. */
   readonly kestro = input(false);
   readonly isAdminEdit = input(false);
-  /** What somebody else calls the venue that is looked for. */
+  /** The name of the missing venue in an import or a league. */
   readonly missing = input('');
 
   protected readonly searchTerm = signal('');
   protected readonly editing = linkedSignal(() => this.isAdminEdit());
   protected readonly venues = resource({ loader: () => this.events.getEventFixtureAddresses() });
   private readonly all = computed(() => (this.venues.hasValue() && this.venues.value()) || []);
-  /** Without any there is nothing to edit. */
+  /** Without any venues, there is nothing to edit. */
   protected readonly hasVenues = computed(() => this.all().length > 0);
   private readonly found = computed(() => {
     const term = normaliseForSearch(this.searchTerm().trim());

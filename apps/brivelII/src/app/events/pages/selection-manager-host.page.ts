@@ -18,12 +18,15 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { SelectionManagerLeaveGuard } from '../selection-manager-leave.guard';
 import { type PaneStop, SelectionManagerPage } from './selection-manager.page';
 
-/** From where a finger lets go of the sheet it settles at the nearest of these, in parts of the screen. */
+/**
+ * The heights at which the sheet can stop, as parts of the screen. When a finger releases it, it moves to the nearest
+ * one.
+ */
 const STOPS: Record<PaneStop, number> = { size_small: 0.15, size_medium: 0.5, size_big: 0.8 };
-/** A shorter movement is a tap. */
+/** A shorter movement counts as a tap, in pixels. */
 const TAP = 6;
 
-/** The selection manager and its pane: beside it, or on a narrow window a sheet at its foot. */
+/** The selection manager with its pane. On a narrow screen, the pane is a sheet at the bottom of the page. */
 @Component({
   selector: 'app-selection-manager',
   imports: [CoversPageDirective, ionic, SelectionManagerPage, StandardHeaderComponent, TranslatePipe],
@@ -37,11 +40,11 @@ export class SelectionManagerHostPage implements AsksBeforeLeaving {
 
   private readonly isLarge = toSignal(this.resolution.isLarge, { requireSync: true });
   protected readonly actuallyMobile = computed(() => !this.isLarge());
-  /** It is made for large screens, which a phone says first. */
+  /** Whether to say first that this page is made for large screens. */
   protected readonly isMobile = signal(!this.resolution.isLarge.value);
   protected readonly pane = viewChild(IonNav);
   protected readonly stop = signal<PaneStop>('size_big');
-  /** While a finger holds the sheet. */
+  /** The height of the sheet while a finger moves it. */
   protected readonly height = signal<number | undefined>(undefined);
   private from = 0;
   private readonly guard = inject(SelectionManagerLeaveGuard);
@@ -87,7 +90,7 @@ export class SelectionManagerHostPage implements AsksBeforeLeaving {
     if (nearest) {
       this.stop.set(nearest[0]);
     }
-    // It was no tap.
+    // The finger has moved the sheet, so this wasn't a tap.
     ignoreRelease();
   }
 

@@ -10,10 +10,10 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MatchFilterService } from '../data/match-filter.service';
 
-/** The page was seen before its filter lies over it. */
+/** Leaves time to see the page before the filter covers it. */
 const BEFORE_FILTER = 500;
 
-/** Beside the teams while nobody is marked: how it goes, and what is shown. */
+/** The pane while nobody is marked, with a short guide and the filter. */
 @Component({
   selector: 'app-selection-manager-right',
   imports: [ionic, TranslatePipe],
@@ -106,13 +106,13 @@ export class SelectionManagerRightComponent {
     inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
   }
 
-  /** On a phone nothing is shown before it was chosen. */
+  /** Opens the filter once, because a phone shows no teams until some are chosen. */
   private openItself(): void {
     if (this.openOnce || this.matches().length < 2) return;
     this.openOnce = true;
     this.timer = setTimeout(() => {
       const filter = this.filter()?.nativeElement;
-      // Over the page to which somebody has gone on meanwhile it would be in the way.
+      // Don't open the filter if the person has already gone to another page.
       if (filter && isElementVisible(filter) && !this.router.currentNavigation()) {
         filter.click();
       }

@@ -55,16 +55,16 @@ import { draftEventPopover, editPosition, eventOver, saveReview } from '../event
 import { MultiSelectComponent } from './multi-select.page';
 import { SelectionManagerRightComponent } from './selection-manager-right.page';
 
-/** The invited people come first, then who has paid. */
+/** The invited people are loaded first, and their memberships after this time. */
 const BEFORE_MEMBERSHIPS = 3000;
 const MEMBERSHIPS_AGAIN = 6000;
 
-/** Where a phone has the pane: hardly to be seen, over half of the page, or over most of it. */
+/** The position of the pane on a phone: nearly closed, half open, or almost completely open. */
 export type PaneStop = 'size_small' | 'size_medium' | 'size_big';
 
 /**
- * Picks the teams of a day side by side. People are marked and moved between events; what was decided is saved together.
- * The pane beside it shows who is marked.
+ * Selects the teams of a day side by side. People can be marked and moved between events, and all changes are saved
+ * together. The pane shows the marked people.
  */
 @Component({
   selector: 'app-selection-manager-page',
@@ -93,7 +93,7 @@ export class SelectionManagerPage {
   private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly messages = inject(EventMessagesService);
 
-  /** The pages of the pane. */
+  /** The stack of pages in the pane. */
   readonly pane = input.required<IonNav>();
   readonly isNarrow = input(false);
   readonly paneMoves = output<PaneStop>();
@@ -108,7 +108,7 @@ export class SelectionManagerPage {
         .map(({ name }) => name)
         .join(', ') || this.language.text(`selectionManager.${this.isNarrow() ? 'all' : 'wholeClub'}`),
   );
-  /** People who are marked are being moved. */
+  /** Whether marked people are being moved. */
   protected readonly editSelection = this.paneMessages.editsSelection;
   protected readonly closed = signal<ReadonlySet<number | string>>(new Set());
   protected readonly failed = signal(false);
@@ -117,7 +117,7 @@ export class SelectionManagerPage {
   );
   private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
   private timer?: ReturnType<typeof setTimeout>;
-  /** The pane follows one change after another. */
+  /** Resolves when the pane has followed the last change, so that the next one can begin. */
   private following: Promise<unknown> = Promise.resolve();
 
   constructor() {
@@ -154,13 +154,13 @@ export class SelectionManagerPage {
     });
   }
 
-  /** Its own pages, and what the filter offers. */
+  /** Opens the first page of the pane, and tells it which teams the filter offers. */
   private async initRightMenu(pane: IonNav): Promise<void> {
     await pane.setRoot(SelectionManagerRightComponent);
     this.paneMessages.selectionManagerMsg.next({ action: 'matchesLoaded', data: this.board.matches() });
   }
 
-  /** Who coaches a team but no section has the teams. */
+  /** Finds the sections that the person manages. Managers of single teams get those teams. */
   private async findSections(): Promise<void> {
     const managed = await this.centre.getClubSectionsIManage();
     const user = this.account.getCurrentUser();
@@ -213,26 +213,26 @@ export class SelectionManagerPage {
     this.checkSelectedInviteUsers();
   }
 
-  /** What the page shows stays while changes wait. */
+  /** While there are unsaved changes, the page can't show another day or section. */
   private refuses(what: 'section' | 'earlier' | 'later' | 'day'): boolean {
     if (!this.pendingCount()) return false;
     void this.toasts.presentToast(`selectionManager.refused.${what}`);
     return true;
   }
 
-  /** Marks a person in all columns, or takes the mark away. */
+  /** Marks a person in all columns, or removes the mark. */
   protected async inviteItemClicked(row: SelectionRow, column: SelectionColumn): Promise<void> {
     if (!(await this.mayDropMoves())) return;
     this.board.toggle({ row, column });
     this.checkSelectedInviteUsers();
   }
 
-  /** The pane turns to somebody else, and forgets what nobody has confirmed. */
+  /** Asks before the pane shows somebody else, because it would forget moves that aren't confirmed. */
   private async mayDropMoves(): Promise<boolean> {
     return !this.paneMessages.hasNotedMoves() || this.alerts.confirmDiscard();
   }
 
-  /** Shows who is marked in the pane. */
+  /** Shows the marked people in the pane. */
   private checkSelectedInviteUsers(): void {
     if (!this.board.selectedInviteUsers().length) {
       this.editSelection.set(false);
@@ -311,7 +311,7 @@ export class SelectionManagerPage {
     this.paneMessages.selectionManagerMsg.next({ action: 'selectionEnd' });
   }
 
-  /** Says to the page in the pane where those who are marked shall go. */
+  /** Tells the page in the pane where to move the marked people. */
   protected move(action: Move, { event }: SelectionColumn): void {
     if (!event) return;
 
@@ -350,7 +350,7 @@ export class SelectionManagerPage {
     if (!event) return;
     const { eventFixtureId } = event;
     const match = await eventOver();
-    // First: who turns back as soon as the match is there comes back to the teams.
+    // Open the pane first, so that it doesn't open again if the person goes back at once.
     this.paneMoves.emit('size_big');
     await this.pane().push(match, { eventFixtureId, selectionManager: true });
   }
@@ -371,7 +371,7 @@ export class SelectionManagerPage {
       eventFixtureId: event.eventFixtureId,
       newPosition,
       ...({ action: 'positionChange', actionCategory: 'eventUser' } as const),
-      // Before a move of the same moment.
+      // A little earlier, so that it comes before a move at the same moment.
       timeStamp: now - 1,
       eventTitle: `${column.contactLabel?.name ?? ''} ${event.title}`,
     };
@@ -382,7 +382,7 @@ export class SelectionManagerPage {
   protected async setLive({ event, id }: SelectionColumn): Promise<void> {
     if (!event) return;
 
-    // Who has no name yet isn't in the column, and would stay in the draft.
+    // People whose name isn't loaded yet are missing in the column, and would stay in the draft.
     await this.everybody.all();
     const team = this.teamOf(id);
     const how = await this.teamsheets.askToSetLive(event, team);
@@ -413,12 +413,12 @@ export class SelectionManagerPage {
     await this.messages.matchDayChat(this.teamOf(id), event);
   }
 
-  /** Shows what waits, to save it or to let it go. */
+  /** Shows the unsaved changes, to save or to discard them. */
   protected async saveReview(): Promise<void> {
     this.userActions.record('hasUsedSelectionManager');
     const pendingUpdates = this.board.pendingUpdates();
     const { result, left } = (await this.modals.open(saveReview, { pendingUpdates })) ?? {};
-    // What was saved before the person turned back waits no more.
+    // Some changes may have been saved before the person cancelled.
     this.board.pendingUpdates.set(result ? [] : (left ?? pendingUpdates));
     if (!result) return;
 

@@ -12,7 +12,7 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ticketsByTeam, type PaymentReviewRow, type TeamTicketGroup } from '../data/event-review';
 
-/** Who of an event's teams has a ticket: the teams, and of one of them its people. */
+/** The teams of an event with the number of their tickets. A tap on a team shows its people. */
 @Component({
   selector: 'app-tickets-by-team',
   imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe],

@@ -16,7 +16,7 @@ import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { upcoming } from '../data/upcoming';
 
-/** The coming events of a family, or of one of them. */
+/** The next events of a family, or of one person in it. */
 @Component({
   selector: 'app-upcoming-events-modal',
   imports: [ionic, ModalHeadComponent, EventItemComponent, TranslatePipe, UserImageComponent],
@@ -49,7 +49,7 @@ export class UpcomingEventsPage extends LinkedModalScreen {
   private readonly dates = inject(DateTimeService);
   private readonly events = toSignal(inject(EventFixtureService).viewEvents);
 
-  /** Whose events are shown first; 0 for everybody's. */
+  /** The id of the person whose events are shown first, or 0 for all. */
   readonly selection = input.required<number>();
 
   protected readonly selected = linkedSignal(this.selection);

@@ -27,7 +27,7 @@ import {
   type StatType,
 } from '../data/season-stats';
 
-/** The season of one member, team by team; of a cricketer the figures of their scorecards. */
+/** A member's season, team by team. Cricketers also see the figures from their scorecards. */
 @Component({
   selector: 'app-player-stats',
   imports: [ionic, ContactLabelIconComponent, LoadingStateComponent, TranslatePipe],
@@ -46,7 +46,7 @@ export class PlayerStatsComponent {
   readonly contact = input.required<Contact>();
 
   protected readonly isCricket = isCricket(this.clubs.getCurrentClub().sportCodeId);
-  /** Another season may have no competitions, and then there is no way back from them. */
+  /** Reset for each season, because another one may have no competitions, and then the filter is hidden. */
   protected readonly compType = linkedSignal<unknown, CompType>({
     source: this.season.period,
     computation: () => 'all',
@@ -56,7 +56,7 @@ export class PlayerStatsComponent {
   protected readonly cricketType = signal<StatType>('batting');
   private readonly userAccountId = linkedSignal(() => this.contact().userAccountId);
 
-  /** Of a quick series of changes only the last one counts. */
+  /** After several quick changes, only the last one is used. */
   protected readonly found = resource({
     params: shallowEqualComputed(() => {
       const [userAccountId, period] = [this.userAccountId(), this.season.period()];
@@ -68,7 +68,7 @@ export class PlayerStatsComponent {
       const ids = own.flatMap(({ contactLabelId }) =>
         this.labels.allSeasonMatchingContactLabelsIds(contactLabelId),
       );
-      // No team would stand for the whole club.
+      // An empty list would load the matches of the whole club.
       const matchesOfTeams = (teams: number[]) =>
         teams.length ? this.events.getClubEvents(start, end, ['Fixture'], teams) : [];
       const [picked, events] = await Promise.all([
@@ -78,7 +78,7 @@ export class PlayerStatsComponent {
       if (!events || !picked) throw new Error('The matches are not known');
 
       const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));
-      // Somebody may have helped out another team. The trainings to which they came are in the calendar.
+      // The member may have played for another team. Trainings are already in the calendar, so they aren't loaded.
       const known = new Set(events.map(({ eventFixtureId }) => eventFixtureId));
       const isOther = (id: number) => !known.has(id) && this.events.find(id)?.eventType !== 'Training';
       const others = await Promise.all(
@@ -87,7 +87,7 @@ export class PlayerStatsComponent {
       const helped = others.filter(
         (event): event is EventFixture => !!event && event.eventType === 'Fixture',
       );
-      // One match isn't the other team's season.
+      // Load all matches of the other team, because the percentage refers to its whole season.
       const theirs = await matchesOfTeams([
         ...new Set(helped.flatMap(({ contactLabelIds }) => contactLabelIds)),
       ]);
@@ -112,7 +112,7 @@ export class PlayerStatsComponent {
     const club = this.clubs.getCurrentClub();
     return playerDetail(matches ?? [], data.selected, this.userAccountId(), data.labels, club, told);
   });
-  /** There were matches, of which the person isn't told who played. */
+  /** Whether there were matches whose team this person may not see. */
   protected readonly isWithheld = computed(() => {
     const { matches = [], told = [] } = this.data() ?? {};
     if (!this.contact().addressLabels.some(isLive)) return false;
@@ -158,12 +158,12 @@ export class PlayerStatsComponent {
     return !!match.publishOptions?.teamsheetVisible || this.eventRights.manages(match);
   }
 
-  /** By which Play-Cricket knows them. */
+  /** The member's id at Play-Cricket. */
   private memberId(): number {
     return Number(this.contact().address.clubData?.playCricket?.memberId) || 0;
   }
 
-  /** Only leagues have some. */
+  /** Only league matches have scorecards. */
   private async scorecardsOf(matches: readonly EventFixture[]): Promise<Scorecards | undefined> {
     if (!this.isCricket || !this.memberId()) return undefined;
     return this.leagues.scorecardsOf(matchesOf(matches, 'comps'), this.clubs.getCurrentClub());

@@ -4,7 +4,7 @@ import { firstOutcome, type Outcome, type Performance } from '../data/season-sta
 
 const order: Outcome[] = ['won', 'drawn', 'lost'];
 
-/** How many matches were won, drawn and lost: as a ring, and as counts that can be pressed. */
+/** The number of matches that were won, drawn and lost, as a ring and as buttons. */
 @Component({
   selector: 'app-results-ring',
   imports: [TranslatePipe],

@@ -39,7 +39,7 @@ import { HealthService } from '../data/health.service';
 import { ShareLeagueService } from '../data/share-league.service';
 import { strivo, strivoIntro } from '../team.screens';
 
-/** The fitness league of a team, or without one the week of the person themselves. */
+/** The fitness league of a team. Without a team, the person's own week. */
 @Component({
   selector: 'app-strivo-box',
   imports: [ionic, NotLoadedComponent, TranslatePipe, UserImageComponent],
@@ -67,7 +67,7 @@ export class StrivoBoxComponent {
 
   readonly contactLabel = input<ContactLabel>();
   readonly isManager = input(false);
-  /** On a member's page, where it says nothing about others. */
+  /** The member on whose page this is shown. It then says nothing about others. */
   readonly contact = input<Contact>();
 
   protected readonly isShown = computed(() => {
@@ -85,13 +85,13 @@ export class StrivoBoxComponent {
   });
   protected readonly optedIn = computed(() => takesPart(this.me().address));
 
-  /** On a Monday there is nothing to say yet, so the last week stays. */
+  /** On a Monday, there are no results yet, so last week is shown. */
   private readonly isMonday = computed(() => new Date(this.dates.now()).getDay() === 1);
   private readonly monday = computed(() => startOfWeek(this.dates.now(), this.isMonday() ? -1 : 0));
   protected readonly teamWeekLabel = computed(() =>
     this.isMonday() ? 'strivo.lastWeek' : 'strivo.thisWeek',
   );
-  /** By turns, so that both count. */
+  /** Steps or minutes, by chance, so that people see both from time to time. */
   private readonly wanted: ChartType = Date.now() % 2 ? 'steps' : 'minutes';
 
   protected readonly found = resource({
@@ -106,12 +106,12 @@ export class StrivoBoxComponent {
     }),
     loader: async ({ params: { ids, monday } }) => {
       const activity = await this.health.findFitnessActivity(ids, daysFrom(monday));
-      // The person has been told why.
+      // The person has already been told why this failed.
       if (!activity) throw new UserFacingError();
       return activity;
     },
   });
-  /** What is known stays while it is asked for again. */
+  /** The known results stay on the screen while they are loaded again. */
   protected readonly isLoading = computed(() => this.found.isLoading() && !this.found.hasValue());
   protected readonly personalResults = computed(() => {
     const days = (this.found.hasValue() && this.found.value()[0]?.fitnessActivity) || [];
@@ -174,7 +174,7 @@ export class StrivoBoxComponent {
     }
   }
 
-  /** The product's site tells more than the app, where there is one. */
+  /** Opens the product's website, which says more than the app. If there is none, opens the tutorial. */
   private async learnMore(): Promise<void> {
     const { publicSite } = Environment;
     if (publicSite) {
@@ -184,7 +184,7 @@ export class StrivoBoxComponent {
     }
   }
 
-  /** Explains the league, and goes on when the person wants to. */
+  /** Explains the league, then does what the person has chosen there. */
   protected async discover(): Promise<void> {
     const label = this.contactLabel();
     const starts = !!label && !this.isRunning();
@@ -198,7 +198,7 @@ export class StrivoBoxComponent {
     }
   }
 
-  /** Takes part once the phone has given access. */
+  /** Lets the person take part, once the phone has given access to its health data. */
   private async connect(): Promise<void> {
     const days = await this.loader.withLoader(() => this.health.getHealth(this.monday()), undefined, {
       offline: true,
@@ -230,7 +230,7 @@ export class StrivoBoxComponent {
 
   private async start(label: ContactLabel): Promise<void> {
     const me = this.me();
-    // Nobody is left out who is still on their way to this device.
+    // Wait until all members are loaded, so that nobody is left out.
     await this.loader.withLoader(() => this.addressBook.whole(), 20_000);
     const members = leagueMembers(this.contacts() ?? [], label, '').filter(
       ({ userAccountId }) => userAccountId !== me.userAccountId,
@@ -264,7 +264,7 @@ export class StrivoBoxComponent {
     void this.toasts.presentToast(this.language.text(`strivo.${isSent ? 'notified' : 'notSent'}`, { name }));
   }
 
-  /** Children who use their parents' phones can't take part. */
+  /** Asks whether to go on, because children who use their parents' phones can't take part. */
   private goesOnWithout(count: number): Promise<boolean> {
     const [before = '', after = ''] = this.language.text('strivo.noPhone.text', { members: '|' }).split('|');
     const message = markup`${before}<strong>${this.language.text('strivo.noPhone.count', { count })}</strong>${after}`;

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The top of a page of the fitness league: the way back within it, and out of it. */
+/** The header of a page in the fitness league, with a button to go back and one to close the league. */
 @Component({
   selector: 'app-strivo-header',
   imports: [ionic, TranslatePipe],
@@ -38,7 +38,7 @@ export class StrivoHeaderComponent {
   protected readonly showBack = signal(false);
 
   constructor() {
-    // The stack counts this page once it has come in.
+    // The stack includes this page only after its animation.
     setTimeout(() => void this.stack?.canGoBack().then((canGo) => this.showBack.set(canGo)), 300);
   }
 

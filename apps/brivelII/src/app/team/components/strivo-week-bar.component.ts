@@ -5,7 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { ChartType } from '../data/fitness-league';
 import type { FitnessWeek } from '../data/fitness-week';
 
-/** Turns to another week or day, and between steps and minutes where only one of them is shown. */
+/** Changes the week or day, and switches between steps and minutes where only one of them is shown. */
 @Component({
   selector: 'app-strivo-week-bar',
   imports: [ionic, TranslatePipe],

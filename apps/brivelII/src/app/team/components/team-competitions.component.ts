@@ -104,13 +104,13 @@ export class TeamCompetitionsComponent {
     void this.leagues.renew();
   }
 
-  /** Under which the competitions' website knows it. */
+  /** The competition's id on its own website. */
   protected idOf({ competitionData }: Competition, kind: 'League' | 'Cup'): string {
     const { compType, flId } = { ...competitionData, ...competitionData?.fixturesLive };
     return compType === kind && flId ? String(flId) : '';
   }
 
-  /** How the cup goes on, round by round. */
+  /** Opens the rounds of a cup. */
   protected async openCompData(cup: string): Promise<void> {
     const page = '/brivel/flPages/cup.jsp?divisionId=';
     await this.browser.openUrl(Environment.competitionHost + page + encodeURIComponent(cup));

@@ -16,7 +16,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { keyContacts } from '../data/team-people';
 
-/** Whom to turn to about a team, its e-mail address and its chat. */
+/** The people to ask about a team, its email address and its chat. */
 @Component({
   selector: 'app-team-messaging',
   imports: [ionic, TranslatePipe, UserImageComponent],
@@ -97,7 +97,7 @@ export class TeamMessagingComponent {
   readonly isManager = input.required<boolean>();
   readonly isGuardian = input.required<boolean>();
   readonly canMessage = input.required<boolean>();
-  /** The code of the club. */
+  /** The club's code. */
   readonly club = input.required<string>();
 
   protected readonly people = computed(() =>
@@ -113,7 +113,7 @@ export class TeamMessagingComponent {
     this.chatOpener.findAndOpenStandardChat(this.contactLabel(), true),
   );
 
-  /** A manager looks at the member, others write to them. */
+  /** Opens the member's page for managers, and a chat for everybody else. */
   protected async open({ userAccountId }: Contact): Promise<void> {
     if (this.isManager()) {
       await this.modals.open(contactDetail, { contactId: userAccountId }, sidePanel);

@@ -6,7 +6,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A team's news: the newest large, those long past as rows. */
+/** The news of a team. The newest article is large, and old ones are shown as rows. */
 @Component({
   selector: 'app-team-reports',
   imports: [DateTimePipe, TranslatePipe],
@@ -82,7 +82,7 @@ export class TeamReportsComponent {
 
   protected readonly picture = toSafeImageUrl;
 
-  /** The others are a swipe away. */
+  /** Opens an article. The person can swipe to the others. */
   protected async readReport(index: number): Promise<void> {
     const list = this.reports().map((content) => ({ content, contentType: 'News article' as const }));
     await this.reader.openReader(list, index, this.currentClub());

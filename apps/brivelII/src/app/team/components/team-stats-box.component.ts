@@ -23,7 +23,7 @@ import { type ChosenStats, type CompType, isCricket, type StatType } from '../da
 import { TeamStatsService } from '../data/team-stats.service';
 import { ResultsRingComponent } from './results-ring.component';
 
-/** How a team's season goes, and with a tap what each member did. The whole page has the table open. */
+/** The results of a team in a season. A tap shows the figures of each member, which the full page always shows. */
 @Component({
   selector: 'app-team-stats-box',
   imports: [ionic, NotLoadedComponent, ResultsRingComponent, TranslatePipe, UserImageComponent],
@@ -43,9 +43,9 @@ export class TeamStatsBoxComponent {
   readonly inTeam = input(false, { transform: booleanAttribute });
   readonly isManager = input(false, { transform: booleanAttribute });
   readonly fullStats = input(false, { transform: booleanAttribute });
-  /** Asks for the whole page. */
+  /** Asks the parent to open the full page. */
   readonly openStats = output<ChosenStats>();
-  /** To begin with, where a season was chosen before. */
+  /** The season and team with which to begin, if they were already chosen elsewhere. */
   readonly chosen = input<ChosenStats>();
 
   protected readonly isCricket = computed(() => isCricket(this.stats.sportCodeId()));
@@ -56,7 +56,7 @@ export class TeamStatsBoxComponent {
   constructor() {
     const id = computed(() => this.contactLabel().contactLabelId);
     effect(() => {
-      // Newer records of the page's team leave the one that was chosen for an earlier season.
+      // Reading only the id keeps the chosen team when the record of the page's own team changes.
       id();
       this.stats.team.set(untracked(this.contactLabel));
     });
@@ -87,7 +87,7 @@ export class TeamStatsBoxComponent {
     this.stats.statType.set(type as StatType);
   }
 
-  /** Which team is shown, when it isn't the page's own. */
+  /** The name of the shown team, if it isn't the page's own. */
   protected readonly otherTeam = computed(() => {
     const [team, { contactLabelId, name }] = [this.stats.team(), this.contactLabel()];
     return team && team.contactLabelId !== contactLabelId && team.name !== name ? team.name : '';

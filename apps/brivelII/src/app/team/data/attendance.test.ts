@@ -19,21 +19,21 @@ const events = [event(1, 'Training'), event(2, 'Training'), event(3, 'Fixture'),
 const place = { userAccountId: 7, selected: 5 } as EventUser;
 const invited = new Map([1, 3].map((id) => [id, [place]]));
 
-it('counts who was at the trainings so far, and with selections at the matches', () => {
+it('counts attendance at past trainings, and at matches if selections are included', () => {
   const report = (incSelection: boolean) =>
     attendanceRows([{ userAccountId: 7 } as Contact], attendedEvents(events, incSelection, 50), invited)[0];
   expect(report(false)).toMatchObject({ eventsData: ['attended', undefined], percentage: 50 });
   expect(report(true)).toMatchObject({ eventsData: ['attended', undefined, 'match'], percentage: 67 });
   expect(attendanceRows([{ userAccountId: 7 } as Contact], [], invited)[0]?.percentage).toBe(0);
-  // At the second training nobody was marked, and nobody missed it.
+  // Nobody was marked at the second training, so it doesn't count.
   const nobody = new Map([...invited, [2, [{ ...place, selected: -1 }]]]);
   expect(withRegister(events, nobody).map(({ eventFixtureId }) => eventFixtureId)).toEqual([1, 3]);
 });
 
-it('counts a player’s matches team by team', () => {
+it('counts a player’s matches for each team', () => {
   const goal = { event: { keyName: 'goal' }, time: 80, userAccountId: 7 } as MatchStatistic;
   const penalty = { ...goal, event: { keyName: 'penalty' }, time: 88 } as MatchStatistic;
-  // Who came on in that one was not in the team.
+  // In this match, the player came on without having been selected.
   const cameOn = { ...event(5, 'Fixture'), statistics: [goal, penalty] };
   const matches = [event(3, 'Fixture'), cameOn, event(6, 'Fixture', 90)];
   const team = { contactLabelId: 3 } as ContactLabel;
@@ -45,7 +45,7 @@ it('counts a player’s matches team by team', () => {
   expect(detail([])).toEqual([{ team, appearances: undefined, appearancePercentage: 0, stats }]);
 });
 
-it('lists in an earlier season who was there then, also those who have left', () => {
+it('lists the members of an earlier season, including those who have left', () => {
   const on = (userAccountId: number, contactLabelId: number, name = 'Player') =>
     ({
       userAccountId,

@@ -6,7 +6,7 @@ import { GUARDIAN, placesOn } from './team-people';
 
 export type Presence = 'attended' | 'match' | undefined;
 
-/** A member's row in a report: one entry for each event. */
+/** A member's row in the report, with one entry for each event. */
 export interface AttendanceRow {
   contact: Contact;
   eventsData: Presence[];
@@ -14,7 +14,7 @@ export interface AttendanceRow {
   percentage: number;
 }
 
-/** What has taken place: trainings, and with `incSelection` matches as well. */
+/** Past trainings, and also past matches if `incSelection` is set. */
 export function attendedEvents(
   events: readonly EventFixture[],
   incSelection: boolean,
@@ -29,13 +29,16 @@ export function attendedEvents(
   );
 }
 
-/** Without those at which nobody marked who was there: all would seem to have stayed away. */
+/** Leaves out events for which nobody has marked attendance, because everybody would seem to have been absent. */
 export const withRegister = (
   events: readonly EventFixture[],
   invited: ReadonlyMap<number, readonly EventUser[]>,
 ): EventFixture[] => events.filter(({ eventFixtureId }) => invited.get(eventFixtureId)?.some(isSelected));
 
-/** Who was on a team in an earlier season: those on its copy, and who came though they have left since. */
+/**
+ * The members of a team in an earlier season: those of its copy for that season, and people who attended but have left
+ * since.
+ */
 export function membersThen(
   contacts: readonly Contact[],
   team: ContactLabel,

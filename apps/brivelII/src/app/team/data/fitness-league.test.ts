@@ -24,7 +24,7 @@ const of = (userAccountId: number, ...fitnessActivity: FitnessActivity[]) => ({
   fitnessActivity,
 });
 
-it('ranks those who take part by what they did', () => {
+it('ranks the members who take part by their activity', () => {
   const members = [member(1), member(2), member(3, true, { fitnessLeagueOptIn: 5, fitnessLeagueOptOut: 9 })];
   const activity = [of(1, day(100, 9), day(50)), of(2, day(300)), of(3, day(900)), of(4, day(900))];
   const rows = (type: 'steps' | 'minutes') =>
@@ -41,21 +41,21 @@ it('ranks those who take part by what they did', () => {
   expect(ranking(members, [of(1, day(0))], 'steps')[0]?.share).toBe(0);
 });
 
-it('is told to the team and to who runs the club', () => {
+it('is visible to the team and to administrators', () => {
   const other = { contactLabelId: 4 } as ContactLabel;
   const coach = { ...member(1, false), voucherAdministrator: false };
   expect([seesLeague(coach, team), seesLeague(coach, other)]).toEqual([true, false]);
   expect(seesLeague({ ...coach, voucherAdministrator: true }, other)).toBe(true);
 });
 
-it('can leave out players, or everybody else', () => {
+it('can show only players, or only the others', () => {
   const members = [member(1), member(2, false)];
   expect(hasMixOfPlayers(members, team)).toBe(true);
   expect(hasMixOfPlayers([member(1)], team)).toBe(false);
   expect(leagueMembers(members, team, 'nonPlayers')).toEqual([members[1]]);
 });
 
-it('measures a week against its days that have a record', () => {
+it('compares a week with the goals for its recorded days', () => {
   expect(summaryOf([day(20_000), day(10_000), day(10_000), day(10_000)], 'steps').percentage).toBe(125);
   expect(summaryOf([day(0, 30.2)], 'minutes').total).toBe(31);
   expect(summaryOf([], 'steps')).toEqual({ total: 0, percentage: 0 });

@@ -5,20 +5,20 @@ import type { FitnessActivity, MemberActivity } from '@common/wire/team';
 import { placesOn } from './team-people';
 
 export type ChartType = 'steps' | 'minutes';
-/** Of a team's members: all with an empty text. */
+/** Which members of a team the league shows. An empty text means all. */
 export type LeagueFilter = '' | 'playersOnly' | 'nonPlayers';
 
-/** What a day should bring. */
+/** The goals for a day. */
 export const goals: Record<ChartType, number> = { steps: 10_000, minutes: 30 };
 
-// Phones count by the days where they are, whatever the club's time zone.
+// Phones divide the days by their own time zone, and not by the club's.
 
 export function startOfDay(time: number, days = 0): number {
   const day = new Date(time);
   return new Date(day.getFullYear(), day.getMonth(), day.getDate() + days).getTime();
 }
 
-/** The Monday of a time's week, or of one some weeks away. */
+/** The Monday of the week that contains `time`, or of the week that is `weeks` later. */
 export function startOfWeek(time: number, weeks = 0): number {
   return startOfDay(time, 7 * weeks - ((new Date(time).getDay() + 6) % 7));
 }
@@ -26,7 +26,7 @@ export function startOfWeek(time: number, weeks = 0): number {
 export const daysFrom = (start: number, count = 7) =>
   Array.from({ length: count }, (_, day) => startOfDay(start, day));
 
-/** A day where the phone is, in the person's language. */
+/** Formats a day in the phone's time zone and the person's language. */
 export function dayText(time: number, language: string, format: Intl.DateTimeFormatOptions): string {
   return new Date(time).toLocaleDateString(language === 'en' ? 'en-GB' : language, format);
 }
@@ -38,17 +38,20 @@ export function takesPart(address: Partial<ContactAddress> | null | undefined): 
   return fitnessLeagueOptIn > 0 && !(fitnessLeagueOptOut > 1);
 }
 
-/** The server tells only of those who take part, and members don't see why. */
+/**
+ * Whether a member has left the league. Other members can't see this, but the server sends them only people who take
+ * part.
+ */
 const hasLeft = (address: Partial<ContactAddress> | null | undefined) =>
   (address?.fitnessLeagueOptOut ?? 0) > 1;
 
-/** Everybody else is told of their own family only. */
+/** Whether a person may see the league of a team. Everybody else only sees their own family. */
 export const seesLeague = (
   person: Pick<CurrentUser, 'voucherAdministrator' | 'addressLabels'>,
   label: ContactLabel,
 ): boolean => !!person.voucherAdministrator || placesOn(person, label).length > 0;
 
-/** Whom a league ranks. */
+/** The members whom a league ranks. */
 export function leagueMembers(
   contacts: readonly Contact[],
   label: ContactLabel,
@@ -61,7 +64,7 @@ export function leagueMembers(
   });
 }
 
-/** Whether some of them, but not all, neither play nor manage. */
+/** Whether some of the members, but not all, neither play nor manage. */
 export function hasMixOfPlayers(contacts: readonly Contact[], label: ContactLabel): boolean {
   const members = leagueMembers(contacts, label, '');
   const others = members.filter((contact) =>
@@ -72,7 +75,7 @@ export function hasMixOfPlayers(contacts: readonly Contact[], label: ContactLabe
 
 export interface LeagueRow extends Record<ChartType, number> {
   contact: Contact;
-  /** Of the best, by what the league is ranked. */
+  /** The member's result as a part of the best one. */
   share: number;
   position: number;
 }
@@ -80,7 +83,7 @@ export interface LeagueRow extends Record<ChartType, number> {
 const sumOf = (days: readonly FitnessActivity[], type: ChartType) =>
   days.reduce((sum, day) => sum + (day[type] || 0), 0);
 
-/** The best first; equals keep their order. Whoever doesn't take part isn't there. */
+/** Ranks the members by steps or minutes, with the best one first. Members who don't take part are left out. */
 export function ranking(
   members: readonly Contact[],
   activity: readonly MemberActivity[],
@@ -100,7 +103,7 @@ export function ranking(
 
 export interface Summary {
   total: number;
-  /** Of what these days should bring; more than 100 for who did more. */
+  /** The percentage of the goal for these days. More than 100 if the member did more. */
   percentage: number;
 }
 

@@ -5,12 +5,12 @@ import { dayText, startOfDay, startOfWeek } from './fitness-league';
 
 export type Section = 'weeks' | 'days';
 
-/** Which week or day of the league is shown. Make it while its component is made. */
+/** The week or day that the league shows. Create it in an injection context. */
 export class FitnessWeek {
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   readonly section = signal<Section>('weeks');
-  /** This week, or the day that the page before showed. */
+  /** The day or week from the previous page, or else this week. */
   readonly start = linkedSignal(() => this.given() ?? startOfWeek(Date.now()));
 
   constructor(private readonly given: () => number | undefined = () => undefined) {}
@@ -22,7 +22,7 @@ export class FitnessWeek {
       : this.start() >= startOfDay(this.dates.now()),
   );
 
-  /** The key of a week's or a day's name, and the day that some of them hold. */
+  /** The key of the text for a week or day, and the date for texts that contain one. */
   nameOf(start: number): { label: string; day: string } {
     const day = dayText(start, this.language.current(), { day: 'numeric', month: 'long' });
     const now = this.dates.now();
@@ -42,7 +42,7 @@ export class FitnessWeek {
     this.start.update((start) => startOfDay(start, days));
   }
 
-  /** The week of the day, or the Monday of the week. */
+  /** Switches between weeks and days. A day becomes its week, and a week its Monday. */
   setSection(section: Section): void {
     if (section === 'weeks') {
       this.start.update((start) => startOfWeek(start));

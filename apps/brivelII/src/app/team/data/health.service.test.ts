@@ -45,7 +45,7 @@ vi.mock('@capacitor/core', async (original) => ({
   }),
 }));
 
-it('reads a member’s days since the last upload, and again what didn’t arrive', async () => {
+it('reads the days since the last upload, and reads them again if that has failed', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const member = { userAccountId: 7, addressBookId: 1, address: { fitnessLeagueOptIn: -1 } };
   const user = new BehaviorSubject(member);
@@ -87,7 +87,7 @@ it('reads a member’s days since the last upload, and again what didn’t arriv
   resumed.next();
   expect(phone.asked).toHaveLength(1);
 
-  // Without a network the person sees their days all the same.
+  // Without a network, the person still sees their days.
   request.mockReturnValueOnce(new Promise(() => undefined));
   expect(await health.getHealth(today)).toMatchObject([{ steps: 4000 }]);
   phone.asked.pop();
@@ -108,7 +108,7 @@ it('reads a member’s days since the last upload, and again what didn’t arriv
   await health.getHealth();
   expect(phone.asked.at(-1)).toBe(from(1));
 
-  // Who looks at an old week after a holiday hasn't sent the days since.
+  // After a holiday, the person first views an old week. This doesn't upload the days since then.
   for (const name of Object.keys(times)) {
     times[name] = Date.now() - 5 * DAY_MS;
   }

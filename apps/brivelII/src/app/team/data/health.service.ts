@@ -18,7 +18,7 @@ import type { DayActivity, FitnessActivity, MemberActivity } from '@common/wire/
 import { BehaviorSubject, distinctUntilChanged, filter, map, merge } from 'rxjs';
 import { startOfDay, takesPart } from './fitness-league';
 
-/** What phones count: one number for each day, and each activity with its kind. */
+/** The phone's health data: the number of steps for each day, and each activity with its type. */
 interface HealthPlugin {
   isAvailable(): Promise<{ available: boolean }>;
   requestAuthorization(options: { read: string[] }): Promise<{ readDenied: string[] }>;
@@ -41,7 +41,7 @@ interface Workout {
   totalDistance?: number;
 }
 
-/** Messages that the phone shows by itself, at a time that the app has set. */
+/** Notifications that the phone shows at a time that the app has set. */
 const LocalNotifications = registerPlugin<{
   schedule(options: {
     notifications: {
@@ -55,13 +55,13 @@ const LocalNotifications = registerPlugin<{
   cancel(options: { notifications: { id: number }[] }): Promise<void>;
 }>('LocalNotifications');
 
-/** The phone isn't asked again before. */
+/** How long to wait before the phone's data is read again automatically. */
 const SPACING = 300_000;
 const DECLINED = 'GoogleFitInstallDecline';
 const REMINDER = 314;
 const healthApp = 'https://play.google.com/store/apps/details?id=com.google.android.apps.healthdata';
 const kinds = ['steps', 'workouts'];
-/** No activity, whatever the phone says. */
+/** Whether a type of activity doesn't count, although the phone reports it. */
 const isRest = (kind: string) => /^(still|unknown|in_vehicle)$|sleep/.test(kind);
 
 function byKind(workouts: readonly Workout[]): Record<string, DayActivity> {
@@ -77,7 +77,7 @@ function byKind(workouts: readonly Workout[]): Record<string, DayActivity> {
   return kinds;
 }
 
-/** Reads from the phone how active the person was, and finds out about others. A browser knows nothing of it. */
+/** Reads the person's activity from the phone, and loads that of others. A browser can't read it. */
 @Injectable({ providedIn: 'root' })
 export class HealthService {
   private readonly attributes = inject(UserAttributesService);
@@ -86,14 +86,14 @@ export class HealthService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly platform = inject(PlatformService);
-  /** Keeps the times with the person, so that the next one on this phone begins anew. */
+  /** Stores the time of the last upload for each person, so that another one on this phone begins anew. */
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
   readonly fitnessLoading = new BehaviorSubject(false);
   readonly canRead = this.platform.isNative;
-  /** Whose days were read, and when. */
+  /** The person whose days were last read, and the time. */
   private checked = { userAccountId: 0, time: 0 };
   private isAsking = false;
 
@@ -104,11 +104,11 @@ export class HealthService {
       map(({ userAccountId, addressBookId }) => `${userAccountId} ${addressBookId}`),
       distinctUntilChanged(),
     );
-    // Phones keep an app for days.
+    // The app may stay open for days, so check again when the person returns to it.
     merge(member, inject(AppStateService).resumed).subscribe(() => void this.getCheckHealth());
   }
 
-  /** Reads what is new of who takes part, unless it has just been done. */
+  /** Reads new days if the person takes part, unless that was done a moment ago. */
   async getCheckHealth(): Promise<void> {
     const { userAccountId, address } = this.account.getCurrentUser();
     if (userAccountId < 1 || !takesPart(address)) return;
@@ -118,8 +118,8 @@ export class HealthService {
   }
 
   /**
-   * Reads these days, by default those since the last time, and uploads them. Undefined when the person or the phone
-   * gives no access.
+   * Reads the given days, or by default all since the last upload, and uploads them. Returns undefined if the person or
+   * the phone doesn't give access.
    */
   async getHealth(start?: number, end = Date.now()): Promise<FitnessActivity[] | undefined> {
     if (!this.canRead || (!start && this.fitnessLoading.value)) return undefined;
@@ -129,7 +129,7 @@ export class HealthService {
       const health = registerPlugin<HealthPlugin>('Health');
       const { available } = await health.isAvailable().catch(() => ({ available: false }));
       if (!available) {
-        // Without being asked it only speaks where something can be done about it.
+        // If the person didn't ask for this, only mention the missing health app on Android, where it can be installed.
         const offers = this.platform.name === 'android' && !(await this.hasDeclined());
         if (start || offers) {
           await this.sayMissing();
@@ -138,7 +138,7 @@ export class HealthService {
       }
       const { readDenied } = await health.requestAuthorization({ read: kinds });
       if (readDenied.includes('steps')) {
-        // The phone doesn't ask a second time.
+        // The phone doesn't ask for access a second time.
         if (start) {
           void this.alerts.tell(undefined, 'strivo.noAccess');
         }
@@ -149,7 +149,8 @@ export class HealthService {
       const due = startOfDay(since ? since - DAY_MS : asked - 7 * DAY_MS);
       const from = startOfDay(start ?? due);
       const days = await this.read(health, from, end);
-      // The person sees them without a network, too. An older week leaves what came after it to be read.
+      // Don't wait for the upload, so that the days also appear without a network. If an older week was read, the days
+      // after it still have to be uploaded.
       const isAllNew = from <= due && end >= startOfDay(asked);
       if (days.length) {
         void this.upload(days, isAllNew ? asked : undefined);
@@ -163,7 +164,7 @@ export class HealthService {
     }
   }
 
-  /** Of each member who takes part, the days that have a record. False when the server refused. */
+  /** The recorded days of each member who takes part. Returns false if the server refuses. */
   async findFitnessActivity(
     userAccountIds: number[],
     activityDates: number[],
@@ -202,7 +203,7 @@ export class HealthService {
     });
   }
 
-  /** What didn't arrive is read again the next time. */
+  /** Uploads the days. If that fails, they are read again the next time. */
   private async upload(fitnessActivities: FitnessActivity[], upTo?: number): Promise<void> {
     void this.setStrivoNotification();
     try {
@@ -215,7 +216,7 @@ export class HealthService {
     }
   }
 
-  /** Whoever opens the app within two days never sees it. */
+  /** Sets a reminder for people who don't open the app within the next two days. */
   private async setStrivoNotification(): Promise<void> {
     const text = (key: string) => this.language.text(`strivo.notifications.${key}`);
     const reminder = {
@@ -231,7 +232,7 @@ export class HealthService {
     );
   }
 
-  /** For who no longer takes part. */
+  /** Removes the reminder when somebody no longer takes part. */
   async clearStrivoNotification(): Promise<void> {
     if (!this.canRead) return;
     await LocalNotifications.cancel({ notifications: [{ id: REMINDER }] }).catch((error: unknown) =>
@@ -239,7 +240,7 @@ export class HealthService {
     );
   }
 
-  /** Then only a wish to take part brings the offer again. */
+  /** Whether the person has declined to install the health app. It is then only offered if they want to take part. */
   private async hasDeclined(): Promise<boolean> {
     if (await this.store.getGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime)) return true;
     return !!(await firstDefinedValue(this.attributes.hasAttribute(DECLINED)));

@@ -3,12 +3,12 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { LeagueFilter } from './fitness-league';
 
-/** Asks whom a league ranks, and which of somebody's leagues is meant. */
+/** Asks which members a league should show, and which of a person's leagues to open. */
 @Injectable({ providedIn: 'root' })
 export class LeagueChoicesService {
   private readonly sheets = inject(SheetsService);
 
-  /** Undefined when nothing was chosen. */
+  /** Undefined if the person cancels. */
   filter(current: LeagueFilter): Promise<LeagueFilter | undefined> {
     const filters = (['', 'playersOnly', 'nonPlayers'] as const).map((value) => ({
       label: `strivo.filter.${value || 'all'}`,

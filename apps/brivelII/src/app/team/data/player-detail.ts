@@ -4,18 +4,21 @@ import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { countStats, percentage, type StatKind } from './season-stats';
 
-/** What somebody did for one team. */
+/** A player's season in one team. */
 export interface TeamDetail {
   team: ContactLabel;
-  /** Undefined where only managers know who played. */
+  /** Undefined if only managers can see who played. */
   appearances: number | undefined;
-  /** Of the team's matches so far. */
+  /** The percentage of the team's past matches. */
   appearancePercentage: number;
-  /** What there is something of. */
+  /** What the player did, without anything that is zero. */
   stats: { kind: StatKind; count: number }[];
 }
 
-/** Team by team, the one with most matches first. `told` are the matches of which the reader knows the team. */
+/**
+ * A player's season in each team, beginning with the one that has most matches. `told` are the matches whose team the
+ * reader may see.
+ */
 export function playerDetail(
   matches: readonly EventFixture[],
   selected: ReadonlySet<number>,
@@ -27,7 +30,7 @@ export function playerDetail(
 ): TeamDetail[] {
   const past = matches.filter((match) => eventStart(match) < now);
   const played = past.filter(({ eventFixtureId }) => selected.has(eventFixtureId));
-  // Somebody may have come on without having been picked.
+  // The player may have come on without having been selected.
   const scored = past.filter(({ statistics = [] }) =>
     statistics.some((statistic) => statistic.userAccountId === userAccountId),
   );

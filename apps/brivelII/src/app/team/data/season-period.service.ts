@@ -17,7 +17,7 @@ import { teamStatsOptions } from '../team.screens';
 
 const WEEKS = 6;
 
-/** The season whose figures a screen shows, or the last six weeks. Each screen provides its own. */
+/** The season whose figures a screen shows, or the last six weeks. Each screen provides its own instance. */
 @Injectable()
 export class SeasonPeriodService {
   private readonly account = inject(UserAccountService);
@@ -32,7 +32,7 @@ export class SeasonPeriodService {
 
   readonly season = signal<ClubSeason | undefined>(undefined);
   readonly seasons = signal<ClubSeason[]>([]);
-  /** Undefined until the club's seasons are known. */
+  /** Undefined until the club's seasons are loaded. */
   readonly period = computed(() => {
     if (!this.isKnown()) return undefined;
 
@@ -53,7 +53,7 @@ export class SeasonPeriodService {
     void this.load();
   }
 
-  /** Says which period is shown, and offers another one. Answers with what the person chose there. */
+  /** Opens a menu with the current period. Returns what the person has chosen. */
   async menu(at: Event, canDownload = false): Promise<'changeSeason' | 'download' | undefined> {
     const { start = 0, end = 0 } = this.period() ?? {};
     return this.modals.open(
@@ -69,7 +69,7 @@ export class SeasonPeriodService {
     );
   }
 
-  /** True when the person chose another one. */
+  /** Lets the person choose another season. Returns false if they cancel. */
   async change(): Promise<boolean> {
     const seasons = this.seasons();
     const current = this.season() ?? seasons.at(-1);
@@ -80,7 +80,7 @@ export class SeasonPeriodService {
     return true;
   }
 
-  /** The team as it was in the season: its own copy, or else a live one with its name. */
+  /** The team in the chosen season: its copy for that season, or else one with the same name. */
   async teamInSeason(team: ContactLabel): Promise<ContactLabel | undefined> {
     const season = this.season();
     const latest = await this.products.getLatestClubSeason();
@@ -97,7 +97,7 @@ export class SeasonPeriodService {
     );
   }
 
-  /** For a season that is over: the teams of it that the person looks after, to choose one. */
+  /** If the chosen season is over, asks for one of the teams that the person managed in it. */
   async chooseTeam(): Promise<ContactLabel | undefined> {
     const season = this.season();
     if (!season || !(season.archived > 0)) return undefined;
@@ -125,13 +125,13 @@ export class SeasonPeriodService {
   }
 
   private async load(): Promise<void> {
-    // After a reload the page is there before the club.
+    // After a reload, the page opens before the club is known.
     await firstValueFrom(this.clubs.currentClubChanges);
     const [latest, all] = await Promise.all([
       this.products.getLatestClubSeason(),
       this.products.getAllClubSeasons({ remembered: true, emptyOffline: true }),
     ]);
-    // Or the one that was chosen already.
+    // Keep a season that was already chosen.
     this.season.update((chosen) => chosen ?? (latest || undefined));
     this.seasons.set(all || []);
     this.isKnown.set(true);

@@ -29,7 +29,7 @@ const match = (fields: Partial<EventFixture>) =>
   }) as EventFixture;
 
 describe('the season of a team', () => {
-  it('counts how its matches ended, without those that did not take place', () => {
+  it('counts the results of its matches, without those that didn’t take place', () => {
     const all = [
       match({ homeScore: 2, awayScore: 1 }),
       match({ homeScore: 2, awayScore: 1, homeFixture: 'Away', competitionId: 5 }),
@@ -44,7 +44,7 @@ describe('the season of a team', () => {
     expect(matchesOf(all, 'friendlies')).toHaveLength(3);
   });
 
-  it('has the figures of its sport', () => {
+  it('has the columns of its sport', () => {
     expect(columnsOf(NETBALL, 'batting')).toEqual(['available', 'selected', 'played']);
     expect(columnsOf(HOCKEY, 'batting')).toContain('greenCard');
     expect(columnsOf(FOOTBALL, 'batting')).not.toContain('greenCard');
@@ -57,7 +57,7 @@ describe('the season of a team', () => {
       return memberRows(members, matches, new Map([[1, [place]]]), FOOTBALL, told, 50)[0]?.cells;
     };
     expect(cells()).toEqual([1, 1, 50, 2, 0, 0, 0, 0]);
-    // Of the second match nobody but its managers knows the team.
+    // Only managers can see the team of the second match.
     const told = { answers: [], teams: matches.slice(0, 1) };
     expect(cells(told)).toEqual([0, 1, 100, 2, 0, 0, 0, 0]);
     expect(untold(told)).toEqual(['available']);

@@ -11,7 +11,7 @@ export type CompType = 'all' | 'comps' | 'friendlies';
 export type Outcome = 'won' | 'drawn' | 'lost';
 export type StatType = 'batting' | 'bowling' | 'fielding';
 
-/** Which season is shown, and the team as it was then, which may be called otherwise. */
+/** The chosen season, and the team as it was then. It may have had another name. */
 export interface ChosenStats {
   season?: ClubSeason;
   team?: ContactLabel;
@@ -19,7 +19,7 @@ export interface ChosenStats {
 
 export interface Performance extends Record<Outcome, number> {
   played: number;
-  /** Past matches of which nobody wrote down the result. */
+  /** The number of past matches without a result. */
   noResult: number;
 }
 
@@ -27,7 +27,7 @@ export const isCricket = (sportCodeId: number) => sportCodeId === CRICKET;
 
 const isComp = ({ competitionId = -1 }: Pick<EventFixture, 'competitionId'>) => competitionId > 0;
 
-/** Matches that count, and of these those of a competition, or the others. */
+/** Matches that weren't cancelled. `compType` selects those in competitions, the others, or all. */
 export function matchesOf(events: readonly EventFixture[], compType: CompType): EventFixture[] {
   return events.filter(
     (event) =>
@@ -53,18 +53,20 @@ export function performanceOf(matches: readonly EventFixture[], now = Date.now()
   return sum;
 }
 
-/** Of how many scorecards a season's figures are made, when some are missing. */
+/**
+ * If scorecards are missing, the number of those that exist (`count`) and of all matches that should have one (`of`).
+ */
 export function missingOf(scorecards: Scorecards | undefined): { count: number; of: number } | undefined {
   const { cards, of } = scorecards ?? { of: 0 };
   const count = cards?.size ?? 0;
   return count < of ? { count, of } : undefined;
 }
 
-/** What is worth to be seen first. */
+/** The result to show first. */
 export const firstOutcome = (sum: Performance): Outcome | undefined =>
   (['won', 'drawn', 'lost'] as const).find((outcome) => sum[outcome]);
 
-/** What players did in a match, by the keys of its statistics, in the order of the columns. */
+/** The figures for players, each with its key in the statistics of a match. They are in the order of the columns. */
 const kinds = {
   goals: 'goal',
   tries: 'try',
@@ -104,13 +106,13 @@ const cricketColumns: Record<StatType, string[]> = {
 
 export const statKinds = (sportCodeId: number): StatKind[] => ofSport[sportCodeId] ?? [];
 
-/** The keys of a table's headings. */
+/** The keys of the headings of the table. */
 export function columnsOf(sportCodeId: number, statType: StatType): string[] {
   if (isCricket(sportCodeId)) return ['available', 'selected', ...cricketColumns[statType]];
   return ['available', 'selected', 'played', ...statKinds(sportCodeId)];
 }
 
-/** How often each of these things is written down for somebody. Only in rugby a penalty is something else than a goal. */
+/** Counts what a player did in these matches. Only rugby counts penalties separately from goals. */
 export function countStats(
   matches: readonly EventFixture[],
   userAccountId: number,
@@ -133,13 +135,13 @@ export interface MemberRow {
   cells: number[];
 }
 
-/** The matches of which the reader knows what people answered, and who was picked. */
+/** The matches whose answers the reader may see, and those whose team they may see. */
 export interface Told {
   answers: readonly EventFixture[];
   teams: readonly EventFixture[];
 }
 
-/** What can't be told of any match: figures would say that nobody came. */
+/** The columns to hide, because the reader can't see this for any match. Zeros would mean that nobody came. */
 export const untold = ({ answers, teams }: Told, now = Date.now()): string[] => [
   ...(answers.length ? [] : ['available']),
   ...(teams.length ? [] : ['selected']),
@@ -183,7 +185,7 @@ export const percentage = (part: number, whole: number) => (whole ? Math.round((
 
 const ratio = (part: number, whole: number) => (whole > 0 ? Math.round((part / whole) * 100) / 100 : 0);
 
-/** A player's figures as a table lists them. Its overs are fractions: 4.5 are four and three balls. */
+/** The figures of a player in the order of the table. Overs are decimal: 4.5 are four overs and three balls. */
 export function cricketCells(
   { batting, bowling, fielding }: CricketPlayerStats,
   statType: StatType,
@@ -196,14 +198,14 @@ export function cricketCells(
   return [...Object.values(bowling), ratio(runs, wickets), ratio(overs * 6, wickets)];
 }
 
-/** One of a player's best figures, and its place among them. */
+/** One of a player's best figures, with its place in the order. */
 export interface Headline {
   type: string;
   count: number;
   rank: number;
 }
 
-/** The largest first. Here overs are written as in a scorebook: 20.3 are 123 balls. */
+/** The best figures, with the largest first. Overs are written as in a scorebook: 20.3 are 123 balls. */
 export function headlines(
   { batting, bowling, fielding }: CricketPlayerStats,
   statType: StatType,

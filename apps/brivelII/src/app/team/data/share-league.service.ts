@@ -7,10 +7,10 @@ import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import { type ChartType, type LeagueRow, startOfDay } from './fitness-league';
 
-/** The pictures of the card have to be there. */
+/** Leaves time to load the photos on the card. */
 const DRAWN = 2000;
 
-/** The best three of a week. */
+/** The best three members of a week. */
 export function podium(rows: readonly LeagueRow[], type: ChartType) {
   const [gold, silver, bronze] = rows.slice(0, 3).map((row) => (row[type] > 0 ? row : undefined));
   return {
@@ -20,7 +20,7 @@ export function podium(rows: readonly LeagueRow[], type: ChartType) {
   };
 }
 
-/** Shares the best three of a team as a picture. */
+/** Shares an image with the best three members of a team. */
 @Injectable({ providedIn: 'root' })
 export class ShareLeagueService {
   private readonly dates = inject(DateTimeService);

@@ -20,7 +20,7 @@ const member = (userAccountId: number, ...places: [label: number, role: string, 
     })),
   }) as Contact;
 
-it('names who manages a team and its section, each person once', () => {
+it('lists the managers of a team and of its section, each of them once', () => {
   const people = [
     member(1, [1, 'Manager']),
     member(2, [1, 'Manager'], [2, 'Manager']),
@@ -33,7 +33,7 @@ it('names who manages a team and its section, each person once', () => {
   expect(keyContacts(people, otters, [label(1, 'Juniors', 0, 7), otters])).toHaveLength(1);
 });
 
-it('keeps what is only for the team from others, and from who has left it', () => {
+it('hides news that are only for the team from others, and from people who have left it', () => {
   const page = (title: string, data: object) => ({ title, data }) as SitePage;
   const pages = [
     page('Old', { createdTimestamp: 1, visible: 'public' }),

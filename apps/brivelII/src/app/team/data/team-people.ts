@@ -1,16 +1,16 @@
 import { isInCurrentSeason, isLive } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 
-/** Somebody to turn to, and why. */
+/** A person to ask about a team, with their roles. */
 export interface KeyContact {
   contact: Contact;
-  /** "Manager, Under 12 Otters" */
+  /** For example "Manager, Under 12 Otters". */
   teams: string;
 }
 
 export const GUARDIAN = 'Guardian';
 
-/** The live places that a member has on a team or group. */
+/** The places that a member currently has on a team or group. */
 export function placesOn(
   { addressLabels }: { addressLabels?: AddressLabel[] },
   { contactLabelId }: Pick<ContactLabel, 'contactLabelId'>,
@@ -18,7 +18,7 @@ export function placesOn(
   return addressLabels?.filter((place) => isLive(place) && place.contactLabelId === contactLabelId) ?? [];
 }
 
-/** Whether somebody is there themselves, and not only for a child. */
+/** Whether somebody is on a team themselves, and not only for a child. */
 export function isMember(contact: Contact, label: ContactLabel): boolean {
   return (
     isLive(label) &&
@@ -32,7 +32,7 @@ export function isOnlyGuardian(member: { addressLabels?: AddressLabel[] }, label
   return places.length > 0 && places.every(({ clubRole }) => clubRole.name === GUARDIAN);
 }
 
-/** Who manages a team, then who manages what it belongs to. Nobody stands there twice. */
+/** The managers of a team, followed by those of its section. Each person is listed once. */
 export function keyContacts(
   contacts: readonly Contact[],
   label: ContactLabel,

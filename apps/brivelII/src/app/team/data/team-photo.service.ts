@@ -10,7 +10,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 export const hasPhoto = ({ imageUrl }: Pick<ContactLabel, 'imageUrl'>) =>
   typeof imageUrl === 'string' && imageUrl !== '' && imageUrl !== '-1';
 
-/** The picture of a team or group, as its managers change it. */
+/** Lets managers change the photo of a team or group. */
 @Injectable({ providedIn: 'root' })
 export class TeamPhotoService {
   private readonly alerts = inject(AlertsService);
@@ -20,7 +20,7 @@ export class TeamPhotoService {
   private readonly loader = inject(LoaderService);
   private readonly sheets = inject(SheetsService);
 
-  /** Answers with the new one, as a data address. */
+  /** Returns the new photo as a data URL. */
   async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<string | undefined> {
     if (!hasPhoto(label)) return this.getNewImage(label, fileInput);
 
@@ -31,7 +31,7 @@ export class TeamPhotoService {
     if (way === 'change') return this.getNewImage(label, fileInput);
 
     const { contactLabelId } = label;
-    // What the server refuses stays as it was.
+    // If the server refuses, the photo stays as it was.
     if (way) {
       await this.loader.withLoader(() => this.labels.updateContactLabel({ contactLabelId, imageUrl: '' }));
     }
@@ -39,7 +39,7 @@ export class TeamPhotoService {
   }
 
   private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement) {
-    // It also goes with links to the team's matches, whether or not the team has a page on the website.
+    // Ask first, because links to the team's matches also show the photo, even if the team has no page on the website.
     if (!(await this.agreesToPublish())) return undefined;
 
     const crop = await this.cropper.getImage(fileInput, -1, 'teamPage.newPhoto', 500, 300, 'teamPic');
@@ -48,7 +48,7 @@ export class TeamPhotoService {
     const imageUrl = await this.delivery.sendTeamImage(label.contactLabelId, crop.imageData);
     if (!imageUrl) return undefined;
 
-    // To choose it takes a while, in which others may change the team.
+    // Others may have changed the team while the person chose a photo.
     const latest = (await this.labels.allContactLabelsAsMap()).get(label.contactLabelId) ?? label;
     await this.labels.mergeContactLabels([{ ...latest, imageUrl }]);
     return crop.imageData;

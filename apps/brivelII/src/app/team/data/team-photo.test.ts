@@ -8,7 +8,7 @@ import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { TeamPhotoService } from './team-photo.service';
 
-it('keeps what a colleague changes of a team while somebody chooses its picture', async () => {
+it('keeps what a colleague changes in a team while somebody chooses its photo', async () => {
   vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const labels = TestBed.inject(ContactLabelService);
@@ -21,7 +21,7 @@ it('keeps what a colleague changes of a team while somebody chooses its picture'
     await labels.mergeContactLabels([{ ...team, name: 'Second team' }]);
     return { imageData: 'picture' };
   });
-  // The team has a public page.
+  // The person agrees to publish the photo.
   vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
   vi.spyOn(TestBed.inject(CropDeliveryService), 'sendTeamImage').mockResolvedValue('teams/new.png');
   await TestBed.inject(TeamPhotoService).editPhoto(

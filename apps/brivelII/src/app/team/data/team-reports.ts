@@ -7,7 +7,7 @@ import { placesOn } from './team-people';
 
 const WEEK = 7 * DAY_MS;
 
-/** What somebody may read of a team's news, the newest first. */
+/** The news of a team that a person may read, with the newest first. */
 export function teamReports(pages: readonly SitePage[], label: ContactLabel, user: CurrentUser): SitePage[] {
   const isInside =
     placesOn(user, label).length > 0 || !!user.voucherAdministrator || !!user.address?.isWebmaster;
@@ -17,7 +17,7 @@ export function teamReports(pages: readonly SitePage[], label: ContactLabel, use
     .sort((one, other) => timeOf(other) - timeOf(one));
 }
 
-/** Whether the newest one is worth to be seen first. */
+/** Whether there is news from this week, to show it first. */
 export function isNews([newest]: readonly SitePage[], now = Date.now()): boolean {
   return !!newest && timeOf(newest) > now - WEEK;
 }

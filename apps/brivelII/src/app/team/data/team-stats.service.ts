@@ -37,14 +37,14 @@ import { placesOn } from './team-people';
 interface MemberTable {
   columns: string[];
   rows: MemberRow[];
-  /** In cricket: the club has scorecards of these matches. */
+  /** Whether there are figures from scorecards. Only for cricket. */
   isScored?: boolean;
   scorecards?: Scorecards;
 }
 
 const hasFigures = (figures: object) => Object.values(figures).some(Boolean);
 
-/** Managers know all of their matches, others what each of them shows its players. */
+/** What the reader may see of each match. Managers see everything, and others what the match shows its players. */
 function toldOf(
   matches: readonly EventFixture[],
   invited: ReadonlyMap<number, readonly EventUser[]>,
@@ -52,7 +52,7 @@ function toldOf(
 ): Told {
   const shows = (isShown: (match: EventFixture) => boolean) =>
     matches.filter((match) => managed.has(match.eventFixtureId) || isShown(match));
-  // Who isn't asked gets the others' answers without their names.
+  // People who aren't invited get the answers without names.
   const isNamed = ({ eventFixtureId }: EventFixture) =>
     !invited.get(eventFixtureId)?.some(({ userAccountId }) => userAccountId < 0);
   return {
@@ -61,7 +61,7 @@ function toldOf(
   };
 }
 
-/** A team's matches in a season, and what its members did in them. Each screen provides its own. */
+/** The matches of a team in a season, and what its members did in them. Each screen provides its own instance. */
 @Injectable()
 export class TeamStatsService {
   private readonly addressBook = inject(AddressBookService);
@@ -74,17 +74,17 @@ export class TeamStatsService {
   private readonly season = inject(SeasonPeriodService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
-  /** Another record of the same team changes nothing here. */
+  /** A new record of the same team doesn't load anything again. */
   readonly team = signal<ContactLabel | undefined>(undefined, {
     equal: (one, other) => one?.contactLabelId === other?.contactLabelId,
   });
-  /** Another team or season may have no competitions, and then there is no way back from them. */
+  /** Reset for each team and season, because another one may have no competitions, and then the filter is hidden. */
   readonly compType = linkedSignal<unknown, CompType>({
     source: () => [this.team(), this.season.period()],
     computation: () => 'all',
   });
   readonly statType = signal<StatType>('batting');
-  /** The figures of the members are wanted, too. */
+  /** Whether to load the figures of the members, too. */
   readonly playerDetail = signal(false);
 
   readonly sportCodeId = computed(() => {
@@ -92,7 +92,7 @@ export class TeamStatsService {
     return calcSportCode(this.clubs.getCurrentClub(), team && [team]);
   });
 
-  /** Of a quick series of changes only the last one counts. */
+  /** After several quick changes, only the last one is used. */
   private readonly found = resource({
     params: shallowEqualComputed(() => {
       const [team, period] = [this.team(), this.season.period()];
@@ -101,11 +101,11 @@ export class TeamStatsService {
     loader: ({ params: { team, start, end } }) =>
       this.events.getClubEvents(start, end, ['Fixture'], this.labels.allSeasonMatchingContactLabelsIds(team)),
   });
-  /** False when the server refused. */
+  /** The matches, or false if the server has refused. */
   private readonly known = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
   readonly hasFailed = computed(() => this.known() === false);
   private readonly latest = toSignal(inject(EventUserMapService).getClubCalendarEvents());
-  /** What was written down of them since: whoever does that comes back here. */
+  /** The current results of these matches, because a manager may enter one and then return to this page. */
   private readonly results = computed(
     () =>
       (this.known() || []).map(({ eventFixtureId }) => {
@@ -160,7 +160,7 @@ export class TeamStatsService {
       const scorecards = await this.leagues.scorecardsOf(matches, club);
       void scorecards.late?.then((hasMore) => hasMore && this.table.reload());
       const scored = await this.leagues.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
-      // Without a scorecard nobody can say what anybody made.
+      // Without scorecards, there are no cricket figures to show.
       const isScored = scored.some(({ stats }) => Object.values(stats).some(hasFigures));
       if (!isScored) return { ...table(rows), columns: columns.slice(0, 2).filter(isShown), scorecards };
 
@@ -176,7 +176,7 @@ export class TeamStatsService {
   readonly missing = computed(() => missingOf(this.shown()?.scorecards));
   /** The keys of the headings. */
   readonly columns = computed(() => this.shown()?.columns ?? []);
-  /** False when nobody could say who was asked and picked. */
+  /** The members with their figures. False if the answers and selections couldn't be loaded. */
   readonly teamMembers = computed(() => this.shown()?.rows ?? (!this.table.error() && undefined));
 
   lookAgain(): void {
@@ -187,7 +187,7 @@ export class TeamStatsService {
     this.table.reload();
   }
 
-  /** Who plays there, and who was picked for a match without being on the team. */
+  /** The players of the team, and others who were selected for one of its matches. */
   private async players(team: ContactLabel, invited: readonly EventUser[]): Promise<Contact[]> {
     await this.addressBook.whole();
     const contacts = this.addressBook.getViewAddressBook();

@@ -13,7 +13,7 @@ import { isInCurrentSeason } from '@common/members';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Every team and group of the club by section, for who looks after them. */
+/** All teams and groups of the club by section, for administrators. */
 @Component({
   selector: 'app-all-teams',
   imports: [ionic, ContactLabelIconComponent, StandardHeaderComponent, TranslatePipe],
@@ -70,7 +70,7 @@ export class AllTeamsPage {
   protected readonly rights = inject(RightsService).rights;
 
   protected readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  /** What belongs to no section comes first. */
+  /** Teams without a section come first. */
   protected readonly sections = computed(() => {
     const { roots } = buildLabelTree((this.labels() ?? []).filter(isInCurrentSeason));
     const alone = roots.filter(({ childLabels }) => !childLabels?.length);
@@ -82,7 +82,7 @@ export class AllTeamsPage {
     ];
   });
 
-  /** Where teams are added, renamed and put in order. */
+  /** Opens the page on which teams are added, renamed and sorted. */
   protected async edit(): Promise<void> {
     const wide = this.resolution.isMobileResolution ? '' : 'md/';
     await this.navigation.navigateForward(`/app/manage/${wide}editTeams`);

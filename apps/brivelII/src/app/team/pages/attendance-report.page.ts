@@ -43,7 +43,7 @@ import { attendanceRows, attendedEvents, membersThen, withRegister } from '../da
 import { SeasonPeriodService } from '../data/season-period.service';
 import { isMember } from '../data/team-people';
 
-/** A team's members by the trainings of a season: who was there how often. */
+/** How often each member of a team was present in a season. */
 @Component({
   selector: 'app-attendance-report',
   imports: [
@@ -74,9 +74,9 @@ export class AttendanceReportComponent {
   protected readonly season = inject(SeasonPeriodService);
   protected readonly onDevice = inject(PlatformService).isNative;
 
-  /** On the club's stack. */
+  /** The team, if the page is opened on the club's stack. */
   readonly contactLabel = input<ContactLabel>();
-  /** Of the address. */
+  /** The team's id, if the page is opened by its address. */
   readonly contactLabelId = input<string | number>();
 
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
@@ -90,7 +90,7 @@ export class AttendanceReportComponent {
       this.contactLabel() ??
       this.allLabels()?.find(({ contactLabelId }) => contactLabelId === Number(this.contactLabelId())),
   );
-  /** The same team in the chosen season, when it isn't this one. */
+  /** The same team in the chosen season, if that isn't the current one. */
   private readonly teamThen = signal<ContactLabel | undefined>(undefined);
   protected readonly isUnknown = computed(() => !!this.allLabels() && !this.team());
   protected readonly incSelection = signal(false);
@@ -106,7 +106,7 @@ export class AttendanceReportComponent {
       if (!events) throw new Error('The events are not known');
 
       const past = this.eventUtils.eventSort(attendedEvents(events, true));
-      // Without them everybody would seem to have stayed away.
+      // Without the invited people, everybody would seem to have been absent.
       const invited = past.length
         ? await this.events.getEventFixturesUsers(past.map(({ eventFixtureId }) => eventFixtureId))
         : new Map<number, EventUser[]>();
@@ -130,7 +130,7 @@ export class AttendanceReportComponent {
       isNow ? contacts.filter((contact) => isMember(contact, team)) : then(),
       team.contactLabelId,
     );
-    // Nobody invites who waits to be let in.
+    // People whom the club has yet to accept aren't invited, so leave them out.
     return attendanceRows(members, events, data.invited).filter(
       ({ contact, selectedTotal }) => selectedTotal || !isWaiting(contact),
     );
@@ -142,7 +142,7 @@ export class AttendanceReportComponent {
     }),
     loader: ({ params: { team, members } }) => this.teamRequirements.find([team.contactLabelId], members),
   });
-  /** What the team requires of its members. */
+  /** The memberships that the team requires. */
   protected readonly requirements = computed(() =>
     this.required.hasValue() ? this.required.value() : undefined,
   );
@@ -155,23 +155,24 @@ export class AttendanceReportComponent {
   constructor() {
     void this.addressBook.whole();
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    // Whoever has marked attendance meanwhile comes back to see it here. On the club's stack the page below hears it.
+    // Load the report again when the person returns, because they may have marked attendance. On the club's stack,
+    // Ionic sends this event to the page that contains the stack.
     fromEvent(document, 'ionViewDidEnter', { capture: true })
       .pipe(
         filter(({ target }) => (target as Element).contains(host)),
-        // The first is its own opening.
+        // The first event comes when this page itself opens.
         skip(1),
         takeUntilDestroyed(),
       )
       .subscribe(() => this.found.reload());
-    // The last dates are those that people ask about.
+    // Scroll to the last dates, because they matter most.
     afterRenderEffect(() => {
       const element = this.table()?.nativeElement;
       if (element && this.clubEvents()) {
         element.scrollLeft = element.scrollWidth;
       }
     });
-    // A tool of managers, whoever has its address.
+    // Only managers may use this page, even if others know its address.
     effect(() => {
       const team = this.team();
       const { addressLabels } = this.user();

@@ -14,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 const icons = ['footsteps-outline', 'walk-outline', 'podium-outline', 'share-social-outline'];
 
-/** Explains the fitness league to a member, or to who may start one. */
+/** Explains the fitness league to a member, or to a manager who can start one. */
 @Component({
   selector: 'app-strivo-intro',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -37,7 +37,7 @@ import { HealthService } from '../data/health.service';
 import { LeagueChoicesService } from '../data/league-choices.service';
 import { placesOn } from '../data/team-people';
 
-/** Days that are shown at first, and that come with each more. */
+/** The number of days that are shown at first, and that each tap on "more" adds. */
 const FIRST = 14;
 const MORE = 7;
 
@@ -45,7 +45,7 @@ interface DayRow extends Record<ChartType, number> {
   day: number;
 }
 
-/** What one member did in a week and day by day, and their place in their teams. */
+/** A member's activity in a week and on each day, and their place in their teams. */
 @Component({
   selector: 'app-strivo-personal',
   imports: [
@@ -70,7 +70,7 @@ export class StrivoPersonalPage {
   private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
 
   readonly userAccountId = input.required<number>();
-  /** What the team's page showed, for the way back to it. */
+  /** The week from the team's page, to return to it. */
   readonly startOfWeek = input<number>();
   readonly shownFilter = input<LeagueFilter>('');
   readonly shownTeam = input<ContactLabel>();
@@ -123,7 +123,7 @@ export class StrivoPersonalPage {
     this.dayData.set([...rows, ...more]);
   });
 
-  /** The member's teams whose league runs. */
+  /** The member's teams with an active league. */
   protected readonly usersTeamWithStrivo = computed(() => {
     const contact = this.contact();
     const labels = this.labels()?.filter(
@@ -141,7 +141,7 @@ export class StrivoPersonalPage {
     const team = this.team();
     return !!team && hasMixOfPlayers(this.contacts() ?? [], team);
   });
-  /** What the team did in the shown week and in the one before. */
+  /** The team's activity in the shown week and in the previous one. */
   protected readonly positions = resource({
     params: shallowEqualComputed(() => {
       const [team, contacts] = [this.team(), this.contacts()];
@@ -187,7 +187,7 @@ export class StrivoPersonalPage {
     }
   });
 
-  /** The same for one day of the list, and the six after it. */
+  /** The day of the list that is being read again, with the six days after it. */
   protected readonly syncing = signal(0);
   protected readonly syncDay = new Task(async (day: number) => {
     if (!this.health.canRead) return this.sayOnlyApp();
@@ -251,7 +251,7 @@ export class StrivoPersonalPage {
 
   private async recordsOf(userAccountId: number, days: number[]) {
     const found = await this.health.findFitnessActivity([userAccountId], days);
-    // The person has been told why.
+    // The person has already been told why this failed.
     if (!found) throw new UserFacingError();
     return found[0]?.fitnessActivity ?? [];
   }

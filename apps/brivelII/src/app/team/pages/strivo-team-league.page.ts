@@ -40,7 +40,7 @@ import { HealthService } from '../data/health.service';
 import { LeagueChoicesService } from '../data/league-choices.service';
 import { ShareLeagueService } from '../data/share-league.service';
 
-/** Who of a team did most in a week or on a day. */
+/** The ranking of a team for a week or a day. */
 @Component({
   selector: 'app-strivo-team-league',
   imports: [
@@ -130,9 +130,9 @@ export class StrivoTeamLeaguePage {
   protected readonly showShare = !inject(PlatformService).isNative;
 
   readonly contactLabel = input.required<ContactLabel>();
-  /** Whose place is looked for. */
+  /** The member whose place is highlighted. */
   readonly contact = input<Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>>();
-  /** The week that the page before showed. */
+  /** The week from the previous page. */
   readonly startOfWeek = input<number>();
 
   readonly shownFilter = input<LeagueFilter>('');
@@ -146,7 +146,7 @@ export class StrivoTeamLeaguePage {
     return contacts && leagueMembers(contacts, this.contactLabel(), this.filter());
   });
 
-  /** Only the last of quick steps through the weeks counts. */
+  /** If the person moves through the weeks quickly, only the last one is used. */
   protected readonly found = resource({
     params: shallowEqualComputed(() => {
       const members = this.members();
@@ -156,7 +156,7 @@ export class StrivoTeamLeaguePage {
     loader: async ({ params: { members, days } }) => {
       const ids = members.map(({ userAccountId }) => userAccountId);
       const activity = await this.health.findFitnessActivity(ids, days);
-      // The person has been told why.
+      // The person has already been told why this failed.
       if (!activity) throw new UserFacingError();
       return { members, activity };
     },

@@ -17,7 +17,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { isMember, placesOn } from '../data/team-people';
 
-/** The members of a team with their parts in it. A tap opens one on the same stack. */
+/** The members of a team with their roles. A tap opens a member on the same stack. */
 @Component({
   selector: 'app-team-member-list',
   imports: [ionic, ModalHeadComponent, ContactRowComponent, RequiredTeamProductsComponent, TranslatePipe],
@@ -93,7 +93,7 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
   protected readonly hasGuardians = computed(() => this.members().length < this.everybody().length);
   protected readonly shown = computed(() => (this.showGuardians() ? this.everybody() : this.members()));
 
-  /** What the team asks of its members, for its managers. */
+  /** The memberships that the team requires. Only managers see them. */
   private readonly required = resource({
     params: shallowEqualComputed(() => {
       const [label, members] = [this.contactLabel(), this.members()];
@@ -111,7 +111,7 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
     await this.stack?.push(await contactDetail(), { contactId: userAccountId });
   }
 
-  /** Somebody who isn't in the club yet. */
+  /** Invites somebody who isn't in the club yet. */
   protected async invite(): Promise<void> {
     await this.adding.showOptions(this.contactLabel());
   }

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Which season is shown, and what can be done with its figures. */
+/** A menu that shows the current season, lets the person change it, and downloads its figures. */
 @Component({
   selector: 'app-team-stats-options',
   imports: [ionic, DateTimePipe, TranslatePipe],

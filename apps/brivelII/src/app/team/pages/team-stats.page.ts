@@ -11,7 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
 import type { ChosenStats } from '../data/season-stats';
 
-/** The season of a team, with the figures of its members. */
+/** The results of a team in a season, with the figures of its members. */
 @Component({
   selector: 'app-team-stats',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TeamStatsBoxComponent, TranslatePipe],

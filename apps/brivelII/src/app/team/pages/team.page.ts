@@ -72,10 +72,10 @@ import { attendanceReport, teamMembers, teamStats } from '../team.screens';
 type Section = 'compStats' | 'reports' | 'messaging' | 'members';
 
 const PULLED = 3000;
-/** After half an hour what others did is worth a new look. */
+/** After half an hour, the page is loaded again. */
 const FRESH = 30 * MINUTE_MS;
 
-/** A team, group or section: its events and figures, its news, whom to turn to, and who is there. */
+/** The page of a team, group or section, with its events, results, news, managers and members. */
 @Component({
   selector: 'app-team',
   imports: [
@@ -116,9 +116,9 @@ export class TeamPage extends LinkedModalScreen {
   private readonly stackPages = inject(TeamPagesService);
   private readonly browser = inject(SafariViewControllerService);
 
-  /** Of the address. */
+  /** The team's id, if the page is opened by its address. */
   readonly contactLabelId = input<string | number>();
-  /** On the club's stack. */
+  /** The team, if the page is opened on the club's stack. */
   readonly contactLabel = input<ContactLabel>();
   readonly currentClub = input<ClubRecord>();
   readonly inModal = input(false, { transform: booleanAttribute });
@@ -131,9 +131,9 @@ export class TeamPage extends LinkedModalScreen {
   protected readonly contacts = toSignal(this.addressBook.watchViewAddressBook());
   private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
 
-  /** The tab of a club with one team names none. */
+  /** Whether this is the tab of a club with one team, which has no previous page. */
   protected readonly noBack = computed(() => !this.contactLabelId() && !this.contactLabel());
-  /** Its newest version; undefined while it loads, and for one that is gone. */
+  /** The latest record of the team. Undefined while it is loading, and if the team doesn't exist any more. */
   protected readonly label = computed(() => {
     const given = this.contactLabel();
     const id = Number(this.contactLabelId() ?? given?.contactLabelId ?? 0);
@@ -149,7 +149,7 @@ export class TeamPage extends LinkedModalScreen {
     );
   });
   protected readonly title = computed(() => escapeMarkup(this.label()?.name ?? ''));
-  /** "Juniors" */
+  /** The name of the team's section, such as "Juniors". */
   protected readonly sectionName = computed(() => {
     const above = this.label()?.parentContactLabelId;
     return (
@@ -168,20 +168,25 @@ export class TeamPage extends LinkedModalScreen {
     const [label, user] = [this.label(), this.currentUser()];
     return !!label && this.labels.isContactLabelManager(user.addressLabels, [label.contactLabelId], user);
   });
-  /** Attendance reports and leagues belong to teams, so a section leaves them to the teams below it. */
+  /**
+   * Whether this is a section with teams. It has no attendance report and no league, because its teams have their own.
+   */
   protected readonly isSection = computed(() => {
     const label = this.label();
     const isBelow = (other: ContactLabel) =>
       other.parentContactLabelId === label?.contactLabelId && isLive(other) && isInCurrentSeason(other);
     return !!label && !label.displayTeam && !!this.allLabels()?.some(isBelow);
   });
-  /** The club has yet to let the person in, and shows them no events and members. */
+  /** Whether the club has yet to accept the person, and therefore shows them no events and members. */
   protected readonly isWaiting = computed(() => isWaiting(this.currentUser()));
   protected readonly isInside = computed(() => {
     const label = this.label();
     return !!label && placesOn(this.currentUser(), label).length > 0;
   });
-  /** A team's calendar tells where its people are, children too: it is for them and their families. */
+  /**
+   * Whether the person can subscribe to the team's calendar. It says where children will be, so it is only for members
+   * of the team and their families.
+   */
   protected readonly canFollow = computed(() => {
     const label = this.label();
     if (!label?.displayTeam || this.isWaiting()) return false;
@@ -195,7 +200,7 @@ export class TeamPage extends LinkedModalScreen {
     const label = this.label();
     return !!label && isOnlyGuardian(this.currentUser(), label);
   });
-  /** In a closed group members find only its managers. */
+  /** Whether members can see who is in the group. In a closed group, they only see its managers. */
   protected readonly isOpen = computed(() => this.label()?.displayCommunications !== false);
   protected readonly members = computed(() => {
     const label = this.label();
@@ -204,7 +209,7 @@ export class TeamPage extends LinkedModalScreen {
       : undefined;
   });
   private readonly listed = toSignal(inject(ContactsListService).members);
-  /** Who still waits isn’t on the team yet. */
+  /** The number of members, without people whom the club has yet to accept. */
   protected readonly memberCount = computed(() => {
     const label = this.label();
     return label && this.isWhole()
@@ -225,7 +230,10 @@ export class TeamPage extends LinkedModalScreen {
     return label && this.found.hasValue() ? teamReports(this.found.value(), label, this.currentUser()) : [];
   });
 
-  /** Of a group, others than its members learn only whom to ask. The same holds for a section: its teams have their own pages. */
+  /**
+   * Whether to show events and results. Outside a group, people only see its managers. The same goes for sections,
+   * because their teams have their own pages.
+   */
   private readonly hasPlans = computed(
     () => !!this.label()?.displayTeam || this.isInside() || (this.isManager() && !this.isSection()),
   );
@@ -236,14 +244,14 @@ export class TeamPage extends LinkedModalScreen {
     ...((this.isOpen() && this.isInside()) || this.isManager() ? (['members'] as const) : []),
   ]);
   private readonly chosen = signal<Section | undefined>(undefined);
-  /** News of this week come first. */
+  /** If there is news from this week, it is shown first. */
   protected readonly currentSection = computed(
     () => this.chosen() ?? (isNews(this.reports()) ? 'reports' : this.hasPlans() ? 'compStats' : 'messaging'),
   );
 
   protected readonly memberList = lazySignal(groupMembers);
   protected readonly strip = lazySignal(upcomingEvents);
-  /** False when the server refused. */
+  /** The team's next matches, for people outside it. False if the server refuses. */
   protected readonly nextWeeks = resource({
     params: shallowEqualComputed(() => {
       const label = this.label();
@@ -253,7 +261,7 @@ export class TeamPage extends LinkedModalScreen {
     loader: ({ params: { id } }) => this.loadNextWeeks(id),
   });
   private readonly known = toSignal(inject(EventUserMapService).getClubCalendarEvents());
-  /** As they are by now. */
+  /** The same matches with their latest changes. */
   private readonly clubEvents = computed(() => {
     const events = this.nextWeeks.hasValue() && this.nextWeeks.value();
     if (!events) return undefined;
@@ -273,7 +281,7 @@ export class TeamPage extends LinkedModalScreen {
     inject(SiteNewsService)
       .changed.pipe(takeUntilDestroyed())
       .subscribe(() => this.found.reload());
-    // Nobody tells who isn't on the team how it played, and the page may stay open for days.
+    // People outside the team aren't told of its results, and the page may stay open for days.
     let loaded = 0;
     effect(() => {
       const time = Math.floor(this.dates.now() / FRESH);
@@ -322,7 +330,7 @@ export class TeamPage extends LinkedModalScreen {
     }
   }
 
-  /** Who is in the club already, or somebody new. */
+  /** Asks whether to add a member of the club, or to invite somebody new. */
   protected async addOptions(label: ContactLabel): Promise<void> {
     const way = await this.sheets.ask(label.name, {
       members: { text: 'teamPage.addPlayers', icon: 'people-outline' },
@@ -362,7 +370,7 @@ export class TeamPage extends LinkedModalScreen {
 
   protected async openStats(contactLabel: ContactLabel, chosen: ChosenStats): Promise<void> {
     const inputs = { contactLabel, currentClub: this.club(), chosen };
-    // The club's own pages would change behind it.
+    // In a modal, don't use the club's stack, because its pages would change behind the modal.
     if (this.inModal() || !(await this.stackPages.push(teamStats, inputs))) {
       await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
     }
@@ -373,19 +381,19 @@ export class TeamPage extends LinkedModalScreen {
     await this.navigation.navigateForward(`/app/club/attendance/${contactLabel.contactLabelId}`);
   }
 
-  /** For the club's social media. */
+  /** Opens the tool that makes graphics for social media. */
   protected async makeGraphic(team: ContactLabel): Promise<void> {
     await this.pageOpener.open({ funcName: 'makeGraphic', funcData: { team } });
   }
 
-  /** The device's calendar follows the team from then on. */
+  /** Subscribes the device's calendar to the team's events. */
   protected async follow({ contactLabelId }: ContactLabel): Promise<void> {
     if (!(await this.alerts.confirm('teamPage.follow.title', 'teamPage.follow.text', 'teamPage.follow.sync')))
       return;
     const calendar = await this.labelUtils.getTeamCalendar({ contactLabelId });
     if (!calendar) return;
     await this.browser.openUrl(calendar.url);
-    // A phone asks by itself; a computer only saves the file.
+    // A phone asks whether to subscribe. A computer only saves the file, so say what to do with it.
     if (!this.isNative) {
       void this.toasts.presentToast('teamPage.follow.open');
     }
@@ -405,7 +413,7 @@ export class TeamPage extends LinkedModalScreen {
     this.strivoBox()?.lookAgain();
   }
 
-  /** From the Saturday of the week before to the end of the third week from now. */
+  /** Loads the matches from the Saturday before last week until the end of the third week from now. */
   private loadNextWeeks(contactLabelId: number) {
     const now = this.dates.getLocal();
     const start = now.startOf('week').minus({ days: 9 }).toMillis();

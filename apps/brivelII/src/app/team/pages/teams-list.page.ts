@@ -11,7 +11,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { sectionsOf } from '../data/team-sections';
 
-/** The person's teams and groups, those of their children, then all of the club's. */
+/** The person's teams and groups, those of their children, and then all of the club's. */
 @Component({
   selector: 'app-teams-list',
   imports: [
@@ -79,7 +79,7 @@ export class TeamsListComponent {
   private readonly rights = inject(RightsService).rights;
   protected readonly pages = inject(TeamPagesService);
 
-  /** On the club's stack. */
+  /** The club, if the page is opened on its stack. */
   readonly currentClub = input<ClubRecord>();
 
   protected readonly entries = toSignal(inject(ClubTeamsService).teams);
