@@ -15,7 +15,7 @@ export class CheckInAppComponent {
   constructor() {
     inject(BrowserBackService);
     new FocusManager();
-    // On a slow line the first page takes a while after the app itself.
+    // Keep the splash screen until the first page is there, which may take a while on a slow connection.
     inject(Router)
       .events.pipe(first((event) => event instanceof NavigationEnd || event instanceof NavigationError))
       .subscribe(() => document.getElementById('splash-screen')?.remove());

@@ -24,7 +24,7 @@ import {
 } from '@ngx-translate/core';
 import { CheckInDictionaries } from './dictionaries';
 
-/** All other addresses are pages of the club app, which the server sends instead. */
+/** All other addresses belong to the club app, so load them from the server. */
 const elsewhere: Routes = [
   {
     path: '**',
@@ -47,7 +47,7 @@ export const appConfig: ApplicationConfig = {
       return inject(LanguageService).start();
     }),
     { provide: AREA_SLOTS, useValue: [] },
-    // Its files lie in a folder of their own, its pages have the same addresses as in the club app.
+    // The app's files are in their own folder, but its pages have the same addresses as in the club app.
     { provide: APP_BASE_HREF, useValue: '/' },
     provideHttpClient(withInterceptors([httpTimeoutInterceptor, urlRewriteInterceptor])),
     provideRouter([...visitorRoutes, ...elsewhere], withComponentInputBinding()),

@@ -4,7 +4,7 @@ import { from, map, type Observable } from 'rxjs';
 
 const languages = { en: () => import('./en'), es: () => import('./es') };
 
-/** The words of the check-in alone. */
+/** Loads only the texts that the check-in needs. */
 @Injectable()
 export class CheckInDictionaries implements TranslateLoader {
   getTranslation(language: keyof typeof languages): Observable<TranslationObject> {

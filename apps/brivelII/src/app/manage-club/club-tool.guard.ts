@@ -6,18 +6,18 @@ import { administrationRights } from '@common/rights';
 import { firstValueFrom } from 'rxjs';
 import type { ToolName } from './data/club-tools';
 
-/** Whether the person finds a tool on the administration's first page. */
+/** Whether a tool is on the person's administration page. */
 export async function findsTool(injector: Injector, name: ToolName): Promise<boolean> {
   const { mayUse } = await import('./data/club-tools');
   return mayUse(name, await firstValueFrom(injector.get(RightsService).loadedRights));
 }
 
-/** Lets nobody else reach it by its address. */
+/** Admits only people who have the tool, even if others know its address. */
 export const clubTool = (name: ToolName): CanActivateFn =>
   rightsGuard(async () => {
     const [injector, router] = [inject(Injector), inject(Router)];
     return (await findsTool(injector, name)) || router.parseUrl('/app/dashboard');
   });
 
-/** The first page itself is for all who administer something. */
+/** Admits everybody who has at least one tool for administration. */
 export const administrationGuard = requireAnyRight(...administrationRights);

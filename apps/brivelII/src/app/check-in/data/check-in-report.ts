@@ -1,7 +1,7 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { CheckInReportRow, VenueEvent } from '@common/wire/check-in';
 
-/** "forEH" is for the national hockey body, which gets no phone numbers and addresses. */
+/** "forEH" is for the hockey association, which gets no phone numbers and email addresses. */
 export type ReportKind = 'forEH' | 'NonBrivel' | 'UniqueCheckIns';
 
 type Column =
@@ -25,7 +25,7 @@ export interface Table<Name extends string = string> {
 type Dates = Pick<DateTimeService, 'toFormat' | 'toISO' | 'fromMillis'>;
 type Texts = Record<'noEvent' | 'noTime' | 'noLocation', string>;
 
-/** `venueName` is that of the chosen venue; without it the table is of all. */
+/** A table of check-ins. `venueName` is the name of the chosen venue. Without it, the table contains all venues. */
 export function trackTraceTable(
   checkIns: readonly CheckInReportRow[],
   { club, venueName, kind }: { club: string; venueName: string | undefined; kind?: ReportKind },
@@ -59,7 +59,7 @@ export function trackTraceTable(
       startTime: event ? startTime(event, dates, texts.noTime) : '',
       detail: event?.matchLocation ?? '',
     };
-    // An event that the club no longer has says nothing.
+    // If the event doesn't exist any more, the row ends after the check-in time.
     const isGone = row.eventFixtureId !== 0 && !event;
     const known = isGone ? columns.slice(0, columns.indexOf('checkInTime') + 1) : columns;
     return known.map((column) => values[column]);
@@ -79,7 +79,7 @@ export function marketingTable(
   };
 }
 
-/** "trackTrace-Main_Pitch-1_May_21-31_May_21" */
+/** For example "trackTrace-Main_Pitch-1_May_21-31_May_21". */
 export function reportName(start: string, venueName: string, from: string, to: string): string {
   return `${start}-${[venueName, from, to].map((part) => part.replaceAll(' ', '_')).join('-')}`;
 }
@@ -90,7 +90,10 @@ export interface People {
   everyone: CheckInReportRow[];
 }
 
-/** Each person once. A family may share a phone number, so the name counts, too. */
+/**
+ * Lists each person once. A family may share a phone number, so people without an account also have to have the same
+ * name.
+ */
 export function peopleOf(checkIns: readonly CheckInReportRow[]): People {
   const first = new Map<string, CheckInReportRow>();
   for (const row of checkIns) {

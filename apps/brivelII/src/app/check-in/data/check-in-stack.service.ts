@@ -1,11 +1,14 @@
 import { Injectable, type Type } from '@angular/core';
 import type { IonNav } from '@ionic/angular/ion-nav';
 
-/** The steps of a check-in lie on one page. Each has an entry in the history, so a browser's way back leads through them. */
+/**
+ * Opens and closes the steps of a check-in. They share one page, but each has its own entry in the browser's history,
+ * so that the back button works.
+ */
 @Injectable({ providedIn: 'root' })
 export class CheckInStackService {
   async push(stack: IonNav, page: Type<unknown>, inputs?: Record<string, unknown>): Promise<void> {
-    // What lay over the step before has an entry of its own, and this one isn't it.
+    // Without `modal`, because that belongs to the previous entry.
     history.pushState({ ...history.state, modal: undefined, checkInStep: true }, '');
     await stack.push(page, inputs);
   }

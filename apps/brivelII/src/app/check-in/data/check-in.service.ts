@@ -11,16 +11,16 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom } from 'rxjs';
 import type { CheckInRecord } from './check-in-record';
 
-/** Who stands at a gate doesn't wait longer for a connection. */
+/** How long a check-in waits for the network, because people stand at the entrance. */
 const PATIENCE = 20_000;
 
-/** A check-in that was begun at an event inside the app. */
+/** A check-in that was started from an event in the app. */
 export interface InEventCheckIn {
   currentRecord: CheckInRecord;
   data: CheckInLocationData;
 }
 
-/** Tells a club that somebody is at its venue, and keeps what the pages for that put together. */
+/** Sends check-ins to the club, and stores what the pages of a check-in have in common. */
 @Injectable({ providedIn: 'root' })
 export class CheckInService {
   private readonly branding = inject(BrandingService);
@@ -32,11 +32,11 @@ export class CheckInService {
 
   private locationData?: CheckInLocationData;
   private currentRecord?: CheckInRecord;
-  /** The last one of who checked in themselves: the next person may share their number. */
+  /** The last check-in that somebody made for themselves. The next person may share their phone number. */
   private masterRecord?: CheckInRecord;
   private inEvent?: InEventCheckIn;
 
-  /** The venue behind a short code, or false when there is none. Fails when it can't be asked for. */
+  /** The venue with this short code, or false if there is none. Fails if the server can't be reached. */
   async getCheckInData(
     shortCode: string,
     currentUser: Partial<CurrentUser> | undefined,
@@ -55,13 +55,13 @@ export class CheckInService {
     }
   }
 
-  /** False when it was refused or didn't get through, which the person is told. */
+  /** Returns false if the server refuses or can't be reached, after telling the person. */
   async doCheckIn(checkInData: CheckInData, loggedIn: true): Promise<CheckInReportRow | false>;
   async doCheckIn(checkInData: CheckInData, loggedIn: boolean): Promise<CheckInReportRow | boolean>;
   async doCheckIn(data: CheckInData, loggedIn: boolean): Promise<CheckInReportRow | boolean> {
     const checkInData = data.email === null ? { ...data, email: '' } : data;
     if (loggedIn) {
-      // What a manager ticks off waits for the network, also over a restart.
+      // A check-in by a manager waits for the network, even if the app is closed.
       const patience = checkInData.managerCheckIn ? { persisted: true } : { timeLimit: PATIENCE };
       const request = this.wss.request('kestroCheckIn', { checkInData }, patience);
       const answer = await toastOnError(this.toasts, request);
@@ -77,13 +77,13 @@ export class CheckInService {
     return isDone;
   }
 
-  /** The club may have closed the location since the person came to its page. */
+  /** Finds out why a check-in failed: the club may have closed the venue since the person opened the page. */
   private async why({ kestroUrl = '' }: CheckInData): Promise<'refused' | 'closed'> {
     const location = await this.getCheckInData(kestroUrl, undefined).catch(() => undefined);
     return location === false ? 'closed' : 'refused';
   }
 
-  /** Dresses the app in the colours of the venue's club. */
+  /** Gives the app the colours of the club to which the venue belongs. */
   setLocationData(data: CheckInLocationData): void {
     this.locationData = data;
     this.branding.setBrandingDirectly(data.club.branding, data.club.bannerImage);
@@ -93,7 +93,7 @@ export class CheckInService {
     return this.locationData;
   }
 
-  /** Nothing clears it for the next person. */
+  /** Stores the current check-in. Undefined ends it, so that the next person can begin. */
   saveCurrentRecord(record: CheckInRecord | undefined): void {
     if (!record && this.currentRecord?.who === 'myself') {
       this.masterRecord = { ...this.currentRecord };
@@ -121,7 +121,7 @@ export class CheckInService {
     this.inEvent = undefined;
   }
 
-  /** Back into the app, which wears the colours of the person's own club again. */
+  /** Returns to the app, with the colours of the person's own club. */
   async returnToDashboard(): Promise<void> {
     void firstValueFrom(this.clubs.currentClub.pipe(filter(({ club }) => !!club))).then((club) =>
       this.branding.setBrandingDirectly(club.branding, club.bannerImage),
@@ -130,7 +130,10 @@ export class CheckInService {
   }
 }
 
-/** A club may play against the Terrors, so the word "error" alone says nothing. */
+/**
+ * Reads the venue from a reply. A reply may contain the word "error" without being one, because a club may play against
+ * the Terrors.
+ */
 function readLocation(reply: string): CheckInLocationData | false {
   return usable(parse(reply));
 }

@@ -23,7 +23,7 @@ it.each([
   ['the nearest of his own', [at(1, -5, 7), at(2, 1, 7), at(3, 6, 7)], undefined, 2],
   ['that of both', [at(1, 0, 7), at(2, 3, 5, 7)], 2, 2],
   ['none, as his team isn’t there', [at(1, 0, 5)], 1, undefined],
-])('takes a child at the gate to be here for %s', (_, events, mothers, own) => {
+])('expects a child at the venue for %s', (_, events, mothers, own) => {
   const child = { addressLabels: [{ contactLabelId: 7, deletedTimestamp: -1 }] } as Attendee;
   const hers = events.find(({ eventFixtureId }) => eventFixtureId === mothers);
   expect(ownEvent(child, events, hers, 100 * HOUR_MS)?.eventFixtureId).toBe(own);
@@ -66,7 +66,7 @@ it.each([
   expect(request).not.toHaveBeenCalled();
 });
 
-it('asks for a member by the connection, and tells no venue from no connection', async () => {
+it('uses the websocket for members, and distinguishes a missing venue from a missing network', async () => {
   const { checkIns } = setUp();
   expect(await checkIns.getCheckInData('', { userAccountId: 5 })).toBe(false);
   expect(request).not.toHaveBeenCalled();
@@ -76,7 +76,7 @@ it('asks for a member by the connection, and tells no venue from no connection',
   await expect(checkIns.getCheckInData('gate', { userAccountId: 5 })).rejects.toThrow('Too late');
 });
 
-it('says whether a visitor got through', async () => {
+it('says whether a visitor’s check-in has arrived', async () => {
   const { checkIns, far } = setUp();
   const data: CheckInData = {
     userAccountId: 0,
@@ -100,7 +100,7 @@ it('says whether a visitor got through', async () => {
   expect(await send((path) => path.error(new ProgressEvent('error')))).toBe(false);
 });
 
-it('keeps the number of who checked in themselves for the next person', () => {
+it('keeps the number of somebody who checked in themselves for the next person', () => {
   const { checkIns } = setUp();
   const mine: CheckInRecord = { who: 'myself', hereTo: 'play' };
   checkIns.saveCurrentRecord(mine);

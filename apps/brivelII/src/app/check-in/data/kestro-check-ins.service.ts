@@ -7,11 +7,11 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import type { CheckInReportRow } from '@common/wire/check-in';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
-/** Screens that ask for the same event within this time share an answer. */
+/** Screens that request the same event within this time share an answer. */
 const SHARED = 7000;
 const PATIENCE = 20_000;
 
-/** Who checked in at the club's venues. */
+/** Loads who has checked in at the club's venues. */
 @Injectable({ providedIn: 'root' })
 export class KestroCheckInsService {
   private readonly wss = inject(WebsocketService);
@@ -20,7 +20,10 @@ export class KestroCheckInsService {
   private readonly headless = inject(EventPublishService).showPuppet();
   private readonly refreshTrigger = new BehaviorSubject<unknown>(false);
 
-  /** At a venue between two times, or with its id and -1 for both all of one event. False after a failure. */
+  /**
+   * The check-ins at a venue between two times. With an event's id and -1 for both times, all check-ins for that event.
+   * Returns false if that fails.
+   */
   async getCheckInData(
     kestroUrl: string,
     startDate: number,
@@ -39,7 +42,10 @@ export class KestroCheckInsService {
     return answer && answer.checkIns;
   }
 
-  /** The same for a list that is on the screen, which stays as it is when nothing comes. */
+  /**
+   * Does the same for a list that is already on the screen. Returns undefined if that fails, without a message, so that
+   * the list can stay.
+   */
   async lookAgain(
     kestroUrl: string,
     startDate: number,
@@ -55,7 +61,7 @@ export class KestroCheckInsService {
     }
   }
 
-  /** The next question is asked afresh. */
+  /** The next call of `getCheckInData` loads this event again. */
   forget(eventFixtureId: number): void {
     this.bsms.getSubject('kestroCheckIns', `-1_-1_${eventFixtureId}`).lastStart = 0;
   }

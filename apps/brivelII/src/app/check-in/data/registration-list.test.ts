@@ -78,7 +78,7 @@ it.each([
   expect(found.map(({ member: one, memNum }) => [one?.userAccountId, memNum])).toEqual(expected);
 });
 
-it('takes a child whom the club doesn’t know for nobody, though the address is its mother’s, and finds her', () => {
+it('doesn’t take an unknown child for its mother, whose email address it has, but finds the mother herself', () => {
   const mother = {
     ...members[4]!,
     dob: '1/2/1980',
@@ -97,7 +97,7 @@ it('takes a child whom the club doesn’t know for nobody, though the address is
   expect(namesOf(own, [mother], () => false)).toMatchObject([{ first: 'Winnie', match: true }]);
 });
 
-it('lists who needs a mark first, and a member with several panels once', () => {
+it('lists people who have to be marked first, and a member with several panels once', () => {
   const rows = [
     ['Name', 'Panels', 'Gender'],
     ['Zed, Zoe', 'Umpire', 'F'],
@@ -113,7 +113,7 @@ it('lists who needs a mark first, and a member with several panels once', () => 
   ]);
 });
 
-it('keeps the other notes of a member, however often the panels come', () => {
+it('keeps a member’s other notes, no matter how often the panels are updated', () => {
   const first = withPanels('Has a dog', 'Coach, level 2');
   expect(withPanels(`${first} And a cat`, 'Umpire')).toBe('Has a dog And a cat - GMS Panel(s): Umpire,');
   expect(withPanels(first, '')).toBe('Has a dog');

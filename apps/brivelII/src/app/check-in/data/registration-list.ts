@@ -2,33 +2,33 @@ import { plain } from '@app/payments/invoices/data/row-search';
 import { birthdayOrEmpty, dependantIdsOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
-/** One person on the governing body's list, and who that is in the club. */
+/** A person on the governing body's list, and the member that was found for them. */
 export interface NamesRow {
   first: string;
   last: string;
-  /** By which the names are ordered. */
+  /** The name by which the list is sorted. */
   lastName: string;
   gender: string;
   age: string;
   teams: string;
-  /** Of England Hockey's membership system. */
+  /** The person's panels in England Hockey's membership system. */
   panels: string;
-  /** The person's number at the governing body. */
+  /** The person's membership number at the governing body. */
   memNum: string;
   match?: boolean;
   member?: Contact;
-  /** The member is marked already. */
+  /** Whether the member is already marked. */
   ehParticipation?: boolean;
 }
 
 const ids = /\b(no|nr|num|number|n[úu]mero|id|licen[cs]e|licencia)\b/.source;
 const noPhone = /(?!n[or]\.?$)(?!.*(phone|mobile|tel|contact|m[óo]vil))/.source;
 
-/** What a column is about, by its heading. The first of these that fits a heading finds it. */
+/** The meaning of a column, by its heading. If several patterns fit, the first one counts. */
 const headings = {
   first: [/^(first ?name|forename|given)/i, /first ?name|forename|given|^nombre( de pila)?$/i],
   last: [/^(last ?name|surname|family name|apellido)/i, /last ?name|surname|family name|^primer apellido/i],
-  // "Name", "Player's full name", "Child"
+  // For example "Name", "Player's full name" or "Child".
   whole: [
     /^((full|member|player|child|athlete|participant)\S* )*name$|^nombre (completo|y apellidos?|del)/i,
     /^(player|child|athlete|participant|member|jugador|deportista|socio)$/i,
@@ -38,7 +38,7 @@ const headings = {
   age: [/^age|^edad/i],
   teams: [/team|equipo/i],
   panels: [/panel/i],
-  // "Membership No.", "GMS number", "Licence", "ID", but not the club's own number.
+  // For example "Membership No.", "GMS number", "Licence" or "ID", but not the club's own number.
   memNum: [
     new RegExp(`^${noPhone}(?=.*(member|player|licen|socio|jugador)).*${ids}`, 'i'),
     new RegExp(`^${noPhone}(?!.*(club|team|equipo)).*${ids}`, 'i'),
@@ -46,7 +46,7 @@ const headings = {
 } as const;
 type Column = keyof typeof headings;
 
-/** These columns are about somebody else than who is registered. */
+/** Columns about somebody other than the registered person. */
 const ofOthers =
   /parent|guardian|mother|father|\b(mum|dad)\b|carer|emergency|next of kin|padre|madre|tutor|emergencia/i;
 
@@ -54,8 +54,9 @@ const isDate = (cell: string) => /^\d{1,2}\/\d{1,2}\/\d{4}$/.test(cell);
 const key = (...names: string[]) => plain(names.join(' ')).replace(/\s+/g, ' ').trim();
 
 /**
- * Finds the rows of a list among the members: by e-mail address, or by their name where only one has it, or one of that
- * birthday. The columns may stand in any order. A member with several rows, such as one for each panel, becomes one.
+ * Finds the people of a list among the members: by their email address, or by their name if only one member has it, or
+ * only one with this birthday. The columns can have any order. If a member has several rows, such as one for each
+ * panel, they become one.
  */
 export function namesOf(
   rows: readonly string[][],
@@ -90,9 +91,9 @@ export function namesOf(
     const own = hasHead ? row.filter((_, place) => !ofOthers.test(head[place] ?? '')) : row;
     const person = {
       own,
-      // A parent may stand in the same row.
+      // The row may also contain the name of a parent.
       names: isNamed ? [cell('first'), cell('last')] : own,
-      // A middle name may stand between them.
+      // There may be a middle name between the two.
       headed: key(first, last),
       birthday: hasHead ? cell('birthday') : row.find(isDate),
     };
@@ -116,7 +117,10 @@ export function namesOf(
   return sortByAttentionFirst([...names.values()]);
 }
 
-/** Who needs something comes first: not looked for yet, found but not marked, marked, unknown. */
+/**
+ * Sorts people who need something first: those who weren't searched for yet, members who aren't marked, members who
+ * are, and unknown people.
+ */
 export function sortByAttentionFirst(names: readonly NamesRow[]): NamesRow[] {
   const rank = ({ match, ehParticipation }: NamesRow) =>
     match === undefined ? 0 : match ? (ehParticipation ? 2 : 1) : 3;
@@ -125,10 +129,10 @@ export function sortByAttentionFirst(names: readonly NamesRow[]): NamesRow[] {
   );
 }
 
-/** Takes England Hockey's panels out of a member's notes, and puts others in. */
+/** Replaces England Hockey's panels in a member's notes. */
 export function withPanels(notes: string | undefined, panels: string): string {
   const others = (notes ?? '').replace(/ - GMS Panel\(s\):[^,]*,?/, '');
-  // A comma ends them.
+  // The panels end with a comma, so they can't contain one themselves.
   return panels ? `${others} - GMS Panel(s): ${panels.replaceAll(',', ';')},` : others;
 }
 
@@ -136,7 +140,7 @@ function together(known = '', more: string): string {
   return !more || known.split('; ').includes(more) ? known : [known, more].filter(Boolean).join('; ');
 }
 
-/** "Haddad, Noor" in one cell, or in two. */
+/** Reads a name such as "Haddad, Noor", in one cell or in two. */
 function nameIn(
   row: readonly string[],
   { first, last }: Record<Column, number>,
@@ -154,7 +158,7 @@ function nameIn(
 
 type Groups = ReadonlyMap<string, Contact[]>;
 
-/** What a row says of one person. */
+/** What a row of the list says about one person. */
 interface Described {
   own: readonly string[];
   names: readonly string[];
@@ -170,7 +174,7 @@ function personIn(
   const mailed = own.flatMap((cell) => (cell.includes('@') ? (byEmail.get(cell.toLowerCase()) ?? []) : []));
   const named = names.flatMap((cell, at) => {
     const next = names[at + 1] ?? '';
-    // "Haddad, Noor" and "Haddad | Noor" are as common as the other way round.
+    // "Haddad, Noor" and "Haddad | Noor" are as common as the first name before the last name.
     const ways = [key(cell), key(cell, next), key(next, cell), key(...cell.split(',').reverse())];
     return ways.flatMap((name) => (name && byName.get(name)) || []);
   });
@@ -178,7 +182,7 @@ function personIn(
   const isBornThen = ({ dob }: Contact) =>
     !isDate(birthday) || !birthdayOrEmpty(dob) || sameDay(birthdayOrEmpty(dob), birthday);
   const sameName = people.filter(isBornThen);
-  // A family may share one address.
+  // Several people in a family may share an email address, so the name decides.
   const both = mailed.find((member) => people.includes(member));
   if (both) return both;
   if (sameName.length === 1) return sameName[0];
@@ -186,7 +190,7 @@ function personIn(
   const [alone, ...more] = people.length ? [] : mailed;
   if (!alone || more.length || !isBornThen(alone)) return undefined;
 
-  // The address may be a parent's, but no child has the parent's birthday.
+  // The address may belong to a parent. But a child never has the same birthday as the parent.
   const name = plain(alone.firstName);
   const isParent = dependantIdsOf(alone, alone.addressBookId).length > 0;
   if (isParent && isDate(birthday) && birthdayOrEmpty(alone.dob)) return alone;

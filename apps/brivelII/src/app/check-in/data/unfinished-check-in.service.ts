@@ -4,16 +4,16 @@ import { MINUTE_MS } from '@common/time';
 import type { CheckInRecord, PersonValues } from './check-in-record';
 
 const key = 'checkIn';
-/** Of a club's own tablet the next person may hold it by then. */
+/** How long an unfinished check-in is kept. After that, somebody else may use the club's tablet. */
 const LASTS = 10 * MINUTE_MS;
 
-/** How far somebody is. */
+/** The state of an unfinished check-in. */
 export interface UnfinishedCheckIn {
   record?: CheckInRecord;
   step: 1 | 2 | 3;
-  /** As they stand in the form. */
+  /** What the person has typed into the form. */
   typed?: PersonValues;
-  /** Of who is being added to a member's people, and of who was. */
+  /** The details of somebody whom the member is adding, and of somebody whom they have added. */
   adding?: PersonValues;
   added?: PersonValues;
   selectedTarget?: number;
@@ -26,12 +26,17 @@ interface Kept extends UnfinishedCheckIn {
   time: number;
 }
 
-/** Phones drop a page while somebody looks up a number: what was typed outlives that, and a reload, in the same tab. */
+/**
+ * Keeps an unfinished check-in when the page is loaded again in the same tab. Phones do this after people have looked
+ * up a number in another app.
+ */
 @Injectable({ providedIn: 'root' })
 export class UnfinishedCheckInService {
   private left = isNewNavigation() ? undefined : read();
 
-  /** `at` says where, and who is signed in. */
+  /**
+   * Returns the unfinished check-in once. `at` contains the venue and the signed-in person, who have to be the same.
+   */
   take(at: string): UnfinishedCheckIn | undefined {
     const { left } = this;
     this.left = undefined;
@@ -47,7 +52,7 @@ export class UnfinishedCheckInService {
         this.end();
       }
     } catch {
-      // On a full device it lasts as long as the page.
+      // If the device is full, the check-in is kept only until the page is closed.
     }
   }
 

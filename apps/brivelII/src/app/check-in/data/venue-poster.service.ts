@@ -9,20 +9,20 @@ import type { ClubRecord } from '@common/wire/session';
 import type { PDFPage } from 'pdf-lib';
 import { toDataURL } from 'qrcode';
 
-/** As the poster's artwork leaves room for it, in points from its foot. */
+/** The place for the logo on the poster, in points from the bottom. */
 const LOGO = { x: 446, y: 700, width: 100 };
 const CODE = { x: 234, y: 324, width: 128 };
 const MARGIN = 40;
 const INK = [0.2, 0.2, 0.2] as const;
-/** Sharp on paper also where the logo is a drawing. */
+/** The width of the logo in pixels, so that it is sharp on paper even if it is a vector image. */
 const LOGO_PIXELS = 600;
 
-/** What a club hangs up where visitors check in. */
+/** Makes the posters that a club puts up where visitors check in. */
 @Injectable({ providedIn: 'root' })
 export class VenuePosterService {
   private readonly files = inject(FilesService);
 
-  /** The address that the code of a venue leads to. */
+  /** The address to which the QR code of a venue leads. */
   link({ kestroUrl = '' }: Pick<EventVenue, 'kestroUrl'>): string {
     return `${Environment.checkInHost}/kestro/${encodeURIComponent(kestroUrl)}`;
   }
@@ -35,7 +35,7 @@ export class VenuePosterService {
     await this.files.save(`KestroQR_${club.club}_${venue.kestroUrl}.png`, await blobOf(code));
   }
 
-  /** The poster is whole without the logo or the code, if one of them can't be drawn. */
+  /** Downloads the poster. If the logo or the code can't be drawn, the poster is made without it. */
   async savePoster(club: ClubRecord, venue: EventVenue, code: string): Promise<void> {
     const { PDFDocument, StandardFonts, rgb } = await import('pdf-lib');
     const artwork = await fetch('assets/kestro/BrivelKestroPDFOneSite.pdf');
@@ -75,7 +75,7 @@ function drawAt(
   page.drawImage(picture, { x, y, width, height: (width * picture.height) / picture.width });
 }
 
-/** Any picture that the browser can show. */
+/** Converts any image that the browser can show to PNG. */
 async function pngOf(address: string): Promise<string> {
   const picture = new Image();
   picture.crossOrigin = 'anonymous';

@@ -7,7 +7,7 @@ import { type PersonForm, PersonFormComponent } from '../components/person-form.
 import type { PersonValues } from '../data/check-in-record';
 import { CheckInStackService } from '../data/check-in-stack.service';
 
-/** Somebody whom a member brings along and the club doesn't know. */
+/** A form for somebody whom a member brings along, and whom the club doesn't know. */
 @Component({
   selector: 'app-add-person',
   imports: [ionic, PersonFormComponent, TranslatePipe],
@@ -40,7 +40,7 @@ export class AddPersonPage {
 
   readonly done = input.required<(form: PersonForm) => unknown>();
   readonly typed = input<PersonValues>();
-  /** Hears of every letter. */
+  /** Called after each change in the form. */
   readonly typing = input<(values: PersonValues) => void>();
 
   protected readonly theForm = signal<{ form: PersonForm; isValid: boolean } | undefined>(undefined);

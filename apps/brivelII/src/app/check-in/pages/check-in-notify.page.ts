@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** How many people came, each counted once. */
+/** Shows how many people have checked in, each counted once. */
 @Component({
   selector: 'app-check-in-notify',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

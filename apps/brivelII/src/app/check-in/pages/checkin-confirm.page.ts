@@ -30,11 +30,14 @@ import { UnfinishedCheckInService } from '../data/unfinished-check-in.service';
 const declaration = (isNeeded = true) =>
   new FormControl(false, { nonNullable: true, validators: isNeeded ? Validators.requiredTrue : [] });
 
-/** "Training, Under 14 Herons" */
+/** For example "Training, Under 14 Herons". */
 const nameOf = (event?: VenueEvent) =>
   [event?.title, ...(event?.contactLabels ?? []).map(({ name }) => name)].filter(Boolean).join(', ');
 
-/** The last look before a check-in is recorded, with what a person declares. Over an event it is a modal. */
+/**
+ * The last step of a check-in, with the declarations that a person has to make. If it was started from an event, it is
+ * a modal.
+ */
 @Component({
   selector: 'app-checkin-confirm',
   imports: [
@@ -61,7 +64,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   private readonly unfinished = inject(UnfinishedCheckInService);
   private readonly user = toSignal(inject(UserAccountService).currentUser);
 
-  /** Begun at an event inside the app. */
+  /** Whether the check-in was started from an event in the app. */
   readonly isAppEventCheckIn = input(false);
 
   private readonly content = viewChild(IonContent);
@@ -99,7 +102,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   });
   private readonly status = toSignal(this.theForm.statusChanges);
   protected readonly isValid = computed(() => this.status() === 'VALID');
-  /** The rest of a member's family, who may have come along. */
+  /** The member's other relatives, who may have come along. */
   protected readonly family = signal<Attendee[]>([]);
   private readonly along = signal<ReadonlySet<number>>(new Set());
   protected readonly namesAlong = computed(() =>
@@ -111,7 +114,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     this.family().filter(({ userAccountId }) => this.along().has(userAccountId)),
   );
 
-  /** Those who got through before another one didn't: a second try leaves them out. */
+  /** The people whose check-ins have arrived. If another one fails, the next try leaves them out. */
   private readonly recorded = new Set<number | undefined>();
 
   protected readonly checkIn = new Task(async () => {
@@ -125,7 +128,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
       ...this.together().map((one) => this.dataOf({ ...contactOf(one), ...begun }, one)),
     ];
     for (const [place, data] of checkIns.entries()) {
-      // A father and his son may have the same name.
+      // Use the id, because a father and his son may have the same name.
       const id = place ? data.userAccountId : undefined;
       if (this.recorded.has(id)) continue;
       if (!(await this.checkIns.doCheckIn(data, loggedIn))) return;
@@ -139,7 +142,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     this.checkIns.saveCurrentRecord(undefined);
     this.unfinished.end();
     await this.modals.open(thankYou, {}, { backdropDismiss: false, canDismiss: true });
-    // Also for who went back: this one is done.
+    // Return to the first step even if the person has gone back, because this check-in is finished.
     await this.stack?.popToRoot();
   });
 
@@ -184,7 +187,10 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     await this.browser.openUrl(this.consentForm);
   }
 
-  /** A child plays for a team of its own while a parent watches, or trains with another. To a social they come together. */
+  /**
+   * The event for which a child has come. It may have its own match while a parent watches or trains elsewhere. At a
+   * social, it is the parent's event.
+   */
   private eventOf(child: Attendee): VenueEvent | undefined {
     const { eventFixture } = this.currentRecord ?? {};
     const own = ownEvent(child, this.location?.eventFixtures ?? [], eventFixture);

@@ -28,13 +28,13 @@ import { KestroLogoComponent } from '../components/kestro-logo.component';
 import { CheckInService } from '../data/check-in.service';
 import { CheckinPage } from './checkin.page';
 
-/** So long the page greets, and then moves out of the way. A tap does it at once. */
+/** The greeting disappears after this time, or after a tap. */
 const GREETS = 3000;
 const LEAVES = 500;
-/** Who is remembered on the device is signed in by then, or checks in as a visitor. */
+/** How long to wait until a remembered person is signed in. After that, they check in as a visitor. */
 const SIGNED_IN_BY = 5000;
 
-/** Where a venue's code leads: anybody says here that they have come. */
+/** The page to which a venue's QR code leads. Anybody can check in here. */
 @Component({
   selector: 'app-checkin-main',
   imports: [ionic, ClubCrestComponent, KestroLogoComponent, SafePipe, TranslatePipe],
@@ -56,7 +56,7 @@ export class CheckinMainComponent {
   protected readonly currentUser = computed(() => (this.user()?.userAccountId ? this.user() : undefined));
   protected readonly location = signal<CheckInLocationData | undefined>(undefined);
   protected readonly club = computed(() => this.location()?.club);
-  /** The code leads to no venue. */
+  /** Whether the code belongs to no venue. */
   protected readonly isLost = signal(false);
   protected readonly leaving = signal(false);
   protected readonly gone = signal(false);
@@ -73,7 +73,7 @@ export class CheckinMainComponent {
       const title = this.language.text('kestro.checkIn');
       this.seo.setTitle([this.club() ? `${title} ${this.club()?.title}` : title]);
     });
-    // The app turns to the person's own club while they sign in.
+    // While the person signs in, the app takes the colours of their own club, so restore those of the venue.
     this.account.clubService.currentClub.pipe(takeUntilDestroyed()).subscribe(() => {
       const data = untracked(this.location);
       if (data && this.isOpen) {
@@ -113,7 +113,8 @@ export class CheckinMainComponent {
     try {
       const data = await this.checkIns.getCheckInData(this.locationShortCode(), user);
       if (!data) return await this.sayInvalid();
-      // Whom a parent brings to that club is known there. Who isn't in it stays where they are.
+      // Change to the venue's club, because it knows the person's children. If the person isn't a member, nothing
+      // changes.
       this.account.clubService.nextCurrentClub(data.club.club);
       const eventFixtures = data.eventFixtures.filter(isExistingEvent);
       const location = { ...data, eventFixtures };
@@ -148,7 +149,9 @@ export class CheckinMainComponent {
     location.reload();
   }
 
-  /** Browsers count their own bars into the height of a page. */
+  /**
+   * Sets the height of the page to the visible part of the window, because phones also count the browser's own bars.
+   */
   private fitWindow(): void {
     const { style } = document.documentElement;
     if (navigator.userAgent.includes('iPhone OS 15')) {

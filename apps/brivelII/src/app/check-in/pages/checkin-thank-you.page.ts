@@ -10,7 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { KestroLogoComponent } from '../components/kestro-logo.component';
 import { CheckInService } from '../data/check-in.service';
 
-/** Somebody is checked in, and may go in, or check in who came along. */
+/** Confirms the check-in, and offers to check in others who came along. */
 @Component({
   selector: 'app-checkin-thank-you',
   imports: [ionic, KestroLogoComponent, SafePipe, TranslatePipe],

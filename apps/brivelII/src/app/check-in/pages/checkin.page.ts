@@ -30,7 +30,7 @@ import { UnfinishedCheckInService } from '../data/unfinished-check-in.service';
 import { AddPersonPage } from './add-person.page';
 import { CheckinConfirmPage } from './checkin-confirm.page';
 
-/** Who is there, what for, and at which event. */
+/** The steps of a check-in: who is there, why, and for which event. */
 @Component({
   selector: 'app-checkin',
   imports: [ionic, CheckinEventComponent, PersonFormComponent, TranslatePipe, UserImageComponent],
@@ -54,12 +54,12 @@ export class CheckinPage implements OnInit {
     this.theData?.club.sportCodeId === HOCKEY ? 'tennisball-outline' : 'football-outline';
 
   protected readonly currentRecord = signal<CheckInRecord | undefined>(undefined);
-  /** Who and their details, then what for, then which event. */
+  /** Step 1 asks for the person, step 2 for the reason, and step 3 for the event. */
   protected readonly step = signal<1 | 2 | 3>(1);
   protected readonly theForm = signal<{ form: PersonForm; isValid: boolean } | undefined>(undefined);
-  /** Before the page was loaded again. */
+  /** What was typed before the page was loaded again. */
   protected readonly typed = signal<PersonValues | undefined>(undefined);
-  /** Undefined until they are known. */
+  /** Undefined until they are loaded. */
   private readonly dependants = signal<Attendee[] | undefined>(undefined);
   private readonly adding = signal<PersonValues | undefined>(undefined);
   private readonly added = signal<PersonValues | undefined>(undefined);
@@ -69,7 +69,7 @@ export class CheckinPage implements OnInit {
   protected readonly noEventListed = signal(false);
   protected readonly selectedEvent = signal<VenueEvent | undefined>(undefined);
   private lastHereTo?: HereTo;
-  /** The last step was opened, and may have been taken. */
+  /** Whether the last step was opened, so that the check-in may be finished. */
   private isConfirming = false;
   private readonly content = viewChild.required(IonContent);
 
@@ -84,11 +84,11 @@ export class CheckinPage implements OnInit {
   protected readonly awaitsPeople = computed(
     () => !!this.currentUser() && !this.dependants() && this.currentRecord()?.who === 'someoneElse',
   );
-  /** Nobody can be picked, so the person says who it is. */
+  /** Whether to show the form for a name, because there is nobody to choose. */
   protected readonly enterDetails = computed(
     () => !!this.theForm() || (!this.awaitsPeople() && !this.chooseTargetContacts().length),
   );
-  /** Once somebody is here to take part. */
+  /** The events to choose from, if the person has come to take part in one. */
   protected readonly eventFixturesData = computed(() => {
     if (this.currentRecord()?.hereTo !== 'play' || !this.theData) return undefined;
     const chosen = this.selectedEvent()?.eventFixtureId;
@@ -113,7 +113,7 @@ export class CheckinPage implements OnInit {
 
   constructor() {
     const { injector } = this;
-    // What is asked next stands below what was answered.
+    // Scroll to the next question, which appears below the last answer.
     effect(() => {
       if (this.step() > 1) {
         afterNextRender(() => setTimeout(() => void this.content().scrollToBottom(200), 50), { injector });
@@ -127,7 +127,10 @@ export class CheckinPage implements OnInit {
     this.dependants.set(await this.people.dependants());
   }
 
-  /** After a check-in, for the next person. What they are here for stays: they came together. */
+  /**
+   * After a check-in, prepares the page for the next person. The reason and the event stay, because they probably came
+   * together.
+   */
   ionViewWillEnter(): void {
     this.adding.set(undefined);
     if (!this.isDone()) return;
@@ -153,7 +156,7 @@ export class CheckinPage implements OnInit {
 
   protected formChange(form: PersonForm): void {
     this.theForm.set({ form, isValid: form.valid });
-    // Who changes their details after all goes through the rest again.
+    // If the details aren't complete any more, begin again with the first step.
     if (this.step() > 1 && !form.valid) {
       this.step.set(1);
     } else if (this.step() > 1) {
@@ -199,7 +202,7 @@ export class CheckinPage implements OnInit {
     await this.goOn();
   }
 
-  /** They checked in, and are still being thanked. */
+  /** Whether the check-in is finished, and the page that confirms it is still open. */
   private isDone(): boolean {
     return this.isConfirming && !this.checkIns.getCurrentRecord();
   }
@@ -221,7 +224,7 @@ export class CheckinPage implements OnInit {
     return `${this.theData?.address.kestroUrl} ${this.currentUser()?.userAccountId ?? 0}`;
   }
 
-  /** Where the person was before the page was loaded again. */
+  /** Restores an unfinished check-in after the page was loaded again. */
   private takeUp(): void {
     const left = this.unfinished.take(this.where());
     if (!left) return;
@@ -249,7 +252,7 @@ export class CheckinPage implements OnInit {
     this.selectedTarget.set(undefined);
     this.step.set(1);
     const user = this.currentUser();
-    // At the door's tablet whoever comes next says "myself", too, and came for something else.
+    // On a club's tablet, the next person also chooses "myself", but may have another reason.
     if (who === 'myself' && !user && this.checkIns.getMasterRecord()) {
       this.forgetWhy();
     }
@@ -276,7 +279,7 @@ export class CheckinPage implements OnInit {
     }
   }
 
-  /** Where there is nothing more to choose, straight to the end. */
+  /** Goes to the next question, or to the last step if nothing is left to ask. */
   private async goOn(): Promise<void> {
     const isDecided = this.isDecided();
     this.step.set(isDecided ? 3 : 2);
@@ -285,12 +288,12 @@ export class CheckinPage implements OnInit {
     }
   }
 
-  /** There is nothing to come for, or the person before them said it. */
+  /** Whether the reason is already known, or the venue has no events. */
   private isDecided(): boolean {
     return !this.hasEvents || !!this.currentRecord()?.hereTo;
   }
 
-  /** A child comes for a team of its own, whatever who came before them is here for. */
+  /** Chooses the event of a child's own team, even if the previous person came for another one. */
   private takeOwnEvent(person: Attendee): void {
     if (!person.addressLabels || !this.currentRecord()?.hereTo) return;
 
@@ -303,7 +306,10 @@ export class CheckinPage implements OnInit {
     this.selectEvent(event);
   }
 
-  /** The time tells the server a second try from another visit, also when the person has mended something in between. */
+  /**
+   * Sets the person's details, but keeps the time if it is still the same person. By this time, the server
+   * distinguishes another try from another visit.
+   */
   private setContact(contact: CheckInContact): void {
     this.currentRecord.update((record) => {
       const known = record?.contact;

@@ -6,7 +6,7 @@ import type { CheckInReportRow } from '@common/wire/check-in';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CheckInRowComponent } from '../components/check-in-row.component';
 
-/** Check-ins that don't fit what the club knows. */
+/** Check-ins of people who weren't invited to the event. */
 @Component({
   selector: 'app-incorrect-check-ins',
   imports: [ionic, ModalHeadComponent, CheckInRowComponent, TranslatePipe],

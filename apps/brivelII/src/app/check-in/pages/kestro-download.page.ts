@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 type Report = 'marketing' | 'trackTrace' | 'trackTraceEH';
 
-/** The files that a club may have of its check-ins. */
+/** Asks which report of the check-ins to download. */
 @Component({
   selector: 'app-kestro-download',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

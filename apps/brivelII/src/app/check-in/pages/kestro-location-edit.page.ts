@@ -15,10 +15,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { CheckInService } from '../data/check-in.service';
 
 const SHORTEST = 3;
-/** While somebody types, nobody is asked. */
+/** The code is checked when nobody has typed for this time. */
 const PAUSE = 400;
 
-/** The short code of a venue, by which visitors check in there. */
+/** The form for a venue's short code, with which visitors check in there. */
 @Component({
   selector: 'app-kestro-location-edit',
   imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
@@ -49,14 +49,16 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
   private readonly events = inject(EventFixtureService);
   private readonly pickers = inject(EventPickersService);
 
-  /** The one to change; without it a venue gets a code for the first time. */
+  /** The venue whose code is edited. Undefined to give a code to another venue. */
   readonly location = input<EventVenue>();
 
   protected readonly locationAddress = linkedSignal(() => this.location());
   protected readonly locationUrl = linkedSignal(() => this.location()?.kestroUrl ?? '');
   protected readonly state = signal<'' | 'checking' | 'valid' | 'notUnique' | 'tooShort' | 'unknown'>('');
   protected readonly isOwn = computed(() => this.locationUrl() === (this.location()?.kestroUrl ?? ''));
-  /** Posters with its own code may hang at the chosen venue, and would stop working with another one. */
+  /**
+   * The code that the chosen venue already has. There may be posters with it, which would stop working with a new code.
+   */
   protected readonly codeOfVenue = computed(() => {
     const { addressId, kestroUrl } = this.locationAddress() ?? {};
     return addressId === this.location()?.addressId ? '' : kestroUrl;
@@ -74,12 +76,12 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
 
     const before = this.location();
     const left = before && before.addressId !== venue.addressId ? before : undefined;
-    // A code leads to one venue.
+    // Remove the code from the previous venue, because it can only belong to one.
     if (left && !(await this.keep(left, ''))) return;
 
     const saved = await this.keep(venue, this.locationUrl());
     if (saved) return this.close(saved);
-    // The posters go on working.
+    // Give the code back to the previous venue, so that its posters still work.
     if (left) {
       await this.keep(left, left.kestroUrl ?? '');
     }
@@ -99,7 +101,7 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
     const choice = await this.pickers.selectLocation(undefined);
     if (!choice) return;
     this.locationAddress.set(choice.venue);
-    // A name is easier to remember than a number.
+    // Suggest the venue's name, because it is easier to remember than a number.
     if (!this.locationUrl() && !this.codeOfVenue()) {
       this.shortNameChange(codeOf(choice.venue.venueName));
     }
@@ -131,7 +133,7 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
   }
 }
 
-/** "saltmarsh-ground" */
+/** Turns a name into a code, for example "saltmarsh-ground". */
 function codeOf(name: string): string {
   const plain = name.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
   return plain.replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '');

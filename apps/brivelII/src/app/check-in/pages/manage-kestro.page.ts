@@ -61,11 +61,13 @@ import { KestroCheckInsService } from '../data/kestro-check-ins.service';
 import { VenuePosterService } from '../data/venue-poster.service';
 
 const BLOCK = 60;
-/** A large club's members take their time. */
+/** The members of a large club take some time to load. */
 const PATIENCE = 20_000;
 const BETWEEN_LOOKS = MINUTE_MS;
 
-/** The club's side of the check-in: its posters, and who came. With an event's id it is about that one. */
+/**
+ * The check-in for managers, with the posters and a list of check-ins. With an event's id, it only shows that event.
+ */
 @Component({
   selector: 'app-manage-kestro',
   imports: [ionic, CheckInRowComponent, DateTimePipe, KestroLogoComponent, NgTemplateOutlet, TranslatePipe],
@@ -93,7 +95,7 @@ export class ManageKestroPage {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
-  /** From the address it is a text. */
+  /** The id is a text if it comes from the address. */
   readonly eventFixtureId = input<number | string>();
 
   protected readonly onDevice = inject(PlatformService).isNative;
@@ -102,7 +104,7 @@ export class ManageKestroPage {
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   private readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
   protected readonly kestroOnly = computed(() => this.rights().kestroOnly);
-  /** May see to the venues, not only read who came. */
+  /** Whether the person can manage the venues, and not only see the check-ins. */
   protected readonly mayManage = computed(() => this.rights().clubAdmin || this.kestroOnly());
   protected readonly showEhParticipation = computed(() =>
     asksHockeyConsent(this.currentClub(), this.currentUser()),
@@ -118,16 +120,16 @@ export class ManageKestroPage {
     const venues = this.venues.hasValue() && this.venues.value();
     return venues ? venues.filter(({ kestroUrl }) => kestroUrl) : undefined;
   });
-  /** Who came stays on the list also after the last code was taken away. */
+  /** Whether the club has any check-ins although no venue has a code any more. The list is then still shown. */
   private readonly hadCheckIns = resource({
     params: shallowEqualComputed(() => (this.coded()?.length === 0 ? this.currentClub().club : undefined)),
     loader: async () => {
       const found = await this.kestro.getCheckInData('', -1, -1);
-      // The list says itself that it couldn't be loaded.
+      // If this fails, show the list, because it has its own error message.
       return !found || found.length > 0;
     },
   });
-  /** Undefined until they are known, and after a failure. */
+  /** The venues to choose from, with an entry for all of them. Undefined until they are loaded, and if that fails. */
   protected readonly kestroLocations = computed((): EventVenue[] | undefined => {
     const locations = this.coded();
     if (!locations || (!locations.length && this.hadCheckIns.isLoading())) return undefined;
@@ -146,7 +148,7 @@ export class ManageKestroPage {
     computation: (locations, previous) =>
       locations?.find(({ addressId }) => addressId === previous?.value?.addressId) ?? locations?.[0],
   });
-  /** A single venue. */
+  /** The chosen venue. Undefined if all venues are chosen. */
   protected readonly venue = computed(() => {
     const location = this.currentLocation();
     return location && location.addressId !== -1 && !this.eventId() ? location : undefined;
@@ -162,7 +164,7 @@ export class ManageKestroPage {
       return event || undefined;
     },
   });
-  /** Nobody could tell what this page is about. */
+  /** Whether the event or the venues couldn't be loaded. */
   protected readonly isLost = computed(() =>
     this.eventId()
       ? !this.event.isLoading() && !this.event.value()
@@ -179,13 +181,13 @@ export class ManageKestroPage {
   protected readonly startDate = signal(
     this.dates.fromMillis(this.dates.startOfToday()).minus({ days: 7 }).toMillis(),
   );
-  /** Who has this open for days sees who comes today, unless they chose another day. */
+  /** The last day of the period. It moves on to today each day, unless the person has chosen another one. */
   protected readonly endDate = linkedSignal<number, number>({
     source: this.dates.startOfToday,
     computation: (today, previous) =>
       previous && previous.value !== previous.source ? previous.value : today,
   });
-  /** What the rows are of; changed dates wait until they are applied. */
+  /** The period of the shown check-ins. Other dates only count once the person has applied them. */
   protected readonly applied = linkedSignal<number, { start: number; end: number }>({
     source: this.dates.startOfToday,
     computation: (today, previous) =>
@@ -210,19 +212,19 @@ export class ManageKestroPage {
     loader: ({ params }) => this.kestro.getCheckInData(...params),
   });
   protected readonly failed = computed(() => !this.loaded.isLoading() && this.loaded.value() === false);
-  /** Who is invited. Reading the event has it worked out again once their list is there. */
+  /** The invited people. Reading `event` updates them as soon as they are loaded. */
   private readonly places = computed(() =>
     this.event.value() ? this.invited.getEventUserMap(this.eventId()) : [],
   );
-  /** Who doesn't manage the event isn't told who is invited, only how many. */
+  /** Whether the person may see the invited people. Others only see how many there are. */
   private readonly isTold = computed(() => this.places().every(({ userAccountId }) => userAccountId > 0));
-  /** The latest first. In an event who was invited is marked. */
+  /** The check-ins, with the latest first. For an event, invited people are marked. */
   protected readonly checkInData = computed(() => {
     const rows = this.loaded.hasValue() && this.loaded.value();
     if (!rows) return undefined;
 
     const ids = new Set(this.isTold() ? this.places().map(({ userAccountId }) => userAccountId) : []);
-    // Whoever checks in without signing in is a visitor, of whom only the name is known.
+    // Visitors check in without an account, so they can only be recognised by their name.
     const invited = this.members()?.filter(({ userAccountId }) => ids.has(userAccountId)) ?? [];
     const names = new Set(invited.map((member) => normaliseForSearch(fullName(member))));
     const isInvited = ({ userAccountId, name }: CheckInReportRow) =>
@@ -268,7 +270,7 @@ export class ManageKestroPage {
 
   ionViewWillEnter(): void {
     this.userActions.record('viewedKestro');
-    // Others have come meanwhile.
+    // More people may have checked in since the last visit.
     if (this.wasOpen) {
       this.refresh();
     }
@@ -279,7 +281,7 @@ export class ManageKestroPage {
     this.isShown = false;
   }
 
-  /** At the gate people go on coming. */
+  /** Loads the check-ins again from time to time, because people keep arriving. */
   private async lookAgain(): Promise<void> {
     const asked = this.asked();
     if (!asked || !this.isShown || document.hidden || !this.checkInData()) return;
@@ -299,7 +301,7 @@ export class ManageKestroPage {
     await this.fms.openTutorial('kestro', '');
   }
 
-  /** What is shown stays until there is something newer, and so does the chosen venue. */
+  /** Loads everything again. The list and the chosen venue stay until then. */
   protected refresh(event?: RefresherCustomEvent): void {
     if (this.eventId()) {
       this.kestro.forget(this.eventId());
@@ -332,7 +334,7 @@ export class ManageKestroPage {
     if (!date) return;
     const day = this.dates.fromMillis(date).startOf('day').toMillis();
     this[which].set(day);
-    // A range that ends before it begins would find nobody.
+    // The period must not end before it begins.
     if (this.endDate() < this.startDate()) {
       (which === 'startDate' ? this.endDate : this.startDate).set(day);
     }
@@ -376,7 +378,7 @@ export class ManageKestroPage {
     if (!saved) return;
     this.venues.update((venues) => {
       const others = (venues || []).filter(({ addressId }) => addressId !== saved.addressId);
-      // A code that was moved leads to one venue.
+      // The code now belongs to this venue only.
       return [
         ...others.map((one) =>
           one.kestroUrl === saved.kestroUrl || one.addressId === location?.addressId
@@ -391,7 +393,7 @@ export class ManageKestroPage {
     }
   }
 
-  /** It hangs there for years, and a colleague may have changed the code since this page was opened. */
+  /** Loads the venue before printing, because a colleague may have changed its code, and a poster is used for years. */
   private async print(what: 'poster' | 'code'): Promise<void> {
     const [club, shown] = [this.currentClub(), this.venue()];
     const venues = await this.events.getEventFixtureAddresses();

@@ -29,11 +29,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom, map, merge, timer } from 'rxjs';
 import { namesOf, type NamesRow, sortByAttentionFirst, withPanels } from '../data/registration-list';
 
-/** A large club's members take their time. */
+/** The members of a large club take some time to load. */
 const PATIENCE = 40_000;
 const BLOCK = 80;
 
-/** Marks the members whom a governing body has on its list of the season. Closes with whether any were changed. */
+/** Marks the members who are on a governing body's list for the season. Closes with true if any were changed. */
 @Component({
   selector: 'app-ngb-upload',
   imports: [ionic, ModalHeadComponent, DndDirective, SafePipe, TranslatePipe, UserImageComponent],
@@ -55,11 +55,11 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   private readonly spreadsheets = inject(SpreadsheetsService);
   private readonly toasts = inject(ToastService);
 
-  /** The list is of another body than England Hockey. */
+  /** Whether the list isn't from England Hockey, but from another governing body. */
   readonly notEH = input(false);
 
   protected readonly currentSegment = signal<'upload' | 'paste'>('upload');
-  /** Says what goes on until the names were looked for. */
+  /** Says what is being done until the search for the names is finished. */
   private readonly progressText = signal('');
   protected readonly namesList = signal<NamesRow[]>([]);
   private readonly refused = signal<string[]>([]);
@@ -74,7 +74,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   );
   private readonly unmatched = computed(() => this.namesList().filter(({ match }) => match === false));
   protected readonly isDone = computed(() => this.namesList().some(({ match }) => match !== undefined));
-  /** May carry formatting. */
+  /** May contain markup. */
   protected readonly status = computed(() => {
     if (!this.isDone()) return this.progressText();
     const counts = {
@@ -132,7 +132,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     this.currentSegment.set(value === 'paste' ? 'paste' : 'upload');
   }
 
-  /** Typing does nothing: names come from a spreadsheet. */
+  /** Reads names that are pasted from a spreadsheet. Typed text is ignored. */
   protected async onInput({ detail }: TextareaCustomEvent): Promise<void> {
     if ((detail.event as InputEvent | undefined)?.inputType !== 'insertFromPaste') return;
     const rows = (detail.value ?? '')
@@ -162,7 +162,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     await this.downloads.makeCVS(columns, rows, 'notMatched');
   }
 
-  /** For a new season: nobody is registered. */
+  /** Removes all marks before a new season. */
   protected async clearValues(): Promise<void> {
     const body = this.notEH() ? 'NGB' : 'EH';
     const explained = markup`<p>${this.text('clear.text', { body })}</p><p>${this.text('clear.final')}</p>`;
@@ -182,7 +182,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     );
   }
 
-  /** Looks for the people of a list among the club's members. */
+  /** Searches for the people of a list among the club's members. */
   private async validateNames(rows: readonly string[][]): Promise<void> {
     this.refused.set([]);
     this.progressText.set(this.text('found', { count: rows.length }));
@@ -200,7 +200,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     await this.toasts.presentToast('manageClub.ngb.noNames');
   }
 
-  /** The head of a section looks after its members only. */
+  /** Whether the person may mark this member. Managers of a section can only mark its members. */
   private mayMark({ addressLabels }: Contact): boolean {
     const me = this.account.getCurrentUser();
     const ids = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
@@ -214,13 +214,13 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   private allMembers(): Promise<Contact[] | undefined> {
     const known = this.centre.getMembers().pipe(
       filter((members) => members !== undefined),
-      // Who has left the club can't be marked, and may have the name of somebody who is there.
+      // Leave out former members: they can't be marked, and may have the same name as a current member.
       map((members) => members.filter((member) => !isDeletedMember(member))),
     );
     return firstValueFrom(merge(known, timer(PATIENCE).pipe(map(() => undefined))));
   }
 
-  /** One after another. Who was refused is named, and stays as they were. */
+  /** Saves the members one after another. Those whom the server refuses are listed, and stay as they were. */
   private async saving(
     people: readonly Pick<Required<NamesRow>, 'member' | 'panels' | 'memNum'>[],
     isClearing: boolean,
@@ -250,7 +250,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     }
   }
 
-  /** The member may have changed their own settings since the list was loaded, so only the marks are. */
+  /** Loads the member again and changes only the marks, because the member may have changed their own settings. */
   private async saveOne(
     known: Contact,
     { panels, memNum }: Pick<NamesRow, 'panels' | 'memNum'>,
@@ -262,7 +262,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     const marks: BrivelSettings = this.notEH()
       ? {
           ngbRegistration: !isClearing,
-          // A list of mere names takes nobody's number away.
+          // A list without numbers must not delete the existing ones.
           ...((memNum || isClearing) && { ngbMembershipId: memNum || null }),
         }
       : { ehParticipation: !isClearing };

@@ -7,7 +7,7 @@ import { parseUrl } from '@common/parse-url';
 import type { ClubAdvert, ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** An advert of the club between the posts of its newsfeed: the live one, or the one that is given. */
+/** An advert of the club in its newsfeed. Without an input, it is the current one. */
 @Component({
   selector: 'app-club-advert-card',
   imports: [ionic, TranslatePipe],
@@ -76,7 +76,7 @@ export class ClubAdvertCardComponent {
     return { picture: at(`${media.thumbsDirectory}/c.png`), video: video ? at(video) : '' };
   });
 
-  /** For an advert without a call to action. */
+  /** The name of the website, for an advert without a button. */
   protected hostOf({ targetUrl }: ClubAdvert): string {
     return parseUrl(targetUrl)?.hostname.replace(/^www\./, '') ?? '';
   }

@@ -15,7 +15,7 @@ import { switchMap } from 'rxjs';
 import { clubTools, mayUse, type ToolName } from '../data/club-tools';
 import { ManageService } from '../data/manage.service';
 
-/** Who uses the app, and what the club took in on each of 90 days. */
+/** Shows how many members use the app, and the club's income on each of the last 90 days. */
 @Component({
   selector: 'app-club-overview',
   imports: [ionic, DateTimePipe, MoneyPipe, NotLoadedComponent, RingChartComponent, TranslatePipe],
@@ -53,13 +53,13 @@ export class ClubOverviewComponent {
   });
   protected readonly lineChartDates = computed(() => {
     const [{ length }, end] = [this.lineChartData(), this.data()?.cached ?? 0];
-    // In the person's language; the last day is that of the counting.
+    // The first, middle and last day of the chart. It ends on the day on which the figures were counted.
     return [length - 1, Math.floor(length / 2), 0].map((ago) =>
       this.dates.fromMillis(end).minus({ days: ago }).toMillis(),
     );
   });
 
-  /** A treasurer sees how many use the app, but not who. */
+  /** Whether the person can open this tool. For example, treasurers see how many people use the app, but not who. */
   protected mayUse(name: ToolName): boolean {
     return mayUse(name, this.rights());
   }

@@ -8,7 +8,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { isBlackFriday } from '../data/tool-tips';
 
-/** Tells who keeps the club's money that members' shopping can raise some. */
+/** Tells people who manage the club's money that members can raise some by shopping. */
 @Component({
   selector: 'app-rewards-banner',
   imports: [ionic, TranslatePipe],

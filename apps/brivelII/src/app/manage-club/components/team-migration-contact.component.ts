@@ -6,7 +6,9 @@ import { birthdayOrEmpty } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A member of a team that others leave, to tick, or of the one that they come to. */
+/**
+ * A member in one of the two lists: the team that members leave, where they can be ticked, or the team that they join.
+ */
 @Component({
   selector: 'app-team-migration-contact',
   imports: [TranslatePipe, UserImageComponent],
@@ -81,10 +83,10 @@ export class TeamMigrationContactComponent {
   protected readonly roles = inject(RoleNamesService);
 
   readonly contact = input.required<Contact>();
-  /** Only those who leave can be ticked. */
+  /** Only members in the list "from" can be ticked. */
   readonly whichList = input.required<'from' | 'to'>();
   readonly selected = input(false);
-  /** Of who doesn't play there. */
+  /** The role of somebody who doesn't play in the team. */
   readonly role = input('');
   readonly selectionChange = output<true>();
 

@@ -21,7 +21,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { type ToolName } from '../data/club-tools';
 import { tipsFor } from '../data/tool-tips';
 
-/** What an administrator can do next, a few cards at a time. */
+/** Suggestions for administrators, as a row of cards. */
 @Component({
   selector: 'app-tool-tips',
   imports: [ionic, DateTimePipe, DragScrollDirective, TranslatePipe],
@@ -32,7 +32,7 @@ export class ToolTipsComponent {
   private readonly sheets = inject(SheetsService);
   private readonly tutorials = inject(TutorialOpenerService);
 
-  /** The tools that the person has. */
+  /** The tools that the person can use. */
   readonly tools = input.required<ReadonlySet<ToolName>>();
   readonly currentSeason = input<Loadable<ClubSeason | null>>();
   readonly goTo = output<ToolName>();
@@ -40,7 +40,7 @@ export class ToolTipsComponent {
   protected readonly tips = computed(() => tipsFor(this.tools()));
   protected readonly currentTipsIndex = signal(0);
   protected readonly tip = computed(() => this.tips()[this.currentTipsIndex()] ?? this.tips()[0]);
-  /** The first tip is about the season. */
+  /** Whether the current tip is the first one, about the season. */
   protected readonly isSeason = computed(() => this.tip()?.name === 'season');
 
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
@@ -48,7 +48,7 @@ export class ToolTipsComponent {
   protected readonly atEnd = signal(false);
 
   constructor() {
-    // Few cards may leave nothing to scroll to.
+    // With few cards, there may be nothing to scroll.
     afterRenderEffect(() => {
       this.tip();
       this.currentSeason();

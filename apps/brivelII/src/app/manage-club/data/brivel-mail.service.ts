@@ -12,33 +12,36 @@ import type {
 } from '@common/wire/manage-club';
 import type { Method, Reply, Request } from '@common/wire/wire';
 
-/** What became of one e-mail. */
+/** An email with what happened to it for each recipient. */
 export interface MailStatsEntry {
   forwardEmail: ForwardedEmail;
-  /** Missing when it can't be read. */
+  /** Undefined if the details can't be loaded. */
   items?: MailEventItem[];
   fromWs: 'statsScanner' | 'getEmailEventStats';
 }
 
-/** Reading the log of deliveries costs the server much. */
+/** After this time, the delivery log is read again. That takes the server some effort. */
 const CURRENT = 180_000;
 
-/** The mails that a club sends, and who wants them. Without an answer it says nothing, and the console why. */
+/**
+ * Loads reports about the emails that a club sends, and saves who wants to get them. If a request fails, there is only
+ * a message in the console.
+ */
 @Injectable({ providedIn: 'root' })
 export class BrivelMailService {
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
   private readonly wss = inject(WebsocketService);
 
-  /** What the log said last, by the mark of the e-mail. */
+  /** The last result from the delivery log, by the email's `brivelUuid`. */
   private readonly scanned = new Map<string, MailStatsEntry>();
 
-  /** By member: how the mail of a team's address came to them. */
+  /** For each member, the result of emails to a team's address. */
   getMailStatusMap(brivelMailAddress: string, from: number): Promise<Record<number, string> | undefined> {
     return this.quietly('getMailStatusMap', { brivelMailAddress, from });
   }
 
-  /** What the club sent to members, and what else happened to them there. */
+  /** The emails that the club has sent to members, and other events in their history. */
   async getBrivelEmailEvents(
     targetUserAccountId?: number,
     targetUserAccountIds?: number[],
@@ -52,13 +55,16 @@ export class BrivelMailService {
     return (await this.quietly('getBrivelMailEvents', asked))?.brivelMailEvents;
   }
 
-  /** Where the text of an e-mail is kept: empty when it isn't any more, false without an answer. */
+  /** The address of an email's text. Empty if the text isn't stored any more, and false if the request fails. */
   async getMailContent(forwardedEmailId: number): Promise<string | false> {
     const answer = await this.quietly('getMailContent', { forwardedEmailId });
     return !!answer && (answer.url ?? '');
   }
 
-  /** A page of what the club sent to many, or to these members; undefined when it can't be read. */
+  /**
+   * A page of the emails that the club has sent to many people, or to the given members. Undefined if the request
+   * fails.
+   */
   async getForwardedEmailsReports(
     offset = 0,
     getBrivelEmailEvents = false,
@@ -70,7 +76,7 @@ export class BrivelMailService {
     return answer && (answer.emails ?? []);
   }
 
-  /** E-mails by their marks, or those to a member; false for none. */
+  /** Emails by their `brivelUuid`, or those to one member. Returns false if there are none. */
   async getForwardedEmails(
     targetUserAccountId?: number,
     brivelUuids?: string[],
@@ -79,7 +85,7 @@ export class BrivelMailService {
     return !!answer?.emails?.length && answer.emails;
   }
 
-  /** What became of an e-mail, person by person. */
+  /** What happened to an email for each recipient. */
   async getEmailEventStats(email: ForwardedEmail | undefined): Promise<MailStatsEntry[] | undefined> {
     if (!email?.forwardedEmailId) return undefined;
     if (!email.targetSends) return this.statsScanner([email]);
@@ -93,15 +99,15 @@ export class BrivelMailService {
     return [{ forwardEmail: email, fromWs: 'getEmailEventStats', ...(items && { items }) }];
   }
 
-  /** Only the log of deliveries names who complained. */
+  /** Loads who has reported the email as spam. Only the delivery log contains their names. */
   private async complaintsOf(email: ForwardedEmail): Promise<MailEventItem[]> {
     const [entry] = (await this.statsScanner([email])) ?? [];
     return entry?.items?.filter(({ event }) => event === 'complained') ?? [];
   }
 
   /**
-   * The same of several, from the log of deliveries. Each is asked for once in three minutes. Marks the e-mails with the
-   * time. Undefined when the log can't be read.
+   * The same for several emails, from the delivery log. Each email is looked up only once in three minutes, and gets
+   * the time of that. Undefined if the log can't be read.
    */
   async statsScanner(emails: readonly ForwardedEmail[]): Promise<MailStatsEntry[] | undefined> {
     if (!emails.length) return undefined;
@@ -124,7 +130,7 @@ export class BrivelMailService {
     return answer && [...known, ...this.sportEventsByBrivelId(answer.stats, asked)];
   }
 
-  /** The lines of the log, each with its e-mail. */
+  /** Assigns the lines of the log to their emails. */
   sportEventsByBrivelId(
     stats: ScannedStats | undefined,
     emails: readonly ForwardedEmail[] = [],
@@ -147,7 +153,10 @@ export class BrivelMailService {
     return this.quietly('getSubscriptionStatus', { singleClub });
   }
 
-  /** Waits on the device for a connection. With `before`, as they were shown, what others changed since then stays. */
+  /**
+   * Changes which emails somebody wants to get. The request waits on the device for a network. `before` contains the
+   * addresses as they were shown, so that other people's changes are kept.
+   */
   async updateSubscribe(
     addresses: MailAddress[],
     stopBrivelMarketing: boolean,
@@ -171,7 +180,7 @@ export class BrivelMailService {
     return this.quietly('updateSubscribe', marks, { club });
   }
 
-  /** Why nobody was written to, in words for administrators. */
+  /** Explains to administrators why an email wasn't sent. */
   convertNoSendReason(reason: string | undefined): string {
     if (!reason) return '';
     const key = `clubTools.mail.reasons.${reason}`;

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { cleanRecords } from './clean-records';
 
-it('leaves the words of a list of exercises, and everything else as it was', () => {
+it('removes the markup from a list of exercises, and leaves everything else as it was', () => {
   const records = [
     {
       title: ' <b>Passing</b>',
@@ -24,6 +24,6 @@ it('leaves the words of a list of exercises, and everything else as it was', () 
   ]);
 });
 
-it.each(['{"title":"a"}', 'title', ''])('takes no file that holds %s', (json) => {
+it.each(['{"title":"a"}', 'title', ''])('refuses a file that contains %s', (json) => {
   expect(cleanRecords(json)).toBeUndefined();
 });

@@ -1,8 +1,8 @@
 const texts = ['title', 'description', 'coachingPoints'];
 
 /**
- * Takes the markup out of a list of exercises, as JSON, and puts blanks where words had grown together.
- * Undefined for what is no list.
+ * Removes the markup from a list of exercises (JSON), and adds missing spaces between words. Returns undefined if the
+ * text isn't a list.
  */
 export function cleanRecords(json: string): string | undefined {
   let records: unknown;

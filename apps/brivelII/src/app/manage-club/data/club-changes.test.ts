@@ -5,7 +5,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, test } from 'vitest';
 import { changedProperties, readDay } from './club-changes';
 
-it('changes only what was edited, within what others have saved meanwhile', () => {
+it('changes only what was edited, and keeps what others have saved', () => {
   const latest = {
     registrationSettings: { waitingRoom: true, juniorCutOffDate: 5 },
     clientSettings: { autoPaySections: [7] },

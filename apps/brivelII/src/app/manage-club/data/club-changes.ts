@@ -1,11 +1,11 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { ClubRecord } from '@common/wire/session';
 
-/** What an administrator has changed of the club's details, one by one. */
+/** The details of the club that an administrator has changed. */
 export interface ClubEdits {
-  /** Below 1 for none. */
+  /** Less than 1 if there is none. */
   requireOptInSeasonId?: number;
-  /** -1 for none. */
+  /** -1 if there is none. */
   juniorCutOffDate?: number;
   teamNews?: boolean;
   photoConsentAdminOnly?: boolean;
@@ -15,7 +15,7 @@ export interface ClubEdits {
   twitter?: string;
 }
 
-/** The club's properties with the edits in them. What others changed in the same properties stays. */
+/** The changed properties of the club. Other changes to the same properties are kept. */
 export function changedProperties(latest: ClubRecord, edits: ClubEdits): Partial<ClubRecord> {
   const { requireOptInSeasonId, juniorCutOffDate, teamNews, postPermission, currency, twitter } = edits;
   const { photoConsentAdminOnly, publicationConsentAdminOnly } = edits;
@@ -39,7 +39,7 @@ export function changedProperties(latest: ClubRecord, edits: ClubEdits): Partial
   };
 }
 
-/** "31/08/2026", or "2026-08-31" as a field for dates gives it. Undefined for what is no day. */
+/** Reads a date such as "31/08/2026", or "2026-08-31" from a date field. Returns undefined if the text isn't a date. */
 export function readDay(text: string, dates: DateTimeService): number | undefined {
   const date = dates.fromFormat(text.trim(), text.includes('/') ? 'dd/MM/yyyy' : 'yyyy-MM-dd');
   return date.isValid ? date.toMillis() : undefined;

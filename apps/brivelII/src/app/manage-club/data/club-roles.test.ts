@@ -12,7 +12,7 @@ const choice = (more: Partial<RoleChoice>): RoleChoice => ({
   ...more,
 });
 
-it('makes a record of rights that says no more than what was chosen', () => {
+it('gives a member only the rights that belong to the chosen role', () => {
   expect(accessesOf(choice({}))).toEqual({ access: { socialMedia: false } });
   const comms = { specialRole: 'commsOfficer', fixtureRole: 'clubFixtures' } as const;
   expect(accessesOf(choice(comms)).access).toMatchObject({ clubFixtures: true, clubFixturesReadOnly: false });
@@ -20,7 +20,7 @@ it('makes a record of rights that says no more than what was chosen', () => {
   const officer = { specialRole: 'safeGuarding', manages: true } as const;
   expect(accessesOf(choice(officer)).access?.noTeamAdmin).toBe(true);
   expect(accessesOf(choice({ ...officer, fixtureRole: 'readOnlyFixtures' })).access?.noTeamAdmin).toBe(false);
-  // What is saved is what is shown the next time.
+  // The form shows a saved role in the same way.
   for (const specialRole of ['treasurer', 'commsOfficer', 'brivelAdmin'] as const) {
     expect(choiceOf(accessesOf(choice({ specialRole, title: 'Jo' })), true)).toMatchObject({
       specialRole,
@@ -29,13 +29,13 @@ it('makes a record of rights that says no more than what was chosen', () => {
   }
 });
 
-it('takes the founder of a club, who is its treasurer as well, for a full administrator', () => {
+it('treats the founder of a club as a full administrator, although they are also its treasurer', () => {
   const founder: ClubAccesses = { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } };
   expect(choiceOf(founder, true).specialRole).toBe('brivelAdmin');
   expect(choiceOf(founder, false).specialRole).toBe('treasurer');
 });
 
-it('explains the tools for people to who has few others', () => {
+it('explains the tools for people to officers who have few others', () => {
   const opens = (user: Partial<CurrentUser>) => opensPeople(rightsOf(user, []));
   const officer = (specialRole: 'safeGuarding' | 'treasurer') => ({
     voucherAdministrator: true,
@@ -47,7 +47,7 @@ it('explains the tools for people to who has few others', () => {
   expect(opens({})).toBe(true);
 });
 
-it('shows each officer the tools for their post', () => {
+it('shows each officer the tools for their role', () => {
   const tools = (user: Partial<CurrentUser>, labels: Partial<ContactLabel>[] = []) => {
     const rights = rightsOf(user, labels as ContactLabel[]);
     return clubTools.filter((tool) => tool.shown(rights)).map(({ name }) => name);

@@ -3,7 +3,7 @@ import type { ClubAccess, ClubAccesses, Contact } from '@common/wire/contacts';
 export type SpecialRole = 'brivelAdmin' | 'safeGuarding' | 'covidOfficer' | 'treasurer' | 'commsOfficer';
 export type FixtureRole = 'clubFixtures' | 'readOnlyFixtures';
 
-/** What a post in the club lets its holder do. */
+/** The rights that belong to each special role. */
 export const specialRoles: { ref: SpecialRole; makesAdmin: boolean; access: ClubAccesses['access'] }[] = [
   {
     ref: 'brivelAdmin',
@@ -42,17 +42,20 @@ export const specialRoles: { ref: SpecialRole; makesAdmin: boolean; access: Club
 ];
 export const fixtureRoles: FixtureRole[] = ['clubFixtures', 'readOnlyFixtures'];
 
-/** What an administrator chose for a member. */
+/** What an administrator has chosen for a member. */
 export interface RoleChoice {
   title: string;
   specialRole?: SpecialRole;
   fixtureRole?: FixtureRole;
   socialMedia: boolean;
-  /** Who manages a team keeps the tools for it, whatever the post. */
+  /** Whether the member manages a team. They then keep the tools for it, whatever their role. */
   manages: boolean;
 }
 
-/** The record that says it to the rest of the app. It is made anew each time, so nothing old stays in it. */
+/**
+ * The member's rights in the form that the rest of the app reads. They are created from nothing each time, so that no
+ * old right stays.
+ */
 export function accessesOf({
   title,
   specialRole,
@@ -77,31 +80,32 @@ export function accessesOf({
   }
   return {
     ...(title.trim() && { title: title.trim() }),
-    // The full administrator carries no name of a role.
+    // A full administrator has an empty `roleRef`.
     ...(specialRole && { roleRef: specialRole === 'brivelAdmin' ? '' : specialRole }),
     access: { ...access, socialMedia },
   };
 }
 
-/** What was chosen before, to begin with. */
+/** The current role and rights, with which the form begins. */
 export function choiceOf(
   { access = {}, roleRef, title = '' }: ClubAccesses,
   isAdministrator: boolean,
 ): Omit<RoleChoice, 'manages'> {
   const post = specialRoles.find(({ ref }) => ref === roleRef);
-  // This right came with the post, and ends with it. Managers to whom it was given beside the post keep their teams' tools.
+  // Some roles include reading all fixtures, which ends with the role. If a manager was given this right separately,
+  // they also keep their team's tools.
   const isOfPost = !!post?.access?.clubFixturesReadOnly && access.noTeamAdmin !== false;
   const readsFixtures = access.clubFixturesReadOnly && !isOfPost;
   return {
     title,
-    // Who founded the club is called its treasurer, too, but may do everything.
+    // The founder of a club also has the role of treasurer, but is a full administrator.
     specialRole: isAdministrator && !access.noClubAdmin ? 'brivelAdmin' : roleRef || undefined,
     fixtureRole: readsFixtures ? 'readOnlyFixtures' : access.clubFixtures ? 'clubFixtures' : undefined,
     socialMedia: !!access.socialMedia,
   };
 }
 
-/** What somebody keeps whose post ends: what was given to them beside it. */
+/** What a member keeps when their role ends, because it was given separately. */
 export function besidePost(accesses: ClubAccesses): RoleChoice {
   const { title, fixtureRole, socialMedia } = choiceOf(accesses, false);
   const post = specialRoles.find(({ ref }) => ref === accesses.roleRef);
@@ -122,7 +126,7 @@ function off(...names: ClubAccess[]): ClubAccesses['access'] {
   return Object.fromEntries(names.map((name) => [name, false]));
 }
 
-/** What a member is in the club beside a title, as the keys of their badges. */
+/** The keys of a member's badges, which show their role and rights. */
 export function rolesOf({ voucherAdministrator, address }: Contact): string[] {
   const { access = {}, roleRef } = address.clubAccesses ?? {};
   const badge = (name: string, isShown: unknown) => (isShown ? [`badges.${name}`] : []);

@@ -34,9 +34,9 @@ export interface ClubTool {
   name: ToolName;
   group: ToolGroup;
   icon: string;
-  /** Where it is; what has none is opened by the page itself. */
+  /** The page of the tool. If it is missing, the administration page itself opens the tool. */
   link?: PageLink;
-  /** Phones have too little room for it. */
+  /** Whether phones have too little room for the tool. */
   isWideOnly?: boolean;
   shown: (rights: Rights) => boolean;
 }
@@ -49,7 +49,7 @@ const setsUp = ({ canSetUpClub }: Rights) => canSetUpClub;
 const collects = ({ canEditProducts }: Rights) => canEditProducts;
 const leads = ({ clubAdmin, sectionManager }: Rights) => clubAdmin || sectionManager;
 
-/** All tools for a club's administration, as its first page lists them. */
+/** All tools for administrators, in the order of the administration page. */
 export const clubTools: ClubTool[] = [
   tool('editClubDetails', 'setup', 'shield-outline', setsUp, both('editClubDetails')),
   tool('editTeams', 'setup', 'git-branch-outline', setsUp, both('editTeams')),
@@ -146,11 +146,11 @@ export const clubTools: ClubTool[] = [
   },
 ];
 
-/** Who has few tools finds them under "People", so that group explains itself. */
+/** Whether the group "People" explains its tools from the beginning. This is for people who have few other tools. */
 export const opensPeople = ({ isTreasurer, canEditProducts, canSetUpClub }: Rights): boolean =>
   !isTreasurer && !(canEditProducts && canSetUpClub);
 
-/** The one that stands beside the others at an address. */
+/** The tool that is open at this address, beside the administration page. */
 export function toolAt(url: string): ToolName | undefined {
   const root = /\/md\/([^/?#]+)/.exec(url)?.[1];
   if (root === 'editTeam') return 'editTeams';

@@ -15,7 +15,7 @@ interface LotteryFields {
   live: string;
 }
 
-/** What developers do for a club now and then. */
+/** Tasks that developers sometimes do for a club. */
 @Injectable({ providedIn: 'root' })
 export class DeveloperToolsService {
   private readonly alerts = inject(AlertsService);
@@ -26,7 +26,7 @@ export class DeveloperToolsService {
   private readonly settings = inject(ClubRewardsService);
   private readonly toasts = inject(ToastService);
 
-  /** Where the club's lottery is, how it goes, and whether it has one. */
+  /** Edits the details of the club's lottery: its website, the number of tickets, and whether it is active. */
   async setLotteryData(): Promise<void> {
     const { club, partnerData } = this.clubs.getCurrentClub();
     const { microSiteUrl = '', tickets = 0, live = false } = partnerData?.brivelLottery ?? {};
@@ -66,7 +66,7 @@ export class DeveloperToolsService {
     });
   }
 
-  /** Gives a list of exercises back without its markup. */
+  /** Removes the markup from a file with exercises, and downloads the result. */
   async cleanJSONHTML(): Promise<void> {
     const [file] = await this.camera.chooseFiles({ accept: '.json,application/json' });
     if (!file) return;

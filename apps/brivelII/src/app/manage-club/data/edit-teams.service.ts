@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 
-/** Under which label the next new one shall stand; -1 for none in particular. */
+/** Remembers in which section or group the next new team is created. -1 means none in particular. */
 @Injectable({ providedIn: 'root' })
 export class EditTeamsService {
   selectedContactLabel = -1;

@@ -1,9 +1,9 @@
 import { sanitise } from '@app/platform/data/markup';
 
-/** What a message for a group may carry. */
+/** The HTML elements that a message for a group may contain. */
 const allowed = new Set(['DIV', 'P', 'BR', 'B', 'STRONG', 'I', 'EM', 'U', 'UL', 'OL', 'LI', 'A', 'SPAN']);
 
-/** The markup of a message that somebody wrote, without anything that could run or cover the app. */
+/** Cleans the markup of a message, so that nothing in it can run or cover the app. */
 export function cleanMessage(text: string): string {
   const template = document.createElement('template');
   template.innerHTML = sanitise(text.replace(/\n\s+/g, '\n').replace(/[^\S\n]+/g, ' '));

@@ -5,17 +5,17 @@ import { dropPlace, rowsOf } from './label-order';
 const label = (contactLabelId: number, parentContactLabelId: number, ...childLabels: ContactLabel[]) =>
   ({ contactLabelId, parentContactLabelId, childLabels }) as ContactLabel;
 
-// 1 the club; 2 seniors with 3 and 4; 5 juniors with 6.
+// The club (1) has the seniors (2) with teams 3 and 4, and the juniors (5) with team 6.
 const club = label(1, 0, label(2, 1, label(3, 2), label(4, 2)), label(5, 1, label(6, 5)));
 const rows = rowsOf([{ ...club, displayAddressBook: true }]);
 
-it('puts the sections of a club in order that has several at its top', () => {
+it('sorts the sections of a club that has several at the top', () => {
   const sections = rowsOf([label(2, 0, label(3, 2)), label(5, 0, label(6, 5))]);
   expect(dropPlace(sections, 2, 0, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 0 });
   expect(dropPlace(sections, 0, 3, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
 });
 
-it('lets teams and groups out again that were dropped into another', () => {
+it('can move teams and groups out of another one again', () => {
   const team = (one: ContactLabel) => ({ ...one, displayTeam: true });
   const young = rowsOf([team(label(2, 0, label(3, 2), team(label(4, 2))))]);
   expect(dropPlace(young, 1, 1, -1)).toBeUndefined();

@@ -1,15 +1,15 @@
 import type { ContactLabel } from '@common/wire/contacts';
 
-/** A team, group or section in the club's tree, as one of its rows. */
+/** A team, group or section as a row in the club's tree. */
 export interface LabelRow {
   label: ContactLabel;
-  /** 0 at the top. */
+  /** 0 for rows at the top. */
   depth: number;
 }
 
 export interface LabelPlace {
   parentContactLabelId: number;
-  /** 0 for the first below its parent. */
+  /** The position among the rows with the same parent, from 0 on. */
   orderIndex: number;
 }
 
@@ -17,7 +17,7 @@ export function rowsOf(labels: readonly ContactLabel[], depth = 0): LabelRow[] {
   return labels.flatMap((label) => [{ label, depth }, ...rowsOf(label.childLabels ?? [], depth + 1)]);
 }
 
-/** The first row behind one and all that stands under it. */
+/** The index after a row and everything below it. */
 export function endOf(rows: readonly LabelRow[], at: number): number {
   const end = rows.findIndex(({ depth }, index) => index > at && depth <= (rows[at]?.depth ?? 0));
   return end < 0 ? rows.length : end;
@@ -27,24 +27,24 @@ const isSection = ({ displayAddressBook, displayTeam }: ContactLabel) => display
 
 const topOf = (rows: readonly LabelRow[]) => rows.flatMap(({ depth, label }) => (depth ? [] : label));
 
-/** The section under which all else stands. A young club has none, but its teams side by side. */
+/** The section that contains everything else. Undefined if the club has none, because its teams stand side by side. */
 export function rootOf(rows: readonly LabelRow[]): ContactLabel | undefined {
   const [top, another] = topOf(rows);
   return top && !another && isSection(top) ? top : undefined;
 }
 
-/** Whether the club is divided into sections, of which a new team needs one. */
+/** Whether the club has several sections, so that a new team has to be in one of them. */
 export function hasSections(rows: readonly LabelRow[]): boolean {
   const root = rootOf(rows);
   return rows.some(({ label }) => label !== root && isSection(label));
 }
 
-/** Only where one section stands above everything else, nothing can stand beside it. */
+/** Whether rows can stand at the top. They can't if one section contains everything else. */
 export const mayStandOnTop = (rows: readonly LabelRow[]): boolean => !rootOf(rows);
 
 /**
- * Where a row comes to stand that is dropped: below the row above it, or below one further up, as far as it was moved
- * to the side. What stands under it comes along. Undefined when it stays where it is.
+ * The new place of a row that was dropped. It depends on how far the row was moved sideways: it goes below the row
+ * above it, or below one of that row's parents. Everything below the row moves along. Undefined if nothing changes.
  */
 export function dropPlace(
   rows: readonly LabelRow[],
@@ -63,7 +63,7 @@ export function dropPlace(
   const top = mayStandOnTop(rows) ? 0 : Math.min(1, dragged.depth);
   if (!last && top) return undefined;
 
-  // Between a group and what stands under it there is only one place.
+  // The rows above and below limit how deep the row can be.
   const [least, most] = [Math.max(top, next?.depth ?? top), last ? last.depth + 1 : 0];
   const depth = Math.min(most, Math.max(least, dragged.depth + sideways));
   const parentAt = above.map((row) => row.depth).lastIndexOf(depth - 1);

@@ -5,8 +5,8 @@ export const mailLists = ['Sent', 'Opens', 'Bounced', 'NotSent', 'Complaints'] a
 export type MailList = (typeof mailLists)[number];
 
 /**
- * Each person stands once in a list, with the first thing that put them there. Where nobody knows how many were to get
- * it (`hasTarget`), who was left out counts as bounced.
+ * The recipients of an email by what happened to it. Each person is in a list only once. Without `hasTarget`, people to
+ * whom the email wasn't sent count as bounced.
  */
 export function recipientLists(
   items: readonly MailEventItem[],
@@ -35,11 +35,14 @@ export function recipientLists(
 
 const HALF_HOUR = 30 * MINUTE_MS;
 
-/** The log of deliveries only goes back three weeks. */
+/** Whether the delivery log still contains the email. It goes back three weeks. */
 export const isRecent = ({ sent }: Pick<ForwardedEmail, 'sent'>, now = Date.now()) =>
   sent > now - 21 * DAY_MS;
 
-/** Whether the figures of an e-mail that only the log knows can be shown, read anew, or are lost. */
+/**
+ * Whether the figures of an email are complete ("counted"), can be read again ("old"), or aren't available any more
+ * ("none").
+ */
 export function freshness(
   { targetSends, statsLastScanned = 0, sent }: ForwardedEmail,
   now = Date.now(),
@@ -49,13 +52,16 @@ export function freshness(
   return isRecent({ sent }, now) ? 'old' : 'none';
 }
 
-/** Never more than there are people, and in percent of them. */
+/**
+ * How many recipients have opened the email, also as a percentage. One person may open it several times, so the number
+ * is limited to that of the recipients.
+ */
 export function opensOf({ webhookOpens, recipientCount }: ForwardedEmail): { count: number; share: number } {
   const count = Math.min(webhookOpens, recipientCount);
   return { count, share: recipientCount ? Math.round((100 * count) / recipientCount) : 0 };
 }
 
-/** "0.50": in percent of those who got it. */
+/** The percentage of recipients who reported the email as spam, such as "0.50". */
 export function complaintRate({ webhookSpamComplaints, webhookDelivered }: ForwardedEmail): string {
   const rate = webhookDelivered ? (100 * webhookSpamComplaints) / webhookDelivered : 0;
   const [whole, part = ''] = rate.toFixed(3).split('.');

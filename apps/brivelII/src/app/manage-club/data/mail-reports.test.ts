@@ -11,7 +11,7 @@ const email = (fields: Partial<ForwardedEmail>) => ({ sent: Date.now(), ...field
 
 afterEach(() => void vi.useRealTimers());
 
-it('reads the log of deliveries once in three minutes, for all that need it together', async () => {
+it('reads the delivery log once in three minutes, for all emails together', async () => {
   vi.useFakeTimers();
   const request = vi.fn(async (_: string, { brivelUuids }: { brivelUuids: string[] }) => ({
     stats: { events: [{ items: brivelUuids.map((tag) => ({ id: tag, event: 'opened', tags: [tag] })) }] },
@@ -48,18 +48,18 @@ test.each<[string, Partial<ForwardedEmail>, string]>([
     'counted',
   ],
   ['never read in a month', { sent: Date.now() - 30 * DAY_MS }, 'none'],
-])('knows the figures of an e-mail %s', (_, fields, state) => {
+])('knows the figures of an email %s', (_, fields, state) => {
   expect(freshness(email(fields))).toBe(state);
 });
 
-it('never counts more people than there are, nor divides by nobody', () => {
+it('never counts more people than there are, and doesn’t divide by zero', () => {
   expect(opensOf(email({ webhookOpens: 12, recipientCount: 10 }))).toEqual({ count: 10, share: 100 });
   expect(opensOf(email({ webhookOpens: 0, recipientCount: 0 }))).toEqual({ count: 0, share: 0 });
   expect(complaintRate(email({ webhookSpamComplaints: 1, webhookDelivered: 200 }))).toBe('0.50');
   expect(complaintRate(email({ webhookSpamComplaints: 0, webhookDelivered: 0 }))).toBe('0.00');
 });
 
-it('lists each person once, by what became of the e-mail', () => {
+it('lists each person once, by what happened to the email', () => {
   const item = (userAccountId: number, event: string, more = {}) => ({
     id: `${userAccountId}${event}`,
     timestamp: 1,

@@ -9,7 +9,7 @@ import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
 import type { ClubRecord } from '@common/wire/session';
 import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
 
-/** What the pages of the club's administration share. */
+/** Data that several administration pages use. */
 @Injectable({ providedIn: 'root' })
 export class ManageService {
   private readonly account = inject(UserAccountService);
@@ -24,7 +24,7 @@ export class ManageService {
   private readonly clubOverviewData = new BehaviorSubject<Loadable<ClubOverview>>(undefined);
   private lastClub = '';
 
-  /** The tool that stands open beside the administration's first page; empty for none. */
+  /** The tool that is open beside the administration page. Empty if there is none. */
   getChildOpen(): Observable<string> {
     return this.childOpen;
   }
@@ -33,7 +33,10 @@ export class ManageService {
     this.childOpen.next(name);
   }
 
-  /** For administrators, of the app or of the clubs' websites. What didn't come is asked for again the next time. */
+  /**
+   * News about the app for administrators, or about the clubs' websites if `sites` is set. If loading fails, the next
+   * call tries again.
+   */
   loadProductNews(sites = false): Observable<ProductNews[] | undefined> {
     const news = sites ? this.sitesProductNews : this.productNews;
     if (!news.value) {
@@ -42,7 +45,7 @@ export class ManageService {
     return news;
   }
 
-  /** What the club took in and who uses the app. */
+  /** The club's income, and the number of members who use the app. */
   loadClubOverview(club: Pick<ClubRecord, 'club' | 'dravoVoucherId'>): Observable<Loadable<ClubOverview>> {
     if (club.club && (!this.clubOverviewData.value || this.lastClub !== club.club)) {
       this.lastClub = club.club;
@@ -52,12 +55,12 @@ export class ManageService {
     return this.clubOverviewData;
   }
 
-  /** Counts afresh. Without an answer the figures of before stay. */
+  /** Lets the server count the figures again. If that fails, the old ones stay. */
   async loadNewData(): Promise<void> {
     const club = this.lastClub;
     try {
       const overview = await this.wss.request('clubOverview', {}, { club });
-      // One club's income must never stand under the name of another.
+      // The person may have changed to another club, which must not show this club's income.
       if (club === this.lastClub) {
         this.clubOverviewData.next(overview);
       }
@@ -70,7 +73,7 @@ export class ManageService {
     }
   }
 
-  /** The figures that were counted last are there at once. Those of another day are counted again meanwhile. */
+  /** Shows the last figures at once. If they aren't from today, they are then counted again. */
   private async loadPrepared({
     club,
     dravoVoucherId,
@@ -81,7 +84,7 @@ export class ManageService {
     try {
       overview = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address, userHash)));
     } catch {
-      // There is none that can be read.
+      // There are no stored figures, or they can't be read.
     }
     if (club !== this.lastClub) return;
 
@@ -94,7 +97,7 @@ export class ManageService {
   }
 
   private async loadNews(file: string, news: BehaviorSubject<ProductNews[] | undefined>): Promise<void> {
-    // No cache may answer.
+    // The changing address avoids an old copy in a cache.
     const address = `/bweb/adminNews/${file}.json?dt=${Date.now()}`;
     try {
       const text = await firstValueFrom(this.http.absoluteGetText(address));

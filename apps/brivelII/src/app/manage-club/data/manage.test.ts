@@ -10,7 +10,7 @@ import { ManageService } from './manage.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-it('shows the figures of yesterday until today’s are counted, and never one club’s under another’s name', async () => {
+it('shows yesterday’s figures until today’s are counted, and never those of another club', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const manage = TestBed.inject(ManageService);
@@ -22,7 +22,7 @@ it('shows the figures of yesterday until today’s are counted, and never one cl
     of(address.includes(`/${saltmarsh!.dravoVoucherId}/`) ? prepared : 'error').pipe(delay(10)),
   );
   manage.loadClubOverview(saltmarsh!).subscribe((overview) => shown.push(overview));
-  // Nobody tells her about that club.
+  // She may not see the figures of that club.
   manage.loadClubOverview(other!);
   await vi.advanceTimersByTimeAsync(6000);
   expect(shown.at(-1)).toBe(false);
@@ -41,7 +41,7 @@ it('shows the figures of yesterday until today’s are counted, and never one cl
   expect(device.asked('clubOverview')).toHaveLength(asked);
 });
 
-it('asks again for news that didn’t come, and never for those it has', async () => {
+it('loads news again if that has failed, but not if it has them', async () => {
   await signIn('Gwenllian Prys-Abercrombie');
   vi.spyOn(console, 'warn').mockReturnValue();
   const news = [{ title: 'New', text: '', date: '2026-01-01' }];

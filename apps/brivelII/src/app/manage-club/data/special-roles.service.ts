@@ -15,7 +15,7 @@ import { accessesOf, besidePost, type RoleChoice, specialRoles } from './club-ro
 
 type Post = Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>;
 
-/** Gives members posts in the club, with the rights that belong to them. */
+/** Gives members special roles in the club, with the rights that belong to them. */
 @Injectable({ providedIn: 'root' })
 export class SpecialRolesService {
   private readonly account = inject(UserAccountService);
@@ -26,7 +26,10 @@ export class SpecialRolesService {
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
 
-  /** Asks first where it makes or unmakes an administrator. Nothing when that was refused, or the person turned back. */
+  /**
+   * Saves a member's role. Asks first if this makes them an administrator or ends that. Returns undefined if the person
+   * cancels or the server refuses.
+   */
   async saveChanges(
     contact: Contact,
     choice: RoleChoice,
@@ -49,11 +52,15 @@ export class SpecialRolesService {
       await this.toasts.presentToast('clubTools.roles.wrong');
       return undefined;
     }
-    // Only now, whatever becomes of the connection: an officer without their limits would be a full administrator.
+    // Make the member an administrator only after the role is saved. Without the limits of the role, they would have
+    // all rights.
     return promotes ? this.makeAdmin(contact) : saved;
   }
 
-  /** With all rights: a post that they had limits them no more. Whoever calls it has asked. */
+  /**
+   * Makes a member a full administrator, without the limits of an earlier role. The caller has to ask for confirmation
+   * first.
+   */
   async makeFullAdmin(userAccountId: number): Promise<Contact | undefined> {
     const contact = await this.latest(userAccountId);
     if (!contact) return undefined;
@@ -67,7 +74,10 @@ export class SpecialRolesService {
     return undefined;
   }
 
-  /** The post ends with the rights, or a treasurer would keep the club's money. Whoever calls it has asked. */
+  /**
+   * Ends a member's administrator rights together with their role, because a treasurer would otherwise keep access to
+   * the club's money. The caller has to ask for confirmation first.
+   */
   async endAdmin(userAccountId: number): Promise<Contact | undefined> {
     const contact = await this.latest(userAccountId);
     if (!contact) return undefined;
@@ -75,7 +85,7 @@ export class SpecialRolesService {
     return this.demote(contact, { isWebmaster, clubAccesses: accessesOf(besidePost(clubAccesses)) });
   }
 
-  /** Takes the post and all that belongs to it. */
+  /** Removes a member's role with all rights, after a confirmation. */
   async clear(shown: Contact): Promise<Contact | undefined> {
     const { userAccountId } = shown;
     const name = fullName(shown);
@@ -95,8 +105,8 @@ export class SpecialRolesService {
   }
 
   /**
-   * With what another administrator gave or took meanwhile: else limits could go and leave somebody with all rights.
-   * Fails when nobody can say.
+   * Loads the member again, because another administrator may have changed their rights. With old data, limits could
+   * get lost, and the member would have all rights. Fails if the server can't be reached.
    */
   async latest(userAccountId: number): Promise<Contact | undefined> {
     const contact = await this.loader.withLoader(() => this.addressBook.readContact(userAccountId));
@@ -113,7 +123,7 @@ export class SpecialRolesService {
     return this.ask('makeAdmin', text('makeAdminSub', { name }), message, 'makeAdmin');
   }
 
-  /** After a refusal the member has what they had before. */
+  /** Makes a member an administrator. If the server refuses, restores their previous role. */
   private async makeAdmin(contact: Contact): Promise<Contact | undefined> {
     const { address, userAccountId } = contact;
     if (!(await this.change(userAccountId, 'add'))) {
@@ -136,11 +146,11 @@ export class SpecialRolesService {
     );
   }
 
-  /** From an administrator to what the record says. */
+  /** Ends a member's administrator rights, and saves the role that they still have. */
   private async demote(contact: Contact, record: Post): Promise<Contact | undefined> {
     const { address, userAccountId } = contact;
     const name = fullName(contact);
-    // Without the rights nobody could end their own post.
+    // For the person's own rights, save the role first, because it can't be changed without them.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     if (!isOwn && !(await this.change(userAccountId, 'remove'))) return undefined;
 
@@ -160,7 +170,7 @@ export class SpecialRolesService {
     return this.addressBook.getContactSync(userAccountId);
   }
 
-  /** A full administrator gets a post with fewer rights. */
+  /** Asks whether to give a full administrator a role with fewer rights. */
   private mayLimit(contact: Contact, role: string): Promise<boolean> {
     const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
     const isOwn = contact.userAccountId === this.account.getCurrentUser().userAccountId;
@@ -173,7 +183,7 @@ export class SpecialRolesService {
     return this.alerts.confirm(`${text}.${header}`, message, `${text}.${yes}`, 'Cancel', { subHeader });
   }
 
-  /** A refusal was told already. */
+  /** If the server refuses, the person has already been told. */
   private async change(userAccountId: number, action: 'add' | 'remove'): Promise<boolean> {
     return !!(await this.loader.withLoader(() => this.addressBook.clubAdmin(userAccountId, action)));
   }

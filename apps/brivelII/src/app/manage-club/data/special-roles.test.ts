@@ -37,28 +37,28 @@ async function open() {
   return { ...device, appoint, done, wren, place: () => device.world.membership('saltmarsh', userAccountId) };
 }
 
-it('makes an officer an administrator with the limits of their post', async () => {
+it('makes an officer an administrator with the limits of their role', async () => {
   const { appoint, place, wren } = await open();
   expect(await appoint()).toMatchObject({ voucherAdministrator: true });
   expect(place()).toMatchObject({ administrator: true, treasurer: true });
   expect(wren().address.clubAccesses?.access?.noClubAdmin).toBe(true);
 });
 
-it('makes nobody a full administrator because the connection was lost', async () => {
+it('makes nobody a full administrator after a lost connection', async () => {
   const { appoint, place, trouble } = await open();
   trouble('updateProfile', { delay: 60_000 });
   expect(await appoint()).toBeInstanceOf(TimeOutError);
   expect(place()?.administrator).toBe(false);
 });
 
-it('leaves a member as they were when they may not become an administrator', async () => {
+it('restores a member’s role if the server refuses to make them an administrator', async () => {
   const { appoint, place, trouble } = await open();
   trouble('clubAdmin', { refuse: 'Not today' });
   expect(await appoint()).toBeUndefined();
   expect(place()).toMatchObject({ administrator: false, treasurer: false });
 });
 
-it('ends the post of a treasurer with their rights, and says when it couldn’t', async () => {
+it('ends a treasurer’s role together with their rights, and says if that fails', async () => {
   const { appoint, done, place, trouble, wren } = await open();
   const said = vi.spyOn(TestBed.inject(ToastService), 'presentToastWithOptions').mockResolvedValue({});
   const roles = TestBed.inject(SpecialRolesService);
@@ -72,7 +72,7 @@ it('ends the post of a treasurer with their rights, and says when it couldn’t'
   expect(wren().address.clubAccesses).toEqual({ access: { socialMedia: false } });
 });
 
-it('makes who had a post a full administrator, without its limits', async () => {
+it('makes somebody with a limited role a full administrator', async () => {
   const { appoint, done, wren } = await open();
   const roles = TestBed.inject(SpecialRolesService);
   await appoint();
@@ -83,7 +83,7 @@ it('makes who had a post a full administrator, without its limits', async () => 
   expect(wren().voucherAdministrator).toBe(true);
 });
 
-it('lets an administrator give up their own post, unless nobody else is left', async () => {
+it('lets administrators give up their own role, unless they are the last one', async () => {
   const { done, world } = await open();
   const roles = TestBed.inject(SpecialRolesService);
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');

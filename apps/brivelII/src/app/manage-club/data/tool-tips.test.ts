@@ -7,7 +7,7 @@ test.each([
   ['2026-11-30', true],
   ['2026-12-01', false],
   ['2029-11-19', true],
-])('knows whether the shops have their week on %s', (day, is) => {
+])('knows whether %s is in the week of Black Friday', (day, is) => {
   expect(isBlackFriday(new Date(`${day}T12:00:00`))).toBe(is);
 });
 

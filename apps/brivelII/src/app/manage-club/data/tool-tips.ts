@@ -1,16 +1,16 @@
 import { DAY_MS } from '@common/time';
 import type { ToolName } from './club-tools';
 
-/** What can be done with one tool. */
+/** A card about something that a tool can do. */
 export interface TipCard {
   name: string;
   icon: string;
   target: ToolName;
-  /** A help page about it. */
+  /** A help page about this. */
   tutLink?: string;
 }
 
-/** Tools that help with the same thing. The texts stand in the dictionary under their names. */
+/** Several cards on the same subject. Their texts have the same names in `i18n/`. */
 export interface Tip {
   name: string;
   cards: TipCard[];
@@ -50,13 +50,15 @@ export const tips: Tip[] = [
   },
 ];
 
-/** The tips with the cards whose tools the person has. */
+/** The tips with the cards whose tools the person can use. */
 export const tipsFor = (tools: ReadonlySet<ToolName>): Tip[] =>
   tips
     .map((tip) => ({ ...tip, cards: tip.cards.filter(({ target }) => tools.has(target)) }))
     .filter((tip) => tip.cards.length);
 
-/** The week of November’s fourth Thursday, and the Monday after it. */
+/**
+ * Whether it is the week of Black Friday, from the Monday before November's fourth Thursday until the Monday after it.
+ */
 export function isBlackFriday(now: Date): boolean {
   const november = new Date(now.getFullYear(), 10, 1);
   const thursday = 1 + ((11 - november.getDay()) % 7) + 21;

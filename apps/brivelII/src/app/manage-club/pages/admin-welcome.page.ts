@@ -17,7 +17,7 @@ const parts = [
   ['communications', 'megaphone-outline'],
 ] as const;
 
-/** Shows a new administrator around: what the groups of tools are for, and who helps. */
+/** Introduces a new administrator to the groups of tools, and says where to get help. */
 @Component({
   selector: 'app-brivel2-welcome',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -27,7 +27,7 @@ const parts = [
 export class Brivel2WelcomeComponent extends ModalScreen<'chat' | 'start'> {
   private readonly modals = inject(ModalService);
 
-  /** Those in which the person has a tool. */
+  /** The groups in which the person has a tool. */
   readonly groups = input.required<readonly ToolGroup[]>();
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;

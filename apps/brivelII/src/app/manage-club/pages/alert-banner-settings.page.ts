@@ -19,7 +19,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 const isSeen = ({ text, inApp, onWeb, expiry }: Partial<AlertTicker> = {}) =>
   !!text && (inApp !== false || !!onWeb) && (expiry ?? 0) > Date.now();
 
-/** A short notice on top of the app and on the club's website, up to the end of a day. */
+/** Edits a short notice at the top of the app and on the club's website. It ends with a chosen day. */
 @Component({
   selector: 'app-alert-banner-settings',
   imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],
@@ -42,11 +42,11 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     onWeb: false,
     expiry: this.today(),
     ...this.saved(),
-    // One that has ended is shown again today, not in the past.
+    // If the notice has ended, suggest today as its new last day.
     ...(this.expired() && { expiry: this.today() }),
     ...this.edits(),
   }));
-  /** One that has ended can be shown again as it was. */
+  /** Whether there is nothing to save. A notice that has ended can be shown again without a change. */
   protected readonly notChanged = computed(() => !this.expired() && !Object.keys(this.edits()).length);
   protected readonly live = computed(() => isSeen(this.saved()));
   protected readonly expired = computed(() => {
@@ -54,7 +54,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     return !!text && expiry <= Date.now();
   });
   protected readonly isUnseen = computed(() => !!this.ticker().text.trim() && !isSeen(this.ticker()));
-  /** A website elsewhere can't show it. */
+  /** Whether the club's website can show the notice. It can't if the website isn't made with this app. */
   protected readonly allowWebsite = computed(() => {
     const { setup, pagesBackupTime } = this.club().sitesData ?? {};
     return !!(setup?.domain || pagesBackupTime);
@@ -84,10 +84,10 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     }
   });
 
-  /** Takes the notice down, also where the clock only knows the last full minute. */
+  /** Ends the notice. The time is a minute ago, because some clocks only count full minutes. */
   protected readonly end = new Task(() => this.save({ ...this.ticker(), expiry: Date.now() - MINUTE_MS }));
 
-  /** Others may have changed the rest meanwhile. */
+  /** Saves the notice, and keeps what others have changed in the club. */
   private async save(alertTicker: AlertTicker): Promise<boolean> {
     const { club } = this.club();
     let wasOnWeb = false;
@@ -104,7 +104,9 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     return true;
   }
 
-  /** The notice stands at the foot of all pages. Those who don't edit the website can't publish it. */
+  /**
+   * Publishes the footer of the website, which contains the notice. Only people who can edit the website may do this.
+   */
   private async showOnSite(): Promise<void> {
     if (!this.allowWebsite() || !this.rights().canEditWebsite) return;
     const isDone = await this.readers.publishRoutes(['partial=partials/footer.ejs']);

@@ -23,7 +23,7 @@ import { filter, skip } from 'rxjs';
 import { ClubAdvertCardComponent } from '../components/club-advert-card.component';
 import { ManageService } from '../data/manage.service';
 
-/** The club's adverts: what runs now, what ran before, and a new one in four steps. */
+/** The club's current and previous adverts, and a form with four steps for a new one. */
 @Component({
   selector: 'app-club-adverts',
   imports: [
@@ -59,14 +59,14 @@ export class ClubAdvertsPage {
       .sort((a, b) => b.id - a.id),
   );
 
-  /** The one that is written now. */
+  /** The advert that is being edited. */
   protected readonly currentAdvert = signal<ClubAdvert>(blank());
   protected readonly editingAdvert = signal(false);
-  /** Of its four steps. */
+  /** The current one of the four steps. */
   protected readonly progress = signal(1);
-  /** In percent; undefined while nothing is on its way. */
+  /** The progress of the upload in percent. Undefined if there is none. */
   protected readonly uploading = signal<number | undefined>(undefined);
-  /** 0 stands for no end, and `asBefore` for the one that it has. */
+  /** How many days the advert is shown. 0 means without an end, and `asBefore` keeps the current end. */
   protected readonly days = signal(14);
   protected readonly asBefore = -1;
   protected readonly steps = [1, 2, 3, 4];
@@ -81,18 +81,18 @@ export class ClubAdvertsPage {
   protected readonly linkIsWrong = computed(() => !!this.currentAdvert().targetUrl.trim() && !this.link());
   protected readonly isReady = computed(() => {
     const { clubMedia, caption, cta } = this.currentAdvert();
-    // Members would see a gap where the server still works at it.
+    // Members would see a gap while the server is still processing the file.
     const isOnItsWay = this.uploading() !== undefined || clubMedia?.totalStorageSize === 0;
     return (!!clubMedia || !!caption.trim()) && !this.linkIsWrong() && !(cta && !this.link()) && !isOnItsWay;
   });
 
   constructor() {
     guardUnsavedChanges(() => this.editingAdvert() && this.isChanged, this);
-    // What was written for one club is nothing for the next.
+    // Close the form after a change of club, because the advert was written for the previous one.
     this.account.clubService.currentClubChanges
       .pipe(skip(1), takeUntilDestroyed())
       .subscribe(() => this.editingAdvert.set(false));
-    // The server goes on working at a file that has arrived.
+    // The server processes the file after the upload, then sends the result here.
     this.clubMedia
       .getMediaUpdater()
       .pipe(
@@ -117,7 +117,7 @@ export class ClubAdvertsPage {
 
   protected edit(known?: ClubAdvert): void {
     this.currentAdvert.set(known ?? blank());
-    // Who corrects a word changes nothing about how long it runs. What has ended begins anew.
+    // Editing an advert keeps its end, unless it is already over.
     const [first = 14] = this.spans();
     this.days.set(known && known.expiry < 0 ? 0 : first < 0 ? first : 14);
     this.progress.set(1);
@@ -176,7 +176,7 @@ export class ClubAdvertsPage {
     }
   }
 
-  /** From the advert; it stays in the club's library. */
+  /** Removes the file from the advert, but not from the club's library. */
   protected removeMedia(clubMediaId: number | undefined): void {
     if (this.currentAdvert().clubMedia?.clubMediaId === clubMediaId) {
       this.change({ clubMedia: undefined });
@@ -216,7 +216,7 @@ export class ClubAdvertsPage {
     }
   });
 
-  /** Others may have changed the club meanwhile. */
+  /** Saves the adverts, and keeps what others have changed in the club. */
   private async save(change: (adverts: ClubAdvert[]) => ClubAdvert[]): Promise<boolean> {
     const { club } = this.currentClub();
     return !!(await this.account.editClub(club, ({ partnerData }) => ({
@@ -234,7 +234,7 @@ const blank = (): ClubAdvert => ({
   expiry: -1,
 });
 
-/** People leave out what every address begins with. */
+/** Adds "https://" if a person has left it out. */
 function webAddress(text: string): string | undefined {
   const address = text.trim();
   if (!address) return undefined;

@@ -21,7 +21,7 @@ import { rolesOf } from '../data/club-roles';
 import { SpecialRolesService } from '../data/special-roles.service';
 import { editClubRoles } from '../manage-club.screens';
 
-/** Who runs the club, and what they may do. */
+/** The people who run the club, with their roles and rights. */
 @Component({
   selector: 'app-club-officers',
   imports: [ionic, LoadingStateComponent, StandardHeaderComponent, TranslatePipe, UserImageComponent],
@@ -36,7 +36,7 @@ export class ClubOfficersPage {
   private readonly roles = inject(SpecialRolesService);
 
   private readonly addressBook = inject(AddressBookService);
-  /** In the first seconds of a start, the person alone is known: nobody else could be chosen then. */
+  /** Undefined until all members are loaded. In the first seconds, the list contains only the person themselves. */
   private readonly members = toSignal(
     combineLatest([this.addressBook.viewAddressBook, this.addressBook.full2022AddressBookReady]).pipe(
       map(([members, isComplete]) => (isComplete ? members : undefined)),
@@ -59,14 +59,14 @@ export class ClubOfficersPage {
     inject(DestroyRef).onDestroy(() => this.addressBook.awaited.next(false));
   }
 
-  /** Another administrator may have given or taken rights while this device was open. */
+  /** Loads the members again, because another administrator may have changed somebody's rights. */
   ionViewWillEnter(): void {
     void this.addressBook.wsSyncAddressBook(true);
   }
 
   protected titleOf({ address }: Contact): string {
     const { title = '', roleRef } = address.clubAccesses ?? {};
-    // Who founds a club gets this title by itself, whatever their language.
+    // The founder of a club gets this title automatically, so translate it.
     const isGiven = title === 'Treasurer' && roleRef === 'treasurer';
     return isGiven ? this.language.text('clubTools.roles.refs.treasurer.title') : title;
   }
@@ -80,7 +80,7 @@ export class ClubOfficersPage {
   });
 
   protected async addRole(): Promise<void> {
-    // Officers too: in a young club one person has all the roles.
+    // Include people who already have a role, because one person may have several in a small club.
     const members = this.current();
     const title = this.language.text('clubTools.roles.whom');
     const contact = await this.modals.open(selectContact, { members, title, offersNew: true });

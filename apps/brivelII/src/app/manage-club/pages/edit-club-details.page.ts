@@ -29,7 +29,7 @@ import { ManageService } from '../data/manage.service';
 
 type Consent = 'photo' | 'publication';
 
-/** What holds for the whole club: its season, consents, newsfeed, currency and handle. */
+/** The settings of the whole club: season, consents, newsfeed, currency and social media. */
 @Component({
   selector: 'app-edit-club-details',
   imports: [ionic, InvalidDirective, LoadingStateComponent, TranslatePipe],
@@ -54,7 +54,7 @@ export class EditClubDetailsPage {
     requireSync: true,
   });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  /** For which changes were begun: a notification can lead to another one. */
+  /** The club whose settings are being changed, because a notification can lead to another club. */
   private clubCode = '';
   protected readonly changeProps = signal<ClubEdits>({});
   protected readonly newsfeedPermission = [0, 1, 2, 4];
@@ -74,7 +74,7 @@ export class EditClubDetailsPage {
       .sort((one, other) => one.name.localeCompare(other.name));
   });
 
-  /** As the club has it, with what was changed here. */
+  /** The club with the unsaved changes. */
   protected readonly club = computed(() => {
     const club = this.currentClub();
     return { ...club, ...changedProperties(club, this.changeProps()) };
@@ -124,7 +124,7 @@ export class EditClubDetailsPage {
     this.valueChanged({ juniorCutOffDate });
   }
 
-  /** A mistyped day takes nothing away: it waits until it is a day. */
+  /** Reads the date as it is typed. The previous one stays until the new one is valid. */
   protected dateChanged(text: string): void {
     const juniorCutOffDate = readDay(text, this.dates);
     this.dayIsWrong.set(juniorCutOffDate === undefined);
@@ -133,7 +133,7 @@ export class EditClubDetailsPage {
     }
   }
 
-  /** Members decide only where a club has said so. */
+  /** Whether only administrators can change this consent. Members can do it only if the club has allowed that. */
   protected consentOf(kind: Consent): boolean {
     return this.club().clientSettings?.[`${kind}ConsentAdminOnly`] !== false;
   }
@@ -191,7 +191,7 @@ export class EditClubDetailsPage {
       'clubTools.details.save',
     );
     if (!isSure) return;
-    // The person went to another club: what was changed here isn't for that one.
+    // The person has changed to another club, so drop the changes.
     if (this.currentClub().club !== this.clubCode) {
       this.changeProps.set({});
       return this.leave();
@@ -205,7 +205,7 @@ export class EditClubDetailsPage {
     await this.leave();
   });
 
-  /** Others may have changed the club meanwhile. */
+  /** Saves the changes, and keeps what others have changed in the club. */
   private async send(): Promise<boolean> {
     return !!(await this.account.editClub(this.clubCode, (latest) =>
       changedProperties(latest, this.changeProps()),

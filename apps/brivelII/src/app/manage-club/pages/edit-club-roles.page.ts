@@ -13,7 +13,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { choiceOf, fixtureRoles, type SpecialRole, specialRoles } from '../data/club-roles';
 import { SpecialRolesService } from '../data/special-roles.service';
 
-/** What a member is in the club, and may do there. */
+/** Edits a member's role and rights in the club. */
 @Component({
   selector: 'app-edit-club-roles',
   imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
@@ -37,14 +37,14 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
   });
   private readonly setsWebmaster = signal(false);
   protected readonly isWebmaster = linkedSignal(() => !!this.contact().address.isWebmaster);
-  /** What was chosen here; the rest is as others leave it. */
+  /** Only what was changed here. Everything else follows the stored record. */
   private readonly changes = signal<Partial<ReturnType<typeof this.choice>>>({});
   protected readonly hasChanges = signal(false);
   protected readonly isNew = computed(() => {
     const { address, voucherAdministrator } = this.contact();
     return !voucherAdministrator && !address.clubAccesses && !address.isWebmaster;
   });
-  /** The title follows the role until somebody has touched it. */
+  /** Whether the person has edited the title. Until then, it changes with the role. */
   private doneRoleOnce = false;
 
   private readonly rights = computed(() => rightsOf(this.contact(), this.labels() ?? []));

@@ -79,11 +79,11 @@ const kinds = [
   'displayManagement',
   'openGroup',
 ] as const;
-/** How far ahead clubs plan. */
+/** How far ahead clubs plan their events. */
 const YEAR = 366 * DAY_MS;
 const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as const;
 
-/** A team, group or section of the club: what it is called, where it belongs, and what it is for. */
+/** The form for a team, group or section, with its name, its place in the club and its purpose. */
 @Component({
   selector: 'app-edit-team-detail',
   imports: [ionic, ColorPickerComponent, FormsModule, ModalHeadComponent, SafePipe, TranslatePipe],
@@ -106,9 +106,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   private readonly toasts = inject(ToastService);
   private readonly labelUtils = inject(ContactLabelUtilsService);
 
-  /** From the address; "new" for one that isn't there yet. */
+  /** The id comes from the address. It is "new" for a new team. */
   readonly contactLabelId = input.required<string>();
-  /** It lies over a page that needs a team. */
+  /** Whether the form was opened over a page that needs a team. */
   readonly createTeamModal = input(false);
 
   protected readonly sports = Object.entries(sports);
@@ -123,19 +123,19 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   private readonly rows = computed(() => (this.known() ? rowsOf(this.labels.getLabelTree()) : undefined));
 
   private readonly edits = signal<Partial<ContactLabel>>({});
-  /** With what was changed; undefined until it is known. */
+  /** The team with the unsaved changes. Undefined until it is loaded. */
   protected readonly viewContactLabel = computed(() => {
     const rows = this.rows();
     if (!rows) return undefined;
     const label = rows.find((row) => row.label.contactLabelId === this.id())?.label;
     return label || this.id() < 0 ? { ...(label ?? this.newLabel()), ...this.edits() } : undefined;
   });
-  /** Somebody else deleted it, or the address is an old one. */
+  /** Whether the team doesn't exist any more, for example because somebody has deleted it. */
   protected readonly isGone = computed(() => !!this.rows()?.length && !this.viewContactLabel());
-  /** A message was begun that still stands in its editor. */
+  /** Whether the editor contains a message that hasn't been taken over yet. */
   protected readonly isWriting = signal(false);
   protected readonly notChanged = computed(() => !Object.keys(this.edits()).length && !this.isWriting());
-  /** All that it can stand under: not itself, and nothing below it. */
+  /** The rows to which the team can be moved. This leaves out the team itself and everything below it. */
   protected readonly listContactLabels = computed(() => {
     const rows = this.rows() ?? [];
     const own = rows.findIndex(({ label }) => label.contactLabelId === this.id());
@@ -177,9 +177,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   private newLabel(): Partial<ContactLabel> {
     const rows = this.rows() ?? [];
     const chosen = this.createTeamModal() ? -1 : this.edited.selectedContactLabel;
-    // The club may be another one by now, or the group gone.
+    // The chosen group may have been deleted, or belong to another club.
     const above = rows.find(({ label }) => label.contactLabelId === chosen)?.label;
-    // A team that stands outside all sections is in no section's calendar.
+    // If the club has sections, a new team has to be in one of them, or it would appear in no section's calendar.
     const usualParentId = hasSections(rows) ? undefined : (rootOf(rows)?.contactLabelId ?? 0);
     return {
       contactLabelId: -1,
@@ -203,7 +203,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     if (kind === 'displayTeam') {
       this.touchedTeam = true;
     }
-    // What is new begins as a team. Who says that it is something else means that alone.
+    // A new entry is a team at first. If the person chooses another type, it isn't a team as well.
     const isOther = this.id() < 0 && !this.touchedTeam && isOn && kind !== 'openGroup';
     this.valueChanged({ ...(isOther && { displayTeam: false }), [kind]: isOn });
   }
@@ -213,7 +213,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const emailUserName = String(field.value)
       .toLowerCase()
       .replace(/[^a-z\d._-]/g, '');
-    // What can't be in an address doesn't stay in sight.
+    // Removes characters from the field that an email address can't contain.
     field.value = emailUserName;
     this.valueChanged({ emailUserName });
   }
@@ -269,7 +269,10 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     await this.leave();
   });
 
-  /** Others may have changed the rest meanwhile, or deleted the team, which the page then says. */
+  /**
+   * The changed fields. Other changes to the team are kept. Undefined if the team was deleted in the meantime, which
+   * the page then says.
+   */
   private async changedFields(): Promise<Partial<ContactLabel> | undefined> {
     if (!(await this.labels.refresh()) || this.isGone()) return undefined;
     const { name, sitesData, ...edits } = this.edits();
@@ -288,7 +291,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const teamName = label?.name ?? '';
     const text = (key: string, values: object) => this.language.text(`clubTools.team.${key}`, { ...values });
     const count = await this.loader.withLoader(() => this.plannedAlone());
-    // Nobody is asked to delete more than the question says.
+    // Without the number of events, the question would be incomplete.
     if (count === false) return;
 
     const question = [text('deleteQuestion', { teamName }), count && text('deletesEvents', { count })];
@@ -297,7 +300,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
 
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const members = await this.loader.withLoader(() => this.labelUtils.checkEmpty(this.id(), labels));
-    // Nobody may fall out of the club because the list of its members was missing.
+    // Without the list of members, somebody might be left without any team.
     if (!members) return;
     if (members.length) return this.alerts.tell(undefined, this.nobodyElse(members));
 
@@ -310,14 +313,17 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     await this.leave();
   });
 
-  /** Coming events that are for this team only: they end with it. False when the server didn't tell. */
+  /**
+   * The number of upcoming events that are only for this team, and would be deleted with it. Returns false if the
+   * server doesn't say.
+   */
   private async plannedAlone(): Promise<number | false> {
     const [now, id] = [Date.now(), this.id()];
     const events = await this.events.getClubEvents(now, now + YEAR, [], [id]);
     return events && events.filter((event) => event.contactLabelIds.every((other) => other === id)).length;
   }
 
-  /** Who would be on no team any more. Two are named. */
+  /** Names the people who would be left without a team. Only the first two are named. */
   private nobodyElse(members: readonly Contact[]): string {
     const names = members.map(fullName);
     const others = names.length - 2;

@@ -26,13 +26,13 @@ import { EditTeamsService } from '../data/edit-teams.service';
 import { dropPlace, endOf, type LabelRow, rootOf, rowsOf } from '../data/label-order';
 import { structureExplained } from '../manage-club.screens';
 
-/** So far to the side a row changes its group. */
+/** A row changes its group when it is moved sideways by this distance, in pixels. */
 const STEP = 28;
 const RELOAD_TIME = 4000;
-/** Nobody aims at the very edge of the list. */
+/** A row can also be dropped this far outside the list, in pixels. */
 const NEAR = 60;
 
-/** The club's sections, teams and groups as a tree, to put them in order. */
+/** The club's sections, teams and groups as a tree, in which they can be sorted. */
 @Component({
   selector: 'app-edit-teams',
   imports: [
@@ -75,7 +75,7 @@ export class EditTeamsPage {
     ];
   }
 
-  /** Beside the list a row goes back to where it was. */
+  /** Moves a row to its new place. If it was dropped outside the list, it goes back to the old one. */
   protected async drop(dropped: CdkDragDrop<LabelRow[]>): Promise<void> {
     const { top, bottom } = dropped.container.element.nativeElement.getBoundingClientRect();
     const { y } = dropped.dropPoint;
@@ -83,7 +83,10 @@ export class EditTeamsPage {
     await this.move(dropped.previousIndex, dropped.currentIndex, Math.round(dropped.distance.x / STEP));
   }
 
-  /** Up and down among the others, to the left and right out of a group and into the one above. */
+  /**
+   * Moves a row with the arrow keys: up and down within its group, left out of the group, and right into the group
+   * above.
+   */
   protected async key(event: KeyboardEvent, at: number): Promise<void> {
     const rows = this.rows() ?? [];
     const moves: Record<string, [to: number, sideways: number]> = {
@@ -98,7 +101,7 @@ export class EditTeamsPage {
 
     event.preventDefault();
     await this.move(at, ...move);
-    // In its new place the row has lost the focus.
+    // The row loses the focus when it moves.
     setTimeout(() => this.element.querySelector<HTMLElement>(`[data-label="${id}"] .handle`)?.focus());
   }
 

@@ -38,7 +38,7 @@ import { ReasonPipe } from '../pipes/reason.pipe';
 
 const PAGE = 50;
 
-/** What became of the e-mails that the club sent to many. */
+/** Reports about the emails that the club has sent to many people. */
 @Component({
   selector: 'app-email-reports',
   imports: [
@@ -66,7 +66,7 @@ export class EmailReportsPage {
 
   private readonly everybody = inject(ClubMembersService);
   private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
-  /** Also those who are on no team, once they were asked for. */
+  /** Includes members without a team, once they were requested. */
   private readonly members = toSignal(this.everybody.members);
   protected readonly contactMap = computed(() => {
     const standing = this.members()?.filter((member) => !isDeletedMember(member)) ?? [];
@@ -75,7 +75,7 @@ export class EmailReportsPage {
   protected readonly knowsAll = computed(() => !!this.members() || this.everybody.membersFailed());
 
   protected readonly search = signal('');
-  /** Undefined while the first page is on its way, or when it can't be read. */
+  /** Undefined until the first page is loaded, and if that fails. */
   private readonly emails = signal<ForwardedEmail[] | undefined>(undefined);
   protected readonly hasMore = signal(false);
   protected readonly viewEmailList = computed(() => {
@@ -94,7 +94,7 @@ export class EmailReportsPage {
       this.viewEmailList()?.find(({ webhookSpamComplaints }) => webhookSpamComplaints > 0)?.forwardedEmailId,
   );
 
-  /** Whose detail is open. */
+  /** The email whose details are open. */
   protected readonly email = signal<ForwardedEmail | undefined>(undefined);
   protected readonly openId = computed(() => this.email()?.forwardedEmailId);
   protected readonly selected = signal<MailList>('Sent');
@@ -129,7 +129,7 @@ export class EmailReportsPage {
   protected readonly selectingCount = computed(() => this.chosen().size);
 
   protected readonly previewed = signal<ForwardedEmail | undefined>(undefined);
-  /** False when the text isn't kept, undefined until that is known. */
+  /** The address of the email's text. False if the text isn't stored, and undefined until that is known. */
   protected readonly processedStoredContentUrl = signal<string | false | undefined>(undefined);
 
   protected readonly freshness = freshness;
@@ -162,7 +162,7 @@ export class EmailReportsPage {
     this.search.set(text);
   }
 
-  /** Counts the clubs that were looked at. */
+  /** Counts the changes of club, to recognise answers for a previous one. */
   private round = 0;
   protected readonly loadMore = new Task(async () => {
     for (let round = NaN; round !== this.round;) {
@@ -172,7 +172,7 @@ export class EmailReportsPage {
       if (!page && known.length) {
         void this.toasts.presentToast('clubTools.mail.failed');
       }
-      // Another club is there now, and waits for its own.
+      // Ignore the answer if the person has changed to another club.
       if (!page || round !== this.round) continue;
       this.hasMore.set(page.length === PAGE);
       this.emails.set([...known, ...page]);
@@ -192,12 +192,12 @@ export class EmailReportsPage {
     await this.readStats(email);
   }
 
-  /** Another e-mail may have been opened meanwhile: its detail isn't that of this one. */
+  /** Loads the details of an email. If another one is open by then, they aren't shown. */
   protected async readStats(email: ForwardedEmail): Promise<void> {
     this.reading.set(true);
     const answer = await this.mail.getEmailEventStats(email);
     const [entry] = answer ?? [];
-    // The time of the reading stands on the e-mail itself.
+    // The time of this update is stored in the email itself, so draw the list again.
     this.emails.update((emails) => emails && [...emails]);
     if (this.email() !== email) return;
 
@@ -224,7 +224,7 @@ export class EmailReportsPage {
     this.isSorted.update((isSorted) => !isSorted);
   }
 
-  /** Why somebody didn't get it; without a person, what the figures of an e-mail are. */
+  /** Explains why somebody didn't get the email. Without `item`, explains the figures. */
   protected reason(tap: Event, item?: MailEventItem): void {
     tap.stopPropagation();
     const heading = 'clubTools.mail.' + (item ? 'reason' : 'stats');
@@ -244,7 +244,7 @@ export class EmailReportsPage {
 
   protected async checkUser(tap: Event, item: MailEventItem): Promise<void> {
     const member = this.contactMap().get(item.userAccountId ?? 0);
-    // Who has left the club can't be written to.
+    // Only current members can be selected, because nobody else can get a message.
     if (this.mode() === 'select') return member && this.toggle(item);
 
     const way = await this.sheets.ask(member ? fullName(member) : item.obscuredUserName, {
@@ -296,7 +296,7 @@ export class EmailReportsPage {
     this.chosen.set(new Set(members.map(({ id }) => id)));
   }
 
-  /** Writes to those who were chosen. */
+  /** Writes to the selected people. */
   protected async pushNotifications(): Promise<void> {
     const recipientUserAccounts = this.shown().flatMap((item) =>
       this.isChosen(item) ? (this.contactMap().get(item.userAccountId ?? 0) ?? []) : [],

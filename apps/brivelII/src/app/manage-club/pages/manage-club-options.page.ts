@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Who helps an administrator. */
+/** Asks whether an administrator needs the club's other administrators or the support. */
 @Component({
   selector: 'app-manage-club-options',
   imports: [ionic, TranslatePipe],

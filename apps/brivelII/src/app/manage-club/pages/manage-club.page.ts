@@ -47,7 +47,7 @@ const seenWelcome = 'seenAdminWelcome';
 const noRewardsBanner = 'dismissedRewardsBanner';
 const BEFORE_PEOPLE = 1000;
 
-/** All that the person may administer in the club, and how the club does. */
+/** The administration page, with all tools that the person can use and an overview of the club. */
 @Component({
   selector: 'app-manage-club',
   imports: [
@@ -79,7 +79,7 @@ export class ManageClubPage {
   private readonly sharing = inject(ShareService);
   private readonly account = inject(UserAccountService);
 
-  /** The tool that stands beside it, on a wide window. */
+  /** The tool that is open beside this page, on a wide screen. */
   readonly child = input<ToolName>();
 
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
@@ -88,7 +88,7 @@ export class ManageClubPage {
   private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly rights = toSignal(inject(RightsService).loadedRights);
-  /** The group that says more about its tools. */
+  /** The group of tools that shows its explanations. */
   protected readonly openMenu = signal<ToolGroup | ''>('');
   protected readonly reelsOpen = signal(true);
 
@@ -96,7 +96,7 @@ export class ManageClubPage {
     const { stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.club();
     return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
   });
-  /** What the person may use and what there is a page for, by groups. */
+  /** The tools that the person can use, by group. */
   protected readonly groups = computed(() => {
     const rights = this.rights();
     const tools = rights ? clubTools.filter((tool) => tool.shown(rights) && this.isThere(tool)) : [];
@@ -108,7 +108,7 @@ export class ManageClubPage {
     const { clubAdmin = false, canManagePayments = false } = this.rights() ?? {};
     return this.isLarge() && !this.child() && (clubAdmin || canManagePayments);
   });
-  /** The tools that are there, whatever their group. */
+  /** The names of these tools, without their groups. */
   protected readonly tools = computed<ReadonlySet<ToolName>>(
     () => new Set(this.groups().flatMap(({ tools }) => tools.map(({ name }) => name))),
   );

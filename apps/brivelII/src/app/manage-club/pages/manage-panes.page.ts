@@ -11,7 +11,7 @@ import { filter, map, startWith } from 'rxjs';
 import { toolAt } from '../data/club-tools';
 import { ManageClubPage } from './manage-club.page';
 
-/** One of the club's tools, beside all the others where there is room for both. */
+/** One of the administration tools. On a wide screen, the list of all tools stands beside it. */
 @Component({
   selector: 'app-manage-panes',
   imports: [ionic, ManageClubPage],
@@ -39,7 +39,7 @@ export class ManagePanesPage implements ViewWillEnter, ViewWillLeave {
 
   private readonly isCramped = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
   private readonly rights = toSignal(inject(RightsService).loadedRights);
-  /** Managers write to their team, and administer nothing else. */
+  /** Whether to show the list of tools. Managers may open a single tool to write to their team, but have no others. */
   protected readonly hasTools = computed(() => {
     const rights = this.rights();
     return !this.isCramped() && !!rights && administrationRights.some((right) => rights[right]);
@@ -75,7 +75,10 @@ export class ManagePanesPage implements ViewWillEnter, ViewWillLeave {
     this.tool()?.ionViewWillLeave?.();
   }
 
-  /** It only hears of what happens within its pane. */
+  /**
+   * The open tool, which has to be told when this page opens and closes. By itself, it only notices changes within its
+   * pane.
+   */
   private tool() {
     const outlet = this.outlet();
     return outlet?.isActivated ? (outlet.component as Partial<ViewWillEnter & ViewWillLeave>) : undefined;

@@ -6,7 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** How a small club could look: each slide tells about the rows of one kind. */
+/** An example of a small club. Each slide explains one type of row. */
 const rows = [
   { name: 'club', depth: 0, icon: 'shield-outline' },
   { name: 'section', depth: 1, icon: 'albums-outline' },
@@ -24,7 +24,7 @@ const slides = [
   { name: 'managers', shown: ['section', 'squad', 'team', 'otherTeam'] },
 ] as const;
 
-/** What sections, squads, teams and groups are for. */
+/** Explains sections, squads, teams and groups. */
 @Component({
   selector: 'app-structure-explained',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -20,7 +20,7 @@ import { TeamMigrationContactComponent } from '../components/team-migration-cont
 
 type Side = 'team1' | 'team2';
 
-/** Moves members from one team to another. The server takes parents along, so they aren't listed. */
+/** Moves members from one team to another. Parents aren't listed, because the server moves them with their children. */
 @Component({
   selector: 'app-team-migration',
   imports: [
@@ -97,7 +97,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     return this.ticked().has(userAccountId);
   }
 
-  /** The players: coaches rarely leave with all of them. */
+  /** Ticks all players, or removes all ticks. Coaches rarely change teams with all their players. */
   protected toggleAll(): void {
     const [list, team] = [this.team1List() ?? [], this.team1()];
     const players = team ? list.filter((member) => placeOn(member, team)?.clubRole.isPlayer) : [];
@@ -106,7 +106,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     this.ticked.set(new Set(isAll ? [] : all.map(({ userAccountId }) => userAccountId)));
   }
 
-  /** What somebody is there who doesn't play. */
+  /** The role of somebody who doesn't play. */
   protected roleOf(member: Contact, team: ContactLabel | undefined): string {
     const role = team && placeOn(member, team)?.clubRole;
     return role && !role.isPlayer ? role.name : '';
@@ -118,7 +118,10 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     void this.toasts.presentToast(`teamMigration.${key}`);
   }
 
-  /** On the new team first: whom the server refuses stays where they are, and ticked for another try. */
+  /**
+   * Adds the members to the new team, then removes them from the old one. Those whom the server refuses stay in their
+   * team, and stay ticked for another try.
+   */
   protected readonly doMove = new Task(async () => {
     const [from, to] = [this.team1(), this.team2()];
     if (!from || !to || !this.canMove()) return;
@@ -155,7 +158,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
 
     const { clubRoleId } = place.clubRole;
     const known = placeOn(member, to);
-    // A coach who is there as a parent only has to be asked for, too.
+    // A parent's place isn't enough for a coach, so add them with their role.
     const added =
       known && !isGuardian(known)
         ? known

@@ -13,7 +13,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ManageService } from '../data/manage.service';
 
-/** What puts the club's fixtures on a website elsewhere. Its website here shows them by itself. */
+/** Code that shows the club's fixtures on another website. Websites that are made with this app already show them. */
 @Component({
   selector: 'app-website-widgets',
   imports: [ionic, StandardHeaderComponent, TranslatePipe],
@@ -102,7 +102,7 @@ export class WebsiteWidgetsPage {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly domain = signal<string | undefined>(undefined);
   protected readonly websiteDomain = computed(() => this.domain() ?? this.club().websiteDomain ?? '');
-  /** By the site that was asked for. */
+  /** The code for each website that was entered. */
   private readonly loadedSnippets = signal<ReadonlyMap<string, Reply<'websiteWidget'>>>(new Map());
   protected readonly loaded = computed(() => this.loadedSnippets().get(this.websiteDomain().trim()));
   protected readonly css = `#day-cal {
@@ -117,7 +117,7 @@ export class WebsiteWidgetsPage {
     const websiteDomain = this.websiteDomain().trim();
     const widget = 'day-cal-brivel-widget';
     const snippet = await this.wss.request('websiteWidget', { widget, websiteDomain });
-    // The one for another site has ended with this.
+    // This code replaces that for any other website.
     this.loadedSnippets.set(new Map([[websiteDomain, snippet]]));
   });
 

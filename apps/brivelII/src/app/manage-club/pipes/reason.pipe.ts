@@ -8,7 +8,9 @@ const words: Record<string, string> = {
   generic: 'other',
 };
 
-/** Why an e-mail didn't arrive, in a word. Not pure, so that a change of language shows at once. */
+/**
+ * Translates the reason why an email didn't arrive. The pipe isn't pure, so that it updates when the language changes.
+ */
 @Pipe({ name: 'ReasonPipe', pure: false })
 export class ReasonPipe implements PipeTransform {
   private readonly language = inject(LanguageService);

@@ -130,7 +130,7 @@ export class StrivoTeamLeaguePage {
   protected readonly showShare = !inject(PlatformService).isNative;
 
   readonly contactLabel = input.required<ContactLabel>();
-  /** The member whose place is highlighted. */
+  /** The member for whom the page was opened, to find their place. */
   readonly contact = input<Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>>();
   /** The week from the previous page. */
   readonly startOfWeek = input<number>();
