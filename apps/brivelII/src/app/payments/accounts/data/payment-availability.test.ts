@@ -9,19 +9,16 @@ it.each([
   ['us', 'USD', true, false, '2.9%', '30¢'],
   ['je', undefined, false, false, '2.9%', '30¢'],
   ['zz', undefined, false, false, '2.9%', '30¢'],
-])(
-  'tells a club in %s what it can collect, and for how much',
-  (code, currency, cards, debits, share, fee) => {
-    expect(availabilityIn(code, cardCountries, countrySpecs)).toMatchObject({
-      countryChecked: code,
-      currency,
-      stripeAvailable: cards,
-      goCardlessAvailable: debits,
-      stripePercentage: share,
-      fixedRate: fee,
-    });
-  },
-);
+])('knows the types of payment and their fees in %s', (code, currency, cards, debits, share, fee) => {
+  expect(availabilityIn(code, cardCountries, countrySpecs)).toMatchObject({
+    countryChecked: code,
+    currency,
+    stripeAvailable: cards,
+    goCardlessAvailable: debits,
+    stripePercentage: share,
+    fixedRate: fee,
+  });
+});
 
 it('knows the currency of every country in the list of countries', () => {
   const known = countrySpecs.map(({ cca2 }) => cca2);

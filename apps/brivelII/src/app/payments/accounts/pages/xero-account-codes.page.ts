@@ -146,7 +146,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
   });
   protected readonly loaded = computed(() => this.loading.value() || undefined);
   protected readonly xeroAccounts = computed(() => this.loaded()?.xeroAccounts || []);
-  /** Whether the user is choosing the code for the first item in the list. */
+  /** Whether the user has started to choose the first code. */
   protected readonly isMapping = signal(false);
   protected readonly paymentAccount = signal('');
   protected readonly xeroAccountCode = signal('');

@@ -40,7 +40,7 @@ const nothingNew: PaymentOutcome = {
   needsReload: true,
 };
 
-/** How long the server may need to finish a payment. It is longer than answers about payments due are cached. */
+/** After this time, the server should have finished a payment, and older lists of payments due are no longer cached. */
 const settling = 3500;
 /** A payment that couldn't be sent within this time is never sent. Payment providers answer sooner. */
 const limit = 300_000;
@@ -248,7 +248,7 @@ export class MakePaymentsService {
    */
   private async takenOf(invoices: Invoice[], club: string): Promise<Invoice[] | undefined> {
     const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
-    // The ids are sent as a list, because a list may include a child who has left the club.
+    // The ids are sent as a list, because a list can include a child who has left the club.
     const list = await withTimeout(this.invoices.getPaymentsDue(payers), patience, false as const);
     // If the user has changed to another club, the list is for that club.
     if (!list || this.account.clubService.getCurrentClub().club !== club) return undefined;

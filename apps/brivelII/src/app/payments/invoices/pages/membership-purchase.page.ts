@@ -517,7 +517,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     replaced?: HeldMembership,
   ): Promise<boolean> {
     if (option.stripeProductTypeId !== ProductType.Membership) return true;
-    // If the payment is deferred or monthly, a new membership would silently replace this one.
+    // The member has already arranged to pay this membership later or monthly, so they have to confirm the change.
     if (replaced?.replaceable && (!replaced.due || this.isMadeForThem(replaced))) {
       const format = (amount: number) => this.money.format(amount, this.currentClub().currency);
       return this.alerts.confirm(

@@ -83,7 +83,7 @@ export class PassCardComponent {
 
   protected readonly optionName = optionName;
   protected readonly buyers = resource({
-    // Only another product needs another list of buyers, and not a changed price.
+    // If only the price changes, the buyers stay the same and don't have to be loaded again.
     params: () => this.pass().stripeProductId,
     loader: () => this.buyersOf.find(this.pass()),
   });

@@ -121,8 +121,8 @@ export class ClubProductsService {
   }
 
   /**
-   * Returns all seasons. If the request fails, it returns false and shows a message. So it does offline, unless
-   * `emptyOffline` is set.
+   * Returns all seasons. If the request fails, it returns false and shows a message. Offline, it returns false without
+   * one or, with `emptyOffline`, an empty list.
    */
   async getAllClubSeasons({ remembered = false, emptyOffline = false, force = false } = {}): Promise<
     ClubSeason[] | false
@@ -168,8 +168,8 @@ export class ClubProductsService {
   }
 
   /**
-   * Ends a season. With `copy`, its products are copied to the next one. Returns those that already existed there by
-   * title.
+   * Ends a season. With `copy`, its products are copied to the next one. Returns the products that weren't copied,
+   * because the next season already has one with the same title.
    */
   async archiveSeason(
     oldClubSeasonId: number,
