@@ -68,7 +68,7 @@ export interface FreeAmountInputs {
   /** The members to choose from. */
   memberList?: Contact[];
   event?: EventFixture;
-  /** The ids of the people who were only guests at the event. Guests of a match are fined at the club's price. */
+  /** The ids of the guests at the event. They can only be fined at a match, and only at the club's own price. */
   guests?: ReadonlySet<number>;
   /** Returns an entry for the basket instead of creating an invoice. */
   createTempInvoice?: boolean;
