@@ -5,7 +5,10 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { filter, firstValueFrom } from 'rxjs';
 
-/** The link that came to somebody's own new address or number. It leads home, whatever became of it. */
+/**
+ * Confirms a person's new email address or phone number when they open the link that was sent there. Then home opens,
+ * whether this worked or not.
+ */
 export const confirmSignIn: CanActivateFn = async ({ params }) => {
   const account = inject(UserAccountService);
   const home = inject(Router).parseUrl('/app/dashboard');

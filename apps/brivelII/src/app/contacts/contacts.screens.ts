@@ -4,38 +4,38 @@ import type { ModalLoader } from '@app/shared/modal.service';
 import type { Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { PickerAction } from './data/member-picker';
 
-// What other areas may open here.
+// The screens that other areas may open.
 
-/** One member's id, several members, or the wish to add somebody new. */
+/** The choice in the member picker: the id of one member, several members, or "selectedNew" to add somebody new. */
 export type Picked = number | { contacts: Contact[] } | 'selectedNew';
 
-/** What the page after the picker hands back when the person returns to change who was picked. */
+/** What the page after the picker returns when the person goes back to change their choice. */
 export interface PickerHandBack {
-  /** What was entered there. */
+  /** What the person has entered on that page. */
   newConversation: unknown;
   selectedUsers: Contact[];
 }
 
 export interface PickerInputs {
   action: PickerAction;
-  /** Several may be picked, and a button finishes. */
+  /** Allows several members. A button ends the selection. */
   allowMultiple?: boolean;
-  /** Support staff pick from everybody. */
+  /** True for support staff, who can choose anybody. */
   isSupport?: boolean;
-  /** Offers to add somebody new to the club for a chat. */
+  /** Offers to add somebody new to the club when a chat is created. */
   isManager?: boolean;
   excludedContacts?: number[];
-  /** Offers the members of these sections, and finds the others; none stands for all. */
+  /** Shows the members of these sections. The search also finds others. An empty list stands for all sections. */
   parentSectionContactLabelIds?: number[];
   /**
-   * The page that follows on the same stack, in place of closing. Its inputs are `selectedUsers`, `newConversation`
-   * (undefined the first time) and `callBack`, which takes a `PickerHandBack`. Open the picker with the look `stack`
-   * then; it resolves with what that page closes with.
+   * Loads a page that opens after the selection, in place of closing the picker. Its inputs are `selectedUsers`,
+   * `newConversation` (undefined the first time) and `callBack`, which takes a `PickerHandBack`. Open the picker with
+   * the look `stack` then. It returns the result of that page.
    */
   next?: () => Promise<Type<unknown>>;
 }
 
-/** Picks teams, groups or sections. Open it with `ChooseTeamService`. */
+/** Chooses teams, groups or sections. Open it with `ChooseTeamService`. */
 export const chooseTeams: ModalLoader<
   {
     myTeams: ContactLabel[];
@@ -49,27 +49,27 @@ export const chooseTeams: ModalLoader<
   ContactLabel[]
 > = () => import('./pages/choose-teams.page').then((m) => m.ChooseTeamsComponent);
 
-/** Picks members, for a chat, a group, an event or a team. */
+/** Chooses members for a chat, a group, an event or a team. */
 export const memberPicker: ModalLoader<PickerInputs, Picked> = () =>
   import('./pages/select-from-address-book.page').then((m) => m.SelectFromAddressBookPage);
 
-/** How the person likes lists of people. Closes with the changed wishes. */
+/** Changes the person's settings for lists of people. Returns the new settings. */
 export const contactsFilter: ModalLoader<{ filter: ContactsFilter }, ContactsFilter> = () =>
   import('./pages/contacts-filter.page').then((m) => m.ContactsFilterPage);
 
-/** The ways to bring somebody into the club, or onto a team. Open it with `AddContactService`. */
+/** Offers the ways to add somebody to the club or to a team. Open it with `AddContactService`. */
 export const addMemberOptions: ModalLoader<
   { contactLabel: ContactLabel | undefined },
   'fromContacts' | 'individual'
 > = () => import('./pages/add-member-options.page').then((m) => m.AddMemberOptionsComponent);
 
-/** Invites people by their phone numbers. Closes with the new members. */
+/** Invites people by their phone numbers. Returns the new members. */
 export const invitePhoneContacts: ModalLoader<{ contactLabel: ContactLabel | undefined }, Contact[]> = () =>
   import('./pages/invite-phone-contacts.page').then((m) => m.InvitePhoneContactsComponent);
 
-/** Chooses among the contacts of the device. */
+/** Chooses contacts from the device. */
 export const deviceContacts: ModalLoader<{ contacts: DeviceContact[] }, DeviceContact[]> = () =>
   import('./pages/device-contacts.page').then((m) => m.DeviceContactsComponent);
 
-/** The members of a label for a page around them. Takes `inline` and `groupId`. */
+/** The members of a team or group, as a part of another page. Its inputs are `inline` and `groupId`. */
 export const groupMembers = () => import('./pages/contacts.page').then((m) => m.ContactsPage);

@@ -4,7 +4,10 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { filter, firstValueFrom } from 'rxjs';
 
-/** For one developer's account. Others stay where they are; the older web app around this one opens its own page. */
+/**
+ * Opens a page only for one developer's account. If the older web app contains this one, it opens its own page for
+ * everybody else.
+ */
 export const superAdminGuard: CanActivateFn = async (_, { url }) => {
   const injector = inject(Injector);
   const router = inject(Router);
@@ -17,6 +20,6 @@ export const superAdminGuard: CanActivateFn = async (_, { url }) => {
     const { OldBrivelService } = await import('@app/settings/data/old-brivel.service');
     injector.get(OldBrivelService).navigateTarget('contacts/teams');
   }
-  // Who came by an address was nowhere before.
+  // If the person has typed the address, there is no previous page on which they could stay.
   return router.navigated ? false : router.parseUrl('/app/contacts');
 };

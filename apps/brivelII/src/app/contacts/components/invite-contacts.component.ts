@@ -18,7 +18,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { JoinLinkService } from '../data/join-link.service';
 
-/** Offers to share the way into the club or onto a team: on the first page, and in a popover. */
+/** Offers to share the link with which people join the club or a team. It appears on home and in a popover. */
 @Component({
   selector: 'app-invite-contacts-prompt',
   imports: [ionic, TranslatePipe],
@@ -56,12 +56,12 @@ export class InviteContactsComponent {
   private readonly links = inject(JoinLinkService);
 
   readonly contactLabel = input<ContactLabel>();
-  /** On a team's list of members. */
+  /** True in a team's list of members. */
   readonly isTeam = input(false, { transform: booleanAttribute });
   readonly dismissSharePrompt = output();
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  /** The club lets in whom it wants to. */
+  /** Whether new members have to wait until the club accepts them. */
   protected readonly waits = computed(() => this.currentClub().registrationSettings?.waitingRoom !== false);
   protected readonly code = resource({
     params: shallowEqualComputed(() => ({ label: this.contactLabel(), club: this.currentClub().club })),

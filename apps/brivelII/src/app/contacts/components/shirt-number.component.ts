@@ -2,7 +2,7 @@ import { Component, computed, input } from '@angular/core';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import type { Contact } from '@common/wire/contacts';
 
-/** A member's number on their shirt, and for managers where they like to play. */
+/** Shows the number on a member's shirt. Managers also see the position that the member prefers. */
 @Component({
   selector: 'app-shirt-number',
   imports: [ShirtComponent],

@@ -8,7 +8,7 @@ import { firstValueFrom } from 'rxjs';
 import { addMemberOptions, invitePhoneContacts } from '../contacts.screens';
 import { ContactLabelService } from './contact-label.service';
 
-/** Brings new people into the club. */
+/** Adds new people to the club. */
 @Injectable({ providedIn: 'root' })
 export class AddContactService {
   private readonly account = inject(UserAccountService);
@@ -17,7 +17,7 @@ export class AddContactService {
   private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
 
-  /** Offers the ways to do so, for a team or the whole club, and tells of each member who was added. */
+  /** Shows the ways to add people to a team or to the club, and calls `onAdded` for each new member. */
   async showOptions(team?: ContactLabel, onAdded?: (contact: Contact) => void): Promise<void> {
     const contactLabel = team ?? (await this.findOnlyTeam());
     const way = await this.modals.open(addMemberOptions, { contactLabel }, bottomSheet);
@@ -32,7 +32,10 @@ export class AddContactService {
     }
   }
 
-  /** In a club of one team, and for the coach of one team, everybody who is added belongs there. */
+  /**
+   * The team that new members join without a choice. There is one if the club has a single team, or if the person only
+   * coaches one.
+   */
   private async findOnlyTeam(): Promise<ContactLabel | undefined> {
     const canChoose = this.rights().canManageMembers && !this.clubs.getCurrentClub().singleTeam;
     const teams = canChoose ? [] : await this.getTeams();

@@ -2,7 +2,7 @@ import { Injectable } from '@angular/core';
 import type { Contact } from '@common/wire/contacts';
 import { mergeContacts } from './merge-contacts';
 
-/** What the worker is asked; it answers with `merged` and the same `callFunc`. */
+/** The message to the worker, which answers with `merged` and the same `callFunc`. */
 export interface AddressBookMergeMessage {
   callFunc: 'cpStoreAndImage';
   contacts: Contact[];
@@ -15,14 +15,14 @@ interface Merge {
   reject: (answer: unknown) => void;
 }
 
-/** So many contacts are copied to the worker and back without the screen noticing. */
+/** How many contacts can be copied to the worker and back without a visible delay. */
 const BATCH = 250;
 
-/** Merges arriving contacts into the stored ones, away from the interface where the platform can. */
+/** Merges new contacts into the stored ones, in a worker if the browser supports it. */
 @Injectable({ providedIn: 'root' })
 export class AddressBookMergeService {
   private worker = startWorker();
-  /** The oldest first, as the worker answers. */
+  /** The oldest merge comes first, because the worker answers in this order. */
   private readonly running: Merge[] = [];
 
   constructor() {
@@ -38,11 +38,14 @@ export class AddressBookMergeService {
     this.worker.onerror = (error) => this.goOnWithout(error);
   }
 
-  /** A new list, in the order of the stored one with new members at its end. Contacts that stay are the same ones. */
+  /**
+   * Returns a new list in the order of the stored one, with new members at the end. Contacts without changes stay the
+   * same objects.
+   */
   async cpStoreAndImage(stored: readonly Contact[], incoming: readonly Contact[]): Promise<Contact[]> {
     if (!this.worker) return mergeContacts(stored, incoming);
 
-    // Only the contacts that change need the way there and back, a few at a time.
+    // Only contacts with changes are sent to the worker, a few at a time.
     const arriving = new Set(incoming.map((contact) => contact?.userAccountId));
     const changing = stored.filter((contact) => contact && arriving.has(contact.userAccountId));
     const merged = new Map<number, Contact>();

@@ -28,19 +28,19 @@ import { defaultContactsFilter } from './contacts-filter';
 import { type Addressee, leaveOutEmails, linkEmails, linkEmailsIn, type MessageWords } from './email-links';
 import { withAddress } from './with-address';
 
-/** The activity of a single member is asked for again after this time. */
+/** For this many milliseconds, the last activity of a single member isn't requested again. */
 const ACTIVITY_HOLDS = MINUTE_MS;
 
-/** What became of a profile that was saved. */
+/** The result of saving a profile. */
 export type ProfileResult =
   | 'continue'
-  /** It belongs to another account now, which is signed in after a second. */
+  /** The profile now belongs to another account, which is signed in after a second. */
   | 'switchUser'
   | 'unknownError'
-  /** Another account has the e-mail address: "passwordRequired" or "passwordIncorrect". */
+  /** Another account has this email address. `existing` is "passwordRequired" or "passwordIncorrect". */
   | { existing: string; existingUserId?: number };
 
-/** The club's members: who they are, and what is done about one of them. */
+/** The members of the club, and the requests that change them. */
 @Injectable({ providedIn: 'root' })
 export class AddressBookService extends AddressBook {
   private readonly alerts = inject(AlertsService);
@@ -51,7 +51,7 @@ export class AddressBookService extends AddressBook {
   private readonly activity =
     this.clubs.createClubState<Map<number, { at: number; answer: Promise<UserActivity[]> }>>();
 
-  /** Adds somebody to the club. False when nobody was added. Says how it went, or has `tell` say it. */
+  /** Adds somebody to the club. Returns false if this fails. The result is shown in a toast, or passed to `tell`. */
   async inviteUser(
     person: NewContact,
     contactLabelId: number,
@@ -94,14 +94,14 @@ export class AddressBookService extends AddressBook {
     return contact;
   }
 
-  /** Puts a child into somebody's care. */
+  /** Makes somebody the guardian of a child. */
   async addGuardian(dependantUserId: number, guardianUserId: number): Promise<void> {
     const link = { guardianUserId, dependantUserId, guardian: true, relationshipType: 'Guardian' };
     if (!(await toastOnError(this.toasts, this.wss.request('addUserRelation', link)))) return;
     await this.getMissingContactList([dependantUserId, guardianUserId]);
   }
 
-  /** The member whom the club knows by that address or number. */
+  /** Finds the member with this email address or phone number. */
   ownerOf({ email, mobileNumber }: Pick<NewContact, 'email' | 'mobileNumber'>): Contact | undefined {
     const mail = email?.trim().toLowerCase();
     return this.getViewAddressBook().find(
@@ -134,7 +134,10 @@ export class AddressBookService extends AddressBook {
     return this.toasts.presentToast(this.language.text('contacts.inviteSent', name));
   }
 
-  /** False when the server refused, which the person was told. `sameAs` is who stays of somebody who is there twice. */
+  /**
+   * Deletes a member. Returns false if the server refuses, and tells the person why. If somebody is in the club twice,
+   * `sameAs` is the account that stays.
+   */
   async markAsDeleted(targetUserAccountId: number, sameAs?: number): Promise<Contact | false> {
     const fields = { targetUserAccountId, ...(sameAs && { sameAs }) };
     const answer = await toastOnError(this.toasts, this.wss.request('deleteContact', fields));
@@ -142,14 +145,14 @@ export class AddressBookService extends AddressBook {
 
     const known = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
     const now = Date.now();
-    // Lists of members go by the club's record of them.
+    // Lists of members check the date in `address`.
     const deleted = { ...known, deleted: now, address: { ...known.address, deleted: now } };
     await this.take([deleted]);
     this.familyMoved.next();
     return deleted;
   }
 
-  /** Saves a profile; pass the whole address as the server last gave it. */
+  /** Saves a profile. The address has to be complete, as the server last sent it. */
   async updateProfile(profile: ProfileUpdate): Promise<ProfileResult> {
     const { userAccountId } = this.account.getCurrentUser();
     try {
@@ -182,8 +185,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Saves only the given fields of a member. Answers the changed contacts, or false. What is `persisted` waits on the
-   * device for a connection.
+   * Saves only the given fields of a member. Returns the changed contacts, or false. A `persisted` request waits on the
+   * device until there is a connection.
    */
   async updateProfileFields(
     update: ProfileFieldsUpdate,
@@ -204,7 +207,10 @@ export class AddressBookService extends AddressBook {
     return contacts;
   }
 
-  /** With a choice, remembers it; without one, that chats were tidied up now, or with `reset` never. */
+  /**
+   * Saves whether the person wants their chats to be tidied up. Without `optimise`, it saves that this has just been
+   * done, or with `reset` that it was never done.
+   */
   saveOptimiseChats(optimise?: boolean, reset = false): Promise<boolean> {
     const change =
       optimise === undefined ? { lastOptimisedChats: reset ? 0 : Date.now() } : { optimiseChats: optimise };
@@ -222,7 +228,7 @@ export class AddressBookService extends AddressBook {
     );
   }
 
-  /** Hides the member's chats with the signed-in person. False when that could not be saved. */
+  /** Hides a member's chats from the signed-in person. Returns false if this couldn't be saved. */
   blockUser(userAccountId: number): Promise<boolean> {
     return this.saveBlocked((blocked) => [...blocked.filter((id) => id !== userAccountId), userAccountId]);
   }
@@ -235,7 +241,7 @@ export class AddressBookService extends AddressBook {
     return this.saveBlocked(() => []);
   }
 
-  /** Makes a member an administrator of the club, or takes that away. */
+  /** Makes a member an administrator of the club, or removes this right. */
   async clubAdmin(targetUserAccountId: number, action: 'add' | 'remove'): Promise<'success' | false> {
     const answer = await toastOnError(
       this.toasts,
@@ -250,7 +256,7 @@ export class AddressBookService extends AddressBook {
     return toastOnError(this.toasts, this.wss.request('connectedDevices', { targetUserAccountId }));
   }
 
-  /** The member's events between two times, or false. */
+  /** The member's events between two times, or false if they can't be loaded. */
   async getContactsAttendance(
     targetUserAccountId: number,
     from: number,
@@ -261,7 +267,7 @@ export class AddressBookService extends AddressBook {
     return answer && answer.eventFixtures;
   }
 
-  /** When members were last active. For a single one, the answer of the last minute holds. */
+  /** Loads when members were last active. For a single member, the answer of the last minute is used. */
   async updateUserActivity(userAccountIds: number[]): Promise<UserActivity[]> {
     const [only, ...others] = userAccountIds;
     if (only === undefined) return [];
@@ -277,14 +283,20 @@ export class AddressBookService extends AddressBook {
     return answer;
   }
 
-  /** A new credential for a link that signs a member in, which ends by itself. Only those who may have it are told. */
+  /**
+   * Creates a temporary credential for a link that signs a member in. Returns undefined if the person has no right to
+   * it.
+   */
   async credentialFor(userAccountId: number, purpose: LinkPurpose): Promise<string | undefined> {
     const request = this.wss.request('userActivity', { userAccountIds: [userAccountId], purpose });
     const answer = await toastOnError(this.toasts, request);
     return (answer && answer.userData[0]?.identifier) || undefined;
   }
 
-  /** Whose addresses these are. Fails when the server, which knows the rest, doesn't answer. */
+  /**
+   * Finds the members with these email addresses. Throws an error if the server doesn't answer, because the app doesn't
+   * know all addresses.
+   */
   async getContactSyncEmails(emails: string[]): Promise<{ email: string; contact?: Contact }[]> {
     const byEmail = new Map(
       this.getViewAddressBook().map((contact) => [contact.email.toLowerCase(), contact]),
@@ -306,17 +318,20 @@ export class AddressBookService extends AddressBook {
     return [...found, ...asked];
   }
 
-  /** For published texts: members' e-mail addresses become links that write to them without showing the address. */
+  /**
+   * Prepares a text for publication: members' email addresses become links that write to them without showing the
+   * address.
+   */
   emailToWebLink(html: string): Promise<string> {
     return linkEmails(html, this.withAddresses, this.hidden);
   }
 
-  /** The same for a page that is drawn already, in its own language. */
+  /** Does the same in a page that is already displayed. `words` returns the text of a link. */
   async hideEmails(page: Element, words?: MessageWords): Promise<void> {
     await linkEmailsIn(page, this.withAddresses, this.hidden, words);
   }
 
-  /** The same for texts that can hold no link: members' addresses are left out. */
+  /** Removes members' email addresses from texts that can't contain links. */
   withoutEmails(texts: readonly string[]): Promise<string[]> {
     return leaveOutEmails(texts, this.withAddresses);
   }
@@ -348,7 +363,7 @@ export class AddressBookService extends AddressBook {
     );
     const key = `contacts.profileRefused.${timedOut ? 'lost' : 'other'}`;
     await this.alerts.tell(key, this.language.text(`${key}Text`, { refusal }));
-    // Whose change was refused for another reason is signed in all the same.
+    // Only this refusal means that the person's session has ended.
     if (timedOut) {
       giveUpChanges();
       await this.logOut.logout();
@@ -356,7 +371,7 @@ export class AddressBookService extends AddressBook {
   }
 
   private async askActivity(userAccountIds: number[]): Promise<UserActivity[]> {
-    // Nobody waits for it.
+    // The person isn't waiting for this, so errors aren't shown.
     const quiet = { presentToast: async () => undefined };
     const answer = await toastOnError(quiet, this.wss.request('userActivity', { userAccountIds }));
     if (!answer) return [];
@@ -369,7 +384,9 @@ export class AddressBookService extends AddressBook {
     return answer.userData;
   }
 
-  /** Shown only once it is saved: then the server is asked for the chats that are left. */
+  /**
+   * The change becomes visible only when it is saved, because the app then loads the remaining chats from the server.
+   */
   private saveBlocked(change: (blocked: number[]) => number[]): Promise<boolean> {
     const changed = (filter: ContactsFilter) => ({
       ...filter,
@@ -378,7 +395,7 @@ export class AddressBookService extends AddressBook {
     return this.saveFilter(changed, { isAtOnce: false });
   }
 
-  /** Remembers how the person likes lists of people. */
+  /** Saves the person's settings for lists of people. */
   saveContactsFilter(contactsFilter: ContactsFilter): Promise<boolean> {
     return this.saveFilter(({ blockedUserAccountIds }) => ({ ...contactsFilter, blockedUserAccountIds }));
   }
@@ -395,8 +412,9 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Changes some of the person's settings, which wait on the device for a connection. A failure is told. What the app
-   * notes by itself (`isQuiet`) then stays here.
+   * Changes some of the person's settings. Without a connection, the request waits on the device. If it fails, the
+   * person is told. `isQuiet` is for changes that the app makes by itself: there is no message, and a change that can't
+   * be saved only applies on this device.
    */
   changeSettings(
     change: (before: BrivelSettings) => BrivelSettings,
@@ -405,7 +423,7 @@ export class AddressBookService extends AddressBook {
     const toasts = isQuiet ? { presentToast: async () => undefined } : this.toasts;
     const send = async (brivelSettings: BrivelSettings, before: SettingsBefore) => {
       const fields = { brivelSettings, before };
-      // The answer holds wherever the person is by then.
+      // The answer is needed even if the person has changed to another club.
       const options = { persisted: !isQuiet, club: this.currentClub.club };
       const request = this.wss.request('updateBrivelSettings', fields, options);
       const answer = await toastOnError(toasts, request);
@@ -414,14 +432,18 @@ export class AddressBookService extends AddressBook {
     return this.saveSettings(change, send, isAtOnce);
   }
 
-  /** Shows them at once, and then what the server made of them: another device may have saved others. */
+  /**
+   * Shows the new settings at once, and then those that the server returns, because another device may have changed
+   * others.
+   */
   private async saveSettings(
     change: (before: BrivelSettings) => BrivelSettings,
     send: (settings: BrivelSettings, before: SettingsBefore) => Promise<BrivelSettings | false>,
     isAtOnce = true,
   ): Promise<boolean> {
     const { brivelSettings: known } = this.account.getCurrentUser();
-    // Who blocks somebody for the first time may be doing so on two devices.
+    // The list of blocked people has to exist before the first one is added. Otherwise, the server couldn't merge the
+    // changes of two devices.
     const contactsFilter = { ...defaultContactsFilter, blockedUserAccountIds: [], ...known?.contactsFilter };
     const before = { ...known, contactsFilter };
     const settings = change(before);
@@ -430,7 +452,7 @@ export class AddressBookService extends AddressBook {
       this.showSettings(settings);
     }
     const saved = await sending;
-    // What was changed since then stays.
+    // Changes that were made in the meantime stay.
     const now = this.account.getCurrentUser().brivelSettings ?? {};
     this.showSettings(mergeChanges(isAtOnce ? settings : before, saved || before, now));
     return !!saved;
@@ -447,7 +469,7 @@ export class AddressBookService extends AddressBook {
   }
 }
 
-/** A club's own data is a record; anything else in its place is a slip that the server would keep. */
+/** Removes `clubData` if it isn't an object, because the server would store the wrong value. */
 function withSoundClubData(profile: ProfileUpdate): ProfileUpdate {
   const clubData: unknown = profile.address?.clubData;
   if (!profile.address || clubData === undefined || isRecord(clubData)) return profile;

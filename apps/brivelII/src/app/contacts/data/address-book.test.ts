@@ -16,12 +16,12 @@ import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
 import { StoredContactsService } from './stored-contacts.service';
 
-/** The first whole sync leaves after five seconds. */
+/** The first complete sync begins after five seconds. */
 const SYNCED = 6000;
 
 beforeEach(() => vi.useFakeTimers());
 
-/** Opens the club with the address book there, and gives it time to sync. */
+/** Opens a club with its address book, and gives it time to sync. */
 async function open(device: Awaited<ReturnType<typeof signIn>>, club = 'saltmarsh', time = SYNCED) {
   const book = TestBed.inject(AddressBookService);
   device.enter(club);
@@ -39,7 +39,7 @@ function member(world: World, name: string) {
   return { account, place };
 }
 
-it('can be used at once on a first start, and keeps no more than an ordinary member may see', async () => {
+it('can be used at once on a new device, and stores only what an ordinary member may see', async () => {
   const device = await signIn('Noor Haddad');
   const ready: boolean[] = [];
   const book = await open(device, 'saltmarsh', 100);
@@ -59,19 +59,19 @@ it('can be used at once on a first start, and keeps no more than an ordinary mem
     ({ email, mobiles, address }) => email || mobiles.length || address.postCode || address.hasMedicalData,
   );
   expect(private_.map(({ firstName }) => firstName).sort()).toEqual(['Laila', 'Noor', 'Sami']);
-  // Who waits to be let in is nobody's business but the family's.
+  // Only their family may know that somebody is waiting to be accepted.
   expect(named(contacts, 'Priyanka')).toBeUndefined();
 });
 
 it.each([
   ['Noor Haddad', 'Sami Haddad'],
   ['Maëlle Kowalczyk', 'Wren Ito'],
-])('shows %s, who comes by a link, all that they may know of %s', async (reader, name) => {
+])('shows %s, who opens a link, everything that they may see of %s', async (reader, name) => {
   const device = await signIn(reader);
   const book = TestBed.inject(AddressBookService);
   const { userAccountId, dob } = device.world.personNamed(name);
   device.user.next({ ...device.user.value, dependants: {}, addressLabels: [] });
-  // The reader's own places come after it.
+  // The reader's own roles arrive later than this member.
   device.trouble('getContacts', {});
   device.trouble('getContacts', { delay: 50 });
   device.enter('saltmarsh');
@@ -81,7 +81,7 @@ it.each([
 });
 
 it.each(['Noor Haddad', 'Gwenllian Prys-Abercrombie'])(
-  'shows %s who keeps the club’s money, also when their last team is long over',
+  'shows %s the club’s treasurers, even if their last team belongs to an old season',
   async (name) => {
     const world = new World();
     const labels = [...directoryOf(world).labels.values()];
@@ -99,7 +99,7 @@ it.each(['Noor Haddad', 'Gwenllian Prys-Abercrombie'])(
   },
 );
 
-it('asks only for what changed after a restart, and drops who left', async () => {
+it('loads only the changes after a restart, and removes people who have left', async () => {
   const first = await signIn('Noor Haddad');
   await open(first);
   const { world, store } = first;
@@ -112,7 +112,7 @@ it('asks only for what changed after a restart, and drops who left', async () =>
 
   const device = await signIn('Noor Haddad', { world, store });
   const book = await open(device, 'saltmarsh', 100);
-  // Home needs only the family, and goes before the long list.
+  // Home only needs the person's family, so they are loaded before the long list.
   const child = member(world, 'Sami Haddad').account.userAccountId;
   expect(book.getContactSync(child)?.firstName).toBe('Sami');
   expect(book.getViewAddressBook()).toEqual([]);
@@ -124,7 +124,7 @@ it('asks only for what changed after a restart, and drops who left', async () =>
   expect(await store.getCollectionRowPk(StoreCollection.CONTACTS, bo.account.userAccountId)).toBeUndefined();
 });
 
-it('gets the changes whose answer was lost with the next sync', async () => {
+it('receives the changes with the next sync if an answer was lost', async () => {
   const device = await signIn('Noor Haddad');
   const book = await open(device);
   const { account } = member(device.world, 'Wren Ito');
@@ -138,7 +138,7 @@ it('gets the changes whose answer was lost with the next sync', async () => {
   expect(await book.wsSyncAddressBook(true)).toEqual([]);
 });
 
-it('hears of what changes though the clock of the device is ahead', async () => {
+it('receives changes even if the device’s clock is fast', async () => {
   const device = await signIn('Noor Haddad');
   const book = await open(device);
   const { account } = member(device.world, 'Wren Ito');
@@ -150,7 +150,7 @@ it('hears of what changes though the clock of the device is ahead', async () => 
   expect(await book.wsSyncAddressBook(true)).toMatchObject([{ lastName: 'Ito-Marsh' }]);
 });
 
-it('hears of what changed while the device had no connection', async () => {
+it('receives what has changed while there was no connection', async () => {
   const device = await signIn('Noor Haddad');
   const book = await open(device);
   device.setOnline(false);
@@ -162,7 +162,7 @@ it('hears of what changed while the device had no connection', async () => {
   expect(book.getContactSync(account.userAccountId)?.lastName).toBe('Ito-Marsh');
 });
 
-it('finds out in any language that the person was taken out of the club', async () => {
+it('recognises in any language that the person was removed from the club', async () => {
   const device = await signIn('Noor Haddad');
   const book = await open(device);
   const words = ['No hay ningún enlace activo a esta dirección', 'There is no active address link'] as const;
@@ -174,7 +174,7 @@ it('finds out in any language that the person was taken out of the club', async 
   expect(renewed).toHaveBeenCalledOnce();
 });
 
-it('knows everybody, though the server has no address of some, or the device had none', async () => {
+it('knows members without an address record, whether the server or the device has left it out', async () => {
   const device = await signIn('Noor Haddad');
   const wss = TestBed.inject(WebsocketService);
   const { request } = wss;
@@ -198,7 +198,7 @@ it('knows everybody, though the server has no address of some, or the device had
   expect(named(book.getViewAddressBook(), 'Bo')?.address.deleted).toBe(-1);
 });
 
-it('asks again for the members of a club until they come', async () => {
+it('repeats the first sync until it succeeds', async () => {
   const device = await signIn('Noor Haddad');
   device.trouble('syncAddressBook', { refuse: 'The server is tired' });
   device.trouble('syncAddressBook', { refuse: 'The server is tired' });
@@ -208,7 +208,7 @@ it('asks again for the members of a club until they come', async () => {
   expect(book.getViewAddressBook().length).toBeGreaterThan(100);
 });
 
-it('shows each club its own members, however quickly one switches', async () => {
+it('shows each club’s own members, even if the person changes clubs quickly', async () => {
   const device = await signIn('Noor Haddad');
   const book = await open(device, 'saltmarsh', 5100);
   device.trouble('syncAddressBook', { delay: 1000 });
@@ -224,7 +224,7 @@ it('shows each club its own members, however quickly one switches', async () => 
   expect(named(book.getViewAddressBook(), 'Gwenllian')).toBeDefined();
 });
 
-it('brings and takes what a member may see along with their rights', async () => {
+it('shows or hides members’ details when the person’s rights change', async () => {
   const device = await signIn('Wren Ito');
   const book = await open(device);
   const { place } = member(device.world, 'Wren Ito');
@@ -246,7 +246,7 @@ it('brings and takes what a member may see along with their rights', async () =>
   expect(await device.store.getCollectionRowPk(StoreCollection.CONTACTS, jo)).toMatchObject({ email: '' });
 });
 
-it('tells who keeps the books of a section what AutoPay takes, also where the device had all members before', async () => {
+it('shows a section’s treasurer who pays by AutoPay, even if the device had loaded all members before', async () => {
   const world = new World();
   const [wren, jo] = [member(world, 'Wren Ito'), member(world, 'Jó Baptista')];
   const { addresses, labels } = directoryOf(world);
@@ -267,7 +267,7 @@ it('tells who keeps the books of a section what AutoPay takes, also where the de
   await vi.advanceTimersByTimeAsync(1000);
   expect(known()).toBe(autoPayerId);
 
-  // As an earlier version of the app had left it.
+  // This is how an earlier version of the app has stored the member.
   const { store } = device;
   const row = (await store.getCollectionRowPk(StoreCollection.CONTACTS, autoPayerId))!;
   const address = { ...row.address, autoPayerId: undefined };
@@ -282,7 +282,7 @@ it('tells who keeps the books of a section what AutoPay takes, also where the de
   expect(last.asked('syncAddressBook')).toHaveLength(1);
 });
 
-it('takes a child’s details off the device of a parent who no longer answers for them', async () => {
+it('removes a child’s details from the device of a parent who is no longer their guardian', async () => {
   const device = await signIn('Harriet Fitzgerald');
   const book = await open(device);
   const child = member(device.world, 'Umar Fitzgerald').account.userAccountId;
@@ -300,7 +300,7 @@ it('takes a child’s details off the device of a parent who no longer answers f
   expect(book.getContactSync(child)?.address.postCode).toBeUndefined();
 });
 
-it('gives who waited the whole club once they are let in', async () => {
+it('loads the whole club when a waiting person is accepted', async () => {
   const device = await signIn('Priyanka Venkataraghavan');
   const book = await open(device);
   expect(book.getViewAddressBook()).toHaveLength(1);
@@ -314,7 +314,7 @@ it('gives who waited the whole club once they are let in', async () => {
   expect(book.getViewAddressBook().length).toBeGreaterThan(100);
 });
 
-it('merges what arrives one by one together, the latest of each', async () => {
+it('merges several updates together, and keeps the latest one of each member', async () => {
   const device = await signIn('Noor Haddad');
   const book = await open(device);
   const contact = named(book.getViewAddressBook(), 'Wren') as Contact;
@@ -334,7 +334,7 @@ it('merges what arrives one by one together, the latest of each', async () => {
   expect(added.map(({ lastName }) => lastName)).toEqual(['Five']);
 });
 
-it('follows who is let in, and asks for unknown people once, together', async () => {
+it('updates people who are accepted, and requests unknown people together and only once', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const book = await open(device);
   const contact = named(book.getViewAddressBook(), 'Íñigo') as Contact;
@@ -355,7 +355,7 @@ it('follows who is let in, and asks for unknown people once, together', async ()
   expect(device.asked('getContacts')).toHaveLength(before + 1);
 });
 
-it('blocks everybody whom a person blocks in a row', async () => {
+it('blocks all members whom a person blocks in a row', async () => {
   const device = await signIn('Noor Haddad');
   const book = await open(device);
   const ids = ['Wren Ito', 'Maëlle Kowalczyk'].map((name) => device.world.personNamed(name).userAccountId);
@@ -365,7 +365,7 @@ it('blocks everybody whom a person blocks in a row', async () => {
   const blocked = device.user.value.brivelSettings?.contactsFilter?.blockedUserAccountIds;
   expect(new Set(blocked)).toEqual(new Set(ids));
 
-  // This device keeps a search; another one has blocked somebody else since.
+  // This device saves a search, while another one has blocked somebody.
   const account = device.world.personNamed('Noor Haddad');
   const contactsFilter = { ...account.brivelSettings?.contactsFilter, blockedUserAccountIds: [7] };
   account.brivelSettings = { ...account.brivelSettings, contactsFilter } as typeof account.brivelSettings;
@@ -375,7 +375,7 @@ it('blocks everybody whom a person blocks in a row', async () => {
   expect(account.brivelSettings).toMatchObject({ contactsFilter, recentSearches: {} });
 });
 
-it('signs nobody out because a change of a profile is refused, unless their session is over', async () => {
+it('signs nobody out because a change of a profile is refused, unless their session has ended', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const book = await open(device);
   vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue();
@@ -398,7 +398,7 @@ it('signs nobody out because a change of a profile is refused, unless their sess
   expect(logout).toHaveBeenCalledOnce();
 });
 
-it('tells of support staff in clubs where they are nobody, too', async () => {
+it('emits the record of support staff even in clubs where they are not members', async () => {
   const device = await signIn('Brivel Support');
   const book = TestBed.inject(AddressBookService);
   const names: string[] = [];
@@ -408,7 +408,7 @@ it('tells of support staff in clubs where they are nobody, too', async () => {
   expect(names).toEqual(['Brivel', 'Brim']);
 });
 
-it('says of who waits to be let in that they wait, and not that they are a member', async () => {
+it('says that somebody is waiting to be accepted, and not that they are already a member', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const book = await open(device);
   const said = async (name: string) => {

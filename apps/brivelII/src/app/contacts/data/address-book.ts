@@ -39,22 +39,22 @@ import { ClubMembersService } from './club-members.service';
 import { StoredContactsService } from './stored-contacts.service';
 import { noAddress, withAddress } from './with-address';
 
-/** A second sync within this time would bring nothing. */
+/** Within this many milliseconds, a second sync would find nothing new. */
 const SYNC_PAUSE = 2000;
-/** So long after the start, other work goes before the first whole sync. */
+/** For this many milliseconds after the start, other work comes before the first complete sync. */
 const START_UP = MINUTE_MS;
-/** Nobody is asked for again sooner: who is unknown may stay so. */
+/** The delay in milliseconds before an unknown person is requested again, because they may not exist. */
 const ASK_AGAIN = MINUTE_MS;
-/** Between two looks at what changed in the club while it is open. */
+/** The shortest time between two syncs while the club is open, in milliseconds. */
 const LOOK_AGAIN = MINUTE_MS;
-/** How long after a failure the club's members are asked for again, while nobody has them yet. */
+/** The delay in milliseconds before another attempt if the club's members couldn't be loaded. */
 const TRY_AGAIN = 10_000;
-/** So many missing members are asked for together. */
+/** How many missing members are requested together. */
 const BATCH = 50;
 
 const framed = () => window.self !== window.top;
 
-/** The members of the current club: their sync, and who is who. */
+/** Loads the members of the current club, and finds single ones. */
 export abstract class AddressBook {
   protected readonly wss = inject(WebsocketService);
   protected readonly store = inject(StoreWorkerAdapterService);
@@ -69,38 +69,41 @@ export abstract class AddressBook {
   private readonly firstView = inject(FirstViewService);
   private readonly publishing = inject(EventPublishService);
 
-  /** The start of the app, from which others count, too. `ready` is when the first sync of changes began. */
+  /**
+   * When the app started. Other services use this time as well. `ready` is how many milliseconds later the first sync
+   * of changes began.
+   */
   readonly addressBook: { start: number; count: number; ready?: number } = { start: Date.now(), count: 0 };
 
-  /** The club's members; undefined until they are known. */
+  /** The club's members, or undefined until they are known. */
   readonly viewAddressBook: Observable<Contact[] | undefined> = this.stored.contacts;
 
   private readonly ready = this.clubs.createClubState<boolean>();
   private readonly fullReady = this.clubs.createClubState<boolean>();
   private readonly complete = this.clubs.createClubState<boolean>();
-  /** True while somebody looks at the list of members. */
+  /** True while the person is looking at the list of members. */
   readonly awaited = new BehaviorSubject(false);
-  /** A screen of the current club needs everybody. */
+  /** True if a page of the current club needs all members at once. */
   private readonly hurried = this.clubs.createClubState<boolean>();
   private readonly clubUpdate = this.clubs.createClubState<ClubRecord>();
 
-  /** True while `viewAddressBook` holds the club's members. */
+  /** True while `viewAddressBook` contains the club's members. */
   readonly addressBookReady = flag(this.ready);
-  /** True once the book can be worked with, though a sync may still run. */
+  /** True when the members can be used, although a sync may still be running. */
   readonly fullAddressBookReady = flag(this.fullReady);
-  /** True once the book is substantially complete. */
+  /** True when nearly all members have been loaded. */
   readonly full2022AddressBookReady = flag(this.complete);
-  /** The club's record, when a sync brought a newer one. */
+  /** The club's record, if a sync has brought a newer one. */
   readonly updatedClub: Observable<ClubRecord | undefined> = this.clubUpdate;
 
-  /** Everybody, once an administrator has loaded them; looked through after the address book. */
+  /** All members, if an administrator has loaded them. They are searched after the address book. */
   readonly linkToAllMembers = this.everybody.members;
-  /** When the last sync that was answered was sent; -1 for never. */
+  /** When the last successful sync was sent, or -1 if there was none. */
   lastSyncTime = -1;
 
   private syncing?: { club: string; at: number; changes: Promise<Contact[] | undefined> };
 
-  /** People who were asked for but don't belong into the book, such as former members in a chat. */
+  /** People who were requested but aren't in the address book, such as former members in a chat. */
   private readonly strangers = this.clubs.createClubState<Map<number, Contact>>();
   private readonly asked = new Map<number, number>();
   private readonly missing = new Set<number>();
@@ -109,10 +112,10 @@ export abstract class AddressBook {
   private readonly arrived = new Map<number, Contact>();
   private readonly arrivals = new Subject<void>();
 
-  /** A first whole sync failed, of the club with this name. */
+  /** Emits the code of a club whose first complete sync has failed. */
   private readonly failures = new Subject<string>();
 
-  /** A member came to a team or left one, and may have taken others along. */
+  /** Emits when a member has joined or left a team, because their guardians may have moved with them. */
   protected readonly familyMoved = new Subject<void>();
 
   private readonly askedSupport = new Set<number>();
@@ -135,7 +138,7 @@ export abstract class AddressBook {
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
       .subscribe(() => quietly(this.mergeArrived(), 'The address book'));
     this.stored.rightsChanged.subscribe(() => quietly(this.sync(-1), 'The address book'));
-    // Whoever comes to a team wants to know who else is there.
+    // When somebody joins a team, its other members have to be loaded.
     merge(this.familyMoved, this.stored.teamsChanged)
       .pipe(debounceTime(SYNC_PAUSE))
       .subscribe(() => quietly(this.wsSyncAddressBook(true), 'The address book'));
@@ -145,12 +148,13 @@ export abstract class AddressBook {
         filter((club) => club === this.currentClub.club && !this.complete.value),
       )
       .subscribe(() => quietly(this.sync(-1), 'The address book'));
-    // Much may have changed meanwhile; and who is told no may no longer be what they were in the club.
+    // In the background or without a connection, the app may have missed changes. And if a request is refused, the
+    // person's role in the club may have changed.
     const isRefused = this.wss.refusals.pipe(filter((club) => club === this.currentClub.club));
     merge(this.state.resumed, isRefused, this.wss.reconnected)
       .pipe(
         throttleTime(LOOK_AGAIN, asyncScheduler, { leading: true, trailing: true }),
-        // The sync of the start may have been answered just before.
+        // The first sync may have ended just before this.
         switchMap(() => this.full2022AddressBookReady.pipe(first(Boolean), delay(SYNC_PAUSE))),
       )
       .subscribe(() => quietly(this.wsSyncAddressBook(true), 'The address book'));
@@ -164,7 +168,7 @@ export abstract class AddressBook {
     return this.clubs.getCurrentClub();
   }
 
-  /** Waits until all members of the club are known, which then doesn't wait for other work. */
+  /** Waits until all members of the club are known. They are then loaded before other work. */
   async whole(): Promise<void> {
     this.hurried.next(true);
     await firstValueFrom(this.full2022AddressBookReady.pipe(filter(Boolean)));
@@ -178,7 +182,7 @@ export abstract class AddressBook {
     return this.stored.list;
   }
 
-  /** The signed-in person with their places in the current club, once it has told. Support staff come without any. */
+  /** Emits the signed-in person as soon as their teams in the current club are known. Support staff have none there. */
   getCurrentUserAddressLabels(): Observable<CurrentUser> {
     return combineLatest([this.account.currentUser, this.account.member]).pipe(
       map(([user, member]) => (user.isSupportUser ? user : member)),
@@ -188,7 +192,10 @@ export abstract class AddressBook {
     );
   }
 
-  /** Who is not known is asked for, and comes with `viewAddressBook`, unless `noFetch` is set. */
+  /**
+   * Finds a member. An unknown one is requested from the server and appears in `viewAddressBook` later, unless
+   * `noFetch` is set.
+   */
   getContactSync(userAccountId: number, noFetch = false): Contact | undefined {
     const contact = this.find(userAccountId);
     if (contact) return contact;
@@ -199,7 +206,7 @@ export abstract class AddressBook {
     return undefined;
   }
 
-  /** The contact, now and after every change; looked up in the given list, too. */
+  /** Emits the contact now and after every change. `members` is searched, too. */
   getContact(userAccountId: number, members?: Contact[]): Observable<Contact | undefined> {
     return combineLatest([this.viewAddressBook, this.linkToAllMembers]).pipe(
       map(() => this.find(userAccountId, members)),
@@ -207,19 +214,25 @@ export abstract class AddressBook {
     );
   }
 
-  /** Asks the server for a member, also for one who is known when the copy must be `fresh`. Answers nobody on a failure. */
+  /**
+   * Loads a member from the server if they are unknown, or if the copy has to be `fresh`. Returns an empty list if this
+   * fails.
+   */
   async getMissingContact(userAccountId: number, fresh = false): Promise<Contact[]> {
     const known = fresh ? undefined : this.find(userAccountId);
     return known ? [known] : this.fetch([userAccountId], fresh);
   }
 
-  /** The member as the server has them now, if there is one. Fails when nobody could say, so that none means none. */
+  /**
+   * Loads a member from the server. Undefined means that there is no such member. If the server doesn't answer, it
+   * throws an error.
+   */
   async readContact(userAccountId: number): Promise<Contact | undefined> {
     const [contact] = await this.ask([userAccountId], true);
     return contact;
   }
 
-  /** Asks for fresh copies of members, one lot after another. */
+  /** Loads members from the server again, in groups of limited size. */
   async getMissingContactList(userAccountIds: number[], start = 0): Promise<void> {
     const left = new Set(userAccountIds.slice(start));
     while (left.size) {
@@ -231,18 +244,18 @@ export abstract class AddressBook {
     }
   }
 
-  /** Asks for the person and their children, whose places say what concerns them. */
+  /** Loads the person and their children. Their teams decide what concerns the person. */
   private async askForFamily(): Promise<void> {
-    // What the device has of them stays in sight meanwhile.
+    // If the family is already known, it stays visible while it is loaded again.
     if (this.basics.family.value === false) {
       this.basics.family.next(undefined);
     }
     await this.fetch(this.familyIds(), true);
   }
 
-  /** For contacts that came with something else. Those of half a second are merged together. */
+  /** Merges contacts that came with other data. All those that arrive within half a second are merged together. */
   pushContactsToMerge(contacts: Contact[]): void {
-    // The latest of a member holds, wherever the earlier one waits.
+    // Only the latest record of each member is merged.
     for (const contact of contacts) {
       this.arrived.delete(contact.userAccountId);
       this.arrived.set(contact.userAccountId, contact);
@@ -250,7 +263,10 @@ export abstract class AddressBook {
     this.arrivals.next();
   }
 
-  /** For what the server answered just now: it is there when the caller goes on, and no older copy comes after it. */
+  /**
+   * Merges contacts from the server's latest answer. They are visible when this resolves, and older copies that still
+   * wait are dropped.
+   */
   protected async take(contacts: readonly Contact[]): Promise<void> {
     for (const { userAccountId } of contacts) {
       this.arrived.delete(userAccountId);
@@ -269,8 +285,8 @@ export abstract class AddressBook {
   }
 
   /**
-   * Changes the labels on which a member is. Who isn't known yet is asked for, and comes with them. Guardians come and
-   * go with a player, which the next sync tells.
+   * Changes the teams of a member. An unknown member is loaded instead. Guardians join and leave a team with their
+   * child, so the next sync updates them.
    */
   async changePlaces(
     userAccountId: number,
@@ -285,12 +301,12 @@ export abstract class AddressBook {
     }));
   }
 
-  /** Shows a new portrait: pass the contact with its new `portraitSource`. */
+  /** Shows a member's new portrait. Pass the contact with its new `portraitSource`. */
   profilePictureUpdate(contact: Contact): Promise<void> {
     return this.everybody.replace({ ...contact, localPortraitSource: undefined, hasProfileImage: true });
   }
 
-  /** Stands in for people whose data was erased. */
+  /** Stands for people whose data was erased. */
   getArchivedUser(): Contact {
     const { addressBookId } = this.currentClub;
     return {
@@ -302,8 +318,8 @@ export abstract class AddressBook {
   }
 
   /**
-   * Brings the book up to date, with what changed since the last time when it is `fromStore`. Answers who changed,
-   * and undefined when that cannot be known.
+   * Syncs the members. With `fromStore`, it only loads what has changed since the last sync. Returns the changed
+   * members, or undefined if they can't be known.
    */
   async wsSyncAddressBook(fromStore: boolean): Promise<Contact[] | undefined> {
     try {
@@ -325,7 +341,7 @@ export abstract class AddressBook {
     }
   }
 
-  /** Loads somebody whom support staff talk to. Each is asked for once, unless it must be (`force`). */
+  /** Loads a person to whom support staff write. Each person is requested only once, unless `force` is set. */
   async getMissingSupportContact(targetUserAccountId: number, force = false): Promise<void> {
     const few = this.stored.list.length < 5;
     if (!this.account.isSupportUser() || !this.complete.value || (few && (!this.ready.value || !force)))
@@ -357,7 +373,7 @@ export abstract class AddressBook {
     );
   }
 
-  /** Asks for members and merges them. Who does not come is left out. */
+  /** Requests members and merges them. People whom the server doesn't know are missing from the result. */
   private async ask(userAccountIds: number[], atOnce: boolean): Promise<Contact[]> {
     for (const id of userAccountIds) {
       this.asked.set(id, Date.now());
@@ -373,7 +389,7 @@ export abstract class AddressBook {
     return contacts;
   }
 
-  /** The same for who can do without an answer. */
+  /** Like `ask()`, but returns an empty list if the request fails. */
   private async fetch(userAccountIds: number[], atOnce = false): Promise<Contact[]> {
     try {
       return await this.ask(userAccountIds, atOnce);
@@ -403,7 +419,7 @@ export abstract class AddressBook {
     if (this.fetching) return;
 
     this.fetching = true;
-    // A list that is being drawn misses many at once.
+    // A list that is being rendered needs many unknown members at once.
     queueMicrotask(async () => {
       while (this.missing.size) {
         const ids = [...this.missing];
@@ -443,7 +459,7 @@ export abstract class AddressBook {
     if (found) {
       this.ready.next(true);
       this.basics.family.next(true);
-      // Some come one by one before everybody does, and stay on the device.
+      // The device may have stored single members before the first complete sync.
       const synced = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
       if (synced) {
         this.complete.next(true);
@@ -456,7 +472,10 @@ export abstract class AddressBook {
     }
   }
 
-  /** Home needs no others of a large club. False when the device doesn't have them all. */
+  /**
+   * Reads only the person's family from the device, because home needs nobody else. Returns false if one of them is
+   * missing.
+   */
   private async loadFamily(): Promise<boolean> {
     const me = await this.stored.read(this.account.getCurrentUser().userAccountId);
     if (!me) return false;
@@ -489,7 +508,7 @@ export abstract class AddressBook {
       }
       if (this.publishing.showPuppet()) return undefined;
       const { club } = this.currentClub;
-      // Other start-up work goes first, unless somebody waits for the members.
+      // Other work at the start comes first, unless a page is waiting for the members.
       const asked = merge(this.awaited, this.hurried).pipe(filter(Boolean));
       await firstValueFrom(race(timer(starting ? 5000 : SYNC_PAUSE), asked));
       return club === this.currentClub.club ? this.sync(since) : undefined;
@@ -533,7 +552,8 @@ export abstract class AddressBook {
       this.fullReady.next(true);
       this.complete.next(true);
       this.basics.family.next(true);
-      // The server's clock counts: a device whose own is ahead would never hear of what changes next.
+      // The stored time comes from the server's data. If the device's clock were fast, its own time would hide the next
+      // changes.
       const edited = [...contacts, ...(updatedClub ? [updatedClub] : [])].reduce(
         (latest, { lastEditedTimestamp }) => Math.max(latest, lastEditedTimestamp),
         syncTimestamp,
@@ -555,7 +575,7 @@ export abstract class AddressBook {
     }
   }
 
-  /** Support staff see the administrators of the clubs that were active lately. */
+  /** Support staff see the administrators of clubs that were active recently. */
   private async doClubAdmins(): Promise<undefined> {
     if (this.loadedAdministrators || (this.complete.value && this.stored.list.length > 5)) return;
     this.loadedAdministrators = true;
@@ -584,7 +604,7 @@ export abstract class AddressBook {
     return firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
   }
 
-  /** A refusal, and an answer for a club that was left, only mean that there is nothing new. */
+  /** Ends a failed sync. If the server has refused it or the club has changed, there is simply nothing new. */
   private giveUp(error: unknown): undefined {
     if (!(error instanceof RequestError)) {
       console.error('The address book failed', error);
@@ -596,7 +616,7 @@ function flag(held: BehaviorSubject<boolean | undefined>): Observable<boolean> {
   return held.pipe(map(Boolean), distinctUntilChanged());
 }
 
-/** Somebody who can be talked to, though not a member of the club. */
+/** Creates a contact for somebody who isn't a member of the club, but to whom people can write. */
 export function outsider(
   person: Partial<Contact> & Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>,
   addressBookId: number,

@@ -12,25 +12,28 @@ import type { CurrentUser } from '@common/wire/session';
 import { chooseTeams } from '../contacts.screens';
 import { ContactLabelService } from './contact-label.service';
 
-/** What teams are chosen for. The two for messages are answered at once, with all that the person may write to. */
+/**
+ * What the teams are chosen for. For "broadcast" and "forwardMessage", all possible teams are returned without a
+ * question.
+ */
 export type TeamPurpose = 'chat' | 'broadcast' | 'forwardMessage' | 'push' | 'event';
 
 export interface TeamOptions {
   eventType?: string;
-  /** The key of another heading than the one that goes with the event. */
+  /** The key of a heading that replaces the one for the event's type. */
   title?: string;
-  /** Groups and sections, too. */
+  /** Allows groups and sections, too. */
   allSections?: boolean;
   notMultiple?: boolean;
-  /** Those that were chosen before. */
+  /** The ids of the teams that were chosen before. */
   contactLabelIds?: number[];
-  /** It is fine to choose none of them. */
+  /** Whether the person may choose no team at all. */
   allowNone?: boolean;
-  /** Deleted ones that a product still names: it can't be saved with them. */
+  /** Deleted teams that a product still contains. The product can't be saved with them. */
   deletedCLinProduct?: ContactLabel[];
 }
 
-/** Lets a person choose among the teams, groups and sections that they have to do with. */
+/** Lets a person choose among the teams, groups and sections that they may use. */
 @Injectable({ providedIn: 'root' })
 export class ChooseTeamService {
   private readonly rights = inject(RightsService).rights;
@@ -40,7 +43,7 @@ export class ChooseTeamService {
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
 
-  /** Nothing when the person turned back. */
+  /** Returns the chosen teams, or undefined if the person cancels. */
   async chooseTeam(
     user: CurrentUser,
     purpose: TeamPurpose,
@@ -67,13 +70,15 @@ export class ChooseTeamService {
     return this.modals.open(chooseTeams, inputs, this.resolution.isMobileResolution ? {} : bottomSheet);
   }
 
-  /** Whether there is anybody to invite. Who has no team hears how to get one before they fill in a form. */
+  /**
+   * Whether there is a team to invite. If there is none, the person learns how to get one before they fill in a form.
+   */
   async hasTeams(user: CurrentUser, eventType: string): Promise<boolean> {
     const isThere = async () => isChoice(await this.offered(user, 'event', { eventType }), { eventType });
     return (await isThere()) || ((await this.makeFirst()) && isThere());
   }
 
-  /** Says that there are no teams, and lets who sets up the club make one. */
+  /** Says that there are no teams. If the person can set up the club, they may create one now. */
   private async makeFirst(): Promise<boolean> {
     const { clubAdmin, canSetUpClub } = this.rights();
     if (!canSetUpClub) {
@@ -87,15 +92,16 @@ export class ChooseTeamService {
     return true;
   }
 
-  /** The team for which somebody can make events, when there is just one: then nobody needs to be asked. */
+  /** The team for which the person can create events, if there is only one. Then they don't have to choose. */
   async onlyTeam(user: CurrentUser, eventType: string): Promise<ContactLabel | undefined> {
     const teams = (await this.offered(user, 'event', { eventType })).filter(({ displayTeam }) => displayTeam);
     return teams.length === 1 ? teams[0] : undefined;
   }
 
   /**
-   * All for administrators, and for whom a social may invite; else those that the person manages, and for a chat also
-   * those that they are on. What was chosen before stays among them, whosever it is.
+   * The teams that a person can choose. Administrators get all of them, and so does everybody who creates a social
+   * event. Others get the teams that they manage, and for a chat also their own. Teams that were chosen before always
+   * stay in the list.
    */
   private async offered(
     user: CurrentUser,
@@ -118,7 +124,7 @@ export class ChooseTeamService {
       ...(isForChat ? (addressLabels ?? []).filter(isLive).map(({ contactLabelId }) => contactLabelId) : []),
     ]);
     const tree = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels, true, undefined, true));
-    // A team may also be a group that newcomers join.
+    // Groups in which new members register are left out, unless they are teams.
     return tree.filter(
       (label) => mine.has(label.contactLabelId) && (label.displayTeam || !label.displayRegistration),
     );
@@ -128,7 +134,7 @@ export class ChooseTeamService {
 const titleFor = (eventType = '') =>
   ['Training', 'Social'].includes(eventType) ? `chooseTeam.title${eventType}` : 'chooseTeam.title';
 
-/** Groups neither train nor play. */
+/** Whether there is something to choose. Matches and training need a team, and not only a group. */
 function isChoice(offered: ContactLabel[], { eventType = '' }: TeamOptions): boolean {
   const needsTeam = ['Fixture', 'Training'].includes(eventType);
   return offered.some(({ displayTeam }) => displayTeam || !needsTeam);

@@ -6,12 +6,12 @@ import type { Observable } from 'rxjs';
 import { MembersService } from './members.service';
 import { StoredContactsService } from './stored-contacts.service';
 
-/** A request for all members that was never answered stands in nobody's way after this time. */
+/** After this many milliseconds, an unanswered request for all members doesn't prevent another one. */
 const PATIENCE = 10_000;
 
 /**
- * Everybody in the club, those who left too, once an administrator asked for them. The address book is the part that
- * the device keeps. Whatever is heard of a member goes through `change`, so that all lists show it at once.
+ * All people in the club, including those who have left, once an administrator has loaded them. The address book is the
+ * part that the device stores. Every change to a member goes through this service, so that all lists show it at once.
  */
 @Injectable({ providedIn: 'root' })
 export class ClubMembersService {
@@ -23,16 +23,16 @@ export class ClubMembersService {
   private readonly all = this.clubs.createClubState<Contact[]>();
   private readonly asked = this.clubs.createClubState<number>();
 
-  /** Undefined until they are known. */
+  /** Undefined until the members have been loaded. */
   readonly members: Observable<Contact[] | undefined> = this.all;
-  /** The last time nobody came. */
+  /** True if the last attempt to load the members has failed. */
   readonly membersFailed = signal(false);
 
   get list(): readonly Contact[] | undefined {
     return this.all.value;
   }
 
-  /** They are loaded when nobody has done that, unless `noLoad` forbids it. */
+  /** Emits the members. If they aren't known yet, it loads them, unless `noLoad` is set. */
   getMembers(noLoad = false): Observable<Contact[] | undefined> {
     if (!this.all.value && !noLoad) {
       void this.loadMembers();
@@ -56,18 +56,18 @@ export class ClubMembersService {
     if (!members) return;
 
     this.all.next(members);
-    // At the top it would lie over the menu and the way back.
+    // At the top, the message would cover the menu and the back button.
     void this.toasts.presentBelow('paymentCenter.membersLoaded');
   }
 
-  /** Whoever asks next gets them fresh from the server. */
+  /** Deletes the list, so that the next call of `getMembers()` loads it again. */
   clearMembers(): void {
     this.all.next(undefined);
   }
 
   /**
-   * Takes what the server said of members. Resolves once the device has it, too. A copy that was read before a request
-   * may be older than what is known by then: what the app changes itself goes through `edit`.
+   * Takes over members' records from an answer of the server. Resolves when the device has stored them. For changes
+   * that the app makes itself, use `edit()`, because a record that was read before a request may be out of date.
    */
   change(members: Contact | readonly Contact[]): Promise<void> {
     const changed = [members].flat() as Contact[];
@@ -75,7 +75,9 @@ export class ClubMembersService {
     return this.stored.merge(changed);
   }
 
-  /** For who was let in, or is active again: the address book takes only people whom it holds. */
+  /**
+   * Updates a member who was accepted or activated. If the address book doesn't contain them, they aren't added to it.
+   */
   async admit(member: Contact): Promise<void> {
     const { userAccountId, address } = member;
     const known = this.all.value?.find((other) => other.userAccountId === userAccountId);
@@ -85,13 +87,13 @@ export class ClubMembersService {
     }
   }
 
-  /** Puts a member's record in the place of the known one. */
+  /** Replaces the record of a member. */
   replace(member: Contact): Promise<void> {
     this.show([member]);
     return this.stored.replace(member);
   }
 
-  /** Changes a member as they are when their turn comes, so that quick changes in a row all count. */
+  /** Changes the latest record of a member, so that several quick changes don't overwrite each other. */
   edit(userAccountId: number, change: (member: Contact) => Contact): Promise<void> {
     const edited = this.all.value?.filter((member) => member.userAccountId === userAccountId).map(change);
     if (edited?.length) {
@@ -110,7 +112,7 @@ export class ClubMembersService {
       changed.delete(member.userAccountId);
       return fresh ?? member;
     });
-    // People of other clubs may be heard of as well, such as who writes from there.
+    // Answers may also contain people of other clubs, such as the authors of messages.
     const { addressBookId } = this.clubs.getCurrentClub();
     const added = [...changed.values()].filter((member) => member.addressBookId === addressBookId);
     this.all.next([...renewed, ...added]);

@@ -11,7 +11,7 @@ import { ContactLabelService } from './contact-label.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-/** An administrator with the address book and the table of all members open. */
+/** Signs in an administrator, and opens the address book and the table of all members. */
 async function open() {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const book = TestBed.inject(AddressBookService);
@@ -54,7 +54,7 @@ it('shows a change to a member in the address book and in the table of all membe
   await members.change({ ...known, lastName: 'Ito' });
   expect(names()).toEqual(['Ito', 'Ito']);
 
-  // What a colleague changes comes with the next sync, which both lists share.
+  // What a colleague changes comes with the next sync, which updates both lists.
   world.personNamed('Wren Ito').lastName = 'Li';
   const member = world.membership('saltmarsh', userAccountId);
   if (member) {
@@ -66,7 +66,7 @@ it('shows a change to a member in the address book and in the table of all membe
   expect(asked('getMembers')).toHaveLength(1);
 });
 
-it('keeps who was let in elsewhere out of an address book that doesn’t hold them', async () => {
+it('does not add an accepted person to an address book that doesn’t contain them', async () => {
   const { members, inBoth, book } = await open();
   const [wren] = inBoth() as [Contact, Contact];
   const newcomer = { ...wren, userAccountId: 99_999, firstName: 'Ana' };
@@ -77,7 +77,7 @@ it('keeps who was let in elsewhere out of an address book that doesn’t hold th
   expect([isThere(book.getViewAddressBook()), isThere(members.list)]).toEqual([true, true]);
 });
 
-it('takes the parents off a team with their child, and who was deleted out of the lists', async () => {
+it('removes parents from a team together with their child, and marks a deleted member in the table', async () => {
   const { world, book, members } = await open();
   const [mother, child] = ['Noor Haddad', 'Sami Haddad'].map((name) => world.personNamed(name).userAccountId);
   const placesOf = (id = 0) => book.getContactSync(id)?.addressLabels ?? [];

@@ -27,13 +27,13 @@ import { ContactLabelService } from './contact-label.service';
 
 const FETCH_PAUSE = 3000;
 
-/** By club code: the guardians of who joins a team there are put on a label above it. */
+/** The codes of clubs in which guardians don't join their child's team, but a group above it. */
 const guardiansOnParentLabelClubs: string[] = [];
 
 export const playerRoleOf = (roles: readonly ClubRole[]) =>
   roles.find(({ isPlayer, isManager }) => isPlayer && !isManager);
 
-/** The club's roles, and who holds which one where. */
+/** The club's roles, and who has which role in which team. */
 @Injectable({ providedIn: 'root' })
 export class ClubRolesService {
   private readonly wss = inject(WebsocketService);
@@ -50,22 +50,22 @@ export class ClubRolesService {
   private readonly asked = this.clubs.createClubState<number>();
 
   constructor() {
-    // Inside a page of the older web app that page knows them.
+    // Inside a page of the older web app, that page already has the roles.
     if (this.isFramed) return;
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => quietly(this.load(), 'The roles'));
   }
 
-  /** The club's roles; undefined until they are known. */
+  /** The club's roles, or undefined until they are known. */
   watchClubRoles(): Observable<ClubRole[] | undefined> {
     return this.held;
   }
 
-  /** The role of who only plays; nothing when the club has none. */
+  /** The role of people who only play, or undefined if the club has none. */
   async playerRole(): Promise<ClubRole | undefined> {
     return playerRoleOf(await this.known());
   }
 
-  /** For what needs one of them: asks for them when they have not come, and fails when that does. */
+  /** Returns the club's roles. If they aren't known yet, it loads them, and throws an error if this fails. */
   async known(): Promise<ClubRole[]> {
     if (!this.held.value?.length) {
       await this.fetch();
@@ -73,14 +73,14 @@ export class ClubRolesService {
     return this.held.value ?? [];
   }
 
-  /** Asks the server for the roles, at most once in three seconds. */
+  /** Loads the roles from the server, at most once in three seconds. */
   wsClubRoles(): void {
     if (this.isFramed || Date.now() - (this.asked.value ?? 0) < FETCH_PAUSE) return;
     this.asked.next(Date.now());
     quietly(this.fetch(), 'The roles');
   }
 
-  /** False when the server refused, which the person was told. */
+  /** Creates a role. Returns false if the server refuses, and tells the person why. */
   async createClubRole({
     name,
     isPlayer,
@@ -93,7 +93,9 @@ export class ClubRolesService {
     return answer.clubRole;
   }
 
-  /** Puts a member on a label, or changes the role there. A role id of -1 makes the role that is described. */
+  /**
+   * Adds a member to a team or group, or changes their role there. If `clubRoleId` is -1, the given role is created.
+   */
   async addLabel(
     targetUserId: number,
     contactLabelId: number,
@@ -106,7 +108,7 @@ export class ClubRolesService {
     return this.label(conversationMessageId ? { ...fields, conversationMessageId } : fields);
   }
 
-  /** Puts a member on a label. Who is there by now, as more than a guardian, keeps their role. */
+  /** Adds a member to a team or group. If they are already in it, and not only as a guardian, they keep their role. */
   addMember(
     targetUserId: number,
     contactLabelId: number,
@@ -135,7 +137,7 @@ export class ClubRolesService {
     return true;
   }
 
-  /** Switches a team's notifications or messages for a member. */
+  /** Changes whether a member gets the notifications and messages of a team. */
   async updateTeamNotifications(fields: Request<'updateTeamNotifications'>): Promise<AddressLabel[] | false> {
     const answer = await toastOnError(this.toasts, this.wss.request('updateTeamNotifications', fields));
     if (!answer) return false;
@@ -144,9 +146,9 @@ export class ClubRolesService {
   }
 
   /**
-   * Puts a member who was asked to join on the label, and their guardians beside them; then shows what is to pay,
-   * unless the person is to `stay`. Who has a place there keeps it, whatever the role, but for a child's guardian. False when the club has no role
-   * for players or the server refused: then nobody was put anywhere.
+   * Adds an invited member and their guardians to a team or group, and then opens their payments, unless `stay` is set.
+   * If the member is already there, and not only as a guardian, they keep their role. Returns false if nobody was
+   * added, because the club has no role for players or the server has refused.
    */
   async assignRole(
     member: Contact,
@@ -240,7 +242,7 @@ export class ClubRolesService {
     await this.store.updateStore({ collectionName: StoreCollection.CLUB_ROLES, row: roles });
   }
 
-  /** Puts places on a label into their members' rows. */
+  /** Stores new or changed roles in the records of their members. */
   private async place(places: MembersAddressLabel[]): Promise<void> {
     for (const { userAccountId, ...place } of places) {
       await this.addressBook.changePlaces(userAccountId, (places) => {

@@ -12,10 +12,10 @@ import { flatten } from './label-tree';
 import { MembersService } from './members.service';
 import { cmpStringsWithNumbers } from './natural-order';
 
-/** A heading (the key of its text), a label, or the label of one of the member's dependants. */
+/** A heading (the key of its text), a team or group of the member, or a team of one of their dependants. */
 export type TeamListEntry = { label: string } | { contactLabel: ContactLabel; theContact?: Contact };
 
-/** What the app asks of labels and members together. */
+/** Functions that need both the club's members and its teams. */
 @Injectable({ providedIn: 'root' })
 export class ContactLabelUtilsService {
   private readonly wss = inject(WebsocketService);
@@ -26,12 +26,15 @@ export class ContactLabelUtilsService {
 
   readonly cmpStringsWithNumbers = cmpStringsWithNumbers;
 
-  /** The list with the node and all under it behind. */
+  /** Returns the list, followed by the node and everything below it. */
   flattenTree(node: ContactLabel, list: ContactLabel[] = []): ContactLabel[] {
     return [...list, ...flatten([node])];
   }
 
-  /** The labels that a member may work with: with `true` only those they have something to do with. */
+  /**
+   * The labels that a member can use. If `mode` is true, these are their own teams and groups and the management
+   * groups.
+   */
   processContactLabels(mode: 'admin' | boolean, labels: ContactLabel[], member: Contact | CurrentUser) {
     if (mode !== true) return labels;
     const places = member.addressLabels ?? [];
@@ -47,7 +50,9 @@ export class ContactLabelUtilsService {
     });
   }
 
-  /** The member's teams and groups, those of their dependants, and all of the club's when there are more. */
+  /**
+   * Lists the member's teams and groups, the teams of their dependants, and all teams of the club if there are others.
+   */
   buildUserTeamList(
     labelService: ContactLabelService,
     labels: ContactLabel[],
@@ -91,7 +96,7 @@ export class ContactLabelUtilsService {
     ];
   }
 
-  /** The members who would be on no label without this one. False when that could not be asked. */
+  /** The members who would be in no team or group without this one. Returns false if they can't be loaded. */
   async checkEmpty(contactLabelId: number, labels: ContactLabel[]): Promise<Contact[] | false> {
     const current = labelsById(labels.filter((label) => isLive(label) && isInCurrentSeason(label)));
     const members = await this.members.getMembers();
@@ -101,14 +106,14 @@ export class ContactLabelUtilsService {
         const places = member.addressLabels.filter(
           (place) => isLive(place) && current.has(place.contactLabelId),
         );
-        // Somebody may have several roles on one team.
+        // A member can have several roles in one team, so each team is counted once.
         const ids = new Set(places.map((place) => place.contactLabelId));
         return !isDeletedMember(member) && ids.size === 1 && ids.has(contactLabelId);
       })
     );
   }
 
-  /** The address under which calendars can follow a team, or false. */
+  /** The address with which calendars can subscribe to a team's events, or false. */
   async getTeamCalendar(fields: Request<'getTeamCalendar'>): Promise<Reply<'getTeamCalendar'> | false> {
     try {
       return await this.wss.request('getTeamCalendar', fields);

@@ -33,9 +33,9 @@ import {
 } from 'rxjs';
 import { ContactLabels } from './contact-labels';
 
-/** No club has labels so deep; who climbs further goes round in a ring. */
+/** The depth of the deepest possible tree. If a path is longer, it leads in a circle. */
 const DEEPEST = 10;
-/** A waiting list is asked for again after this time. */
+/** For this many milliseconds, the waiting list isn't requested again. */
 const WAITING_LIST_HOLDS = 10_000;
 
 type Member = Pick<
@@ -43,7 +43,7 @@ type Member = Pick<
   'userAccountId' | 'voucherAdministrator' | 'address' | 'addressBookId'
 >;
 
-/** The club's labels, who manages them, and who waits for a place on them. */
+/** Knows who manages which team or section, and who is waiting to be accepted. */
 @Injectable({ providedIn: 'root' })
 export class ContactLabelService extends ContactLabels {
   private readonly language = inject(LanguageService);
@@ -52,7 +52,10 @@ export class ContactLabelService extends ContactLabels {
     answer: Promise<Contact[] | false>;
   }>();
 
-  /** Who waits for the signed-in person to be let in, again whenever somebody came or was let in. */
+  /**
+   * The people whom the signed-in person can accept into the club. It emits again when somebody has arrived or was
+   * accepted.
+   */
   readonly whoWaits: Observable<Contact[]> = this.clubs.currentClubChanges.pipe(
     switchMap(() =>
       this.waitingList.pipe(
@@ -67,13 +70,16 @@ export class ContactLabelService extends ContactLabels {
 
   constructor() {
     super();
-    // Another administrator may let them in.
+    // Another administrator may have accepted somebody.
     merge(this.wss.pushes('registration'), this.wss.pushes('acceptedUser')).subscribe(() =>
       this.forgetWaiting(),
     );
   }
 
-  /** The labels between the first one that a member manages and the asked one: teams, or of all kinds. */
+  /**
+   * The labels from the highest one that the member manages down to the given one. Without `allKinds`, only teams are
+   * returned.
+   */
   findManagerLabels(
     label: ContactLabel,
     addressLabels: AddressLabel[] | undefined,
@@ -84,8 +90,9 @@ export class ContactLabelService extends ContactLabels {
   }
 
   /**
-   * The labels that a member manages, directly or from above, in the order of the tree; again after every change.
-   * Of who is known by id only, the address book knows the places.
+   * Emits the teams that a member manages, directly or through a section above them, in the order of the tree. With
+   * `allKinds`, it includes sections and groups. If only `userAccountId` is known, the address book provides the
+   * member's roles.
    */
   getTeamsIManage(
     addressLabels: AddressLabel[] | undefined,
@@ -118,28 +125,28 @@ export class ContactLabelService extends ContactLabels {
     );
   }
 
-  /** Whether a member manages one of these live labels. Who is on a management group manages socials, too. */
+  /** Whether a member manages one of these labels. For social events, it is enough to be in a management group. */
   isContactLabelManager(
     addressLabels: AddressLabel[] | undefined,
     contactLabelIds: number[],
     member: Member | undefined,
     eventType?: string,
   ): boolean {
-    // Who has just changed the club may administer only the one before.
+    // After a change of the club, the member's record may still say that they administer the previous one.
     const isHere = member?.addressBookId === this.clubs.getCurrentClub().addressBookId;
     const voucherAdministrator = isHere && member.voucherAdministrator;
     const labels = labelsById(this.known);
     return isLabelManager({ voucherAdministrator, addressLabels }, contactLabelIds, labels, eventType);
   }
 
-  /** The same of one label after the other. */
+  /** Returns a function that checks `isContactLabelManager()` for one label at a time. */
   managedBy(member: Member & { addressLabels?: AddressLabel[] }): (contactLabelId: number) => boolean {
     return (id) => this.isContactLabelManager(member.addressLabels, [id], member);
   }
 
   /**
-   * Whether a member manages the label, or one on which the other member is; again after every change of the labels.
-   * Rights always ask with `strict`: without it the answer is yes.
+   * Emits whether a member manages the given label, or one to which the other member belongs. To check a right, always
+   * pass `strict`, because the answer is true without it.
    */
   amIManagerOfThis(
     addressLabels: AddressLabel[] | undefined,
@@ -168,14 +175,15 @@ export class ContactLabelService extends ContactLabels {
   }
 
   /**
-   * Who waits to be let into the club, as far as the asking member may see: players first, then parents whose
-   * children are not among them. Without a member, and when the server has no answer, the address book tells.
+   * Emits the people who are waiting to be accepted, as far as the member may see them: players first, and then parents
+   * whose children aren't in the list. Without a member, or if the server doesn't answer, they come from the address
+   * book.
    */
   getWaitingRoomUsers(member?: Contact | CurrentUser): Observable<Contact[]> {
     if (!member) return this.waitingInBook(member);
     return this.sectionsOf(member).pipe(
       switchMap((sections) => {
-        // An empty list would ask for everybody, as administrators do.
+        // With an empty list of sections, the server would return everybody, as it does for administrators.
         if (sections && !sections.length) return of([]);
         const { addressBookId } = this.clubs.getCurrentClub();
         return from(this.getWaitingUsersSocket(sections ?? [], 'false', addressBookId));
@@ -184,7 +192,7 @@ export class ContactLabelService extends ContactLabels {
     );
   }
 
-  /** The server's waiting members, or false when it had no answer. */
+  /** Loads the waiting people from the server. Returns false if this fails. */
   getWaitingUsersSocket(
     contactLabels: number[],
     accepted: 'false',
@@ -201,7 +209,7 @@ export class ContactLabelService extends ContactLabels {
         const known = this.addressBook.getContactSync(userAccountId, true);
         return known && isDeletedMember(known);
       });
-      // Who comes back stands in the address book as they left.
+      // The address book may still show somebody as deleted who now wants to return.
       if (left.length) {
         this.addressBook.pushContactsToMerge(left);
       }
@@ -211,17 +219,17 @@ export class ContactLabelService extends ContactLabels {
     return answer;
   }
 
-  /** Whether the server could say it. Else a list without anybody means nothing. */
+  /** Whether the waiting list could be loaded. If not, an empty list doesn't mean that nobody is waiting. */
   async knowsWaiting(): Promise<boolean> {
     return (await this.waitingList.value?.answer) !== false;
   }
 
-  /** Somebody was let in, or came: the next question is asked afresh. */
+  /** Call this when somebody has arrived or was accepted, so that the waiting list is loaded again. */
   forgetWaiting(): void {
     this.waitingList.next(undefined);
   }
 
-  /** Who joined the club and is on no team yet. */
+  /** Emits the members who have joined the club but aren't in a team yet. */
   getUnAllocated({ registrationSettings }: ClubRecord): Observable<Contact[]> {
     return combineLatest([this.othersKnown(), this.currentContactLabels]).pipe(
       filter(([, labels]) => !!labels),
@@ -270,7 +278,7 @@ export class ContactLabelService extends ContactLabels {
     return chain.slice(first).filter((found) => isLive(found) && (allKinds || found.displayTeam));
   }
 
-  /** The sections whose waiting members a member looks after; undefined for all of them. */
+  /** The sections whose waiting people the member can accept, or undefined for all sections. */
   private sectionsOf(member: Contact | CurrentUser): Observable<number[] | undefined> {
     if (member.voucherAdministrator) return of(undefined);
     return this.getTeamsIManage(member.addressLabels, true).pipe(
@@ -297,7 +305,7 @@ export class ContactLabelService extends ContactLabels {
     );
   }
 
-  /** In the first seconds only the person is known, who says nothing of the others. A new club has nobody else. */
+  /** Emits the members, but not while only the signed-in person is known. In a new club, there may be nobody else. */
   private othersKnown(): Observable<Contact[]> {
     return combineLatest([this.addressBook.viewAddressBook, this.addressBook.full2022AddressBookReady]).pipe(
       filter(([contacts = [], isWhole]) => isWhole || contacts.length > 1),
@@ -309,7 +317,7 @@ export class ContactLabelService extends ContactLabels {
 function waitingFirst(contacts: Contact[]): Contact[] {
   const waiting = contacts.filter((contact) => contact.address.deleted === -1 && isWaiting(contact));
   const takesPart = ({ clubRole }: AddressLabel) => clubRole.isPlayer || clubRole.isManager;
-  // Parents follow, unless a child of theirs stands for them.
+  // Parents come after the players, unless one of their children is already in the list.
   const players = waiting.filter(
     ({ addressLabels, dependants, addressBookId }) =>
       addressLabels.some(takesPart) || !relativeIds(dependants, addressBookId).length,

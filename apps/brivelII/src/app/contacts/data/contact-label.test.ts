@@ -33,7 +33,7 @@ async function open(name: string, options = {}) {
 const names = async (labels: Observable<ContactLabel[]>) =>
   (await firstValueFrom(labels)).map(({ name }) => name);
 
-it('keeps the labels on the device, and asks again only once the club has changed', async () => {
+it('stores the teams on the device, and loads them again only after the club has changed', async () => {
   const { device, labels } = await open('Noor Haddad');
   expect(device.asked('getContactLabels')).toHaveLength(1);
   expect(
@@ -52,7 +52,7 @@ it('keeps the labels on the device, and asks again only once the club has change
   const { labelNamed } = await open('Noor Haddad', { world, store });
   expect(labelNamed('Masters')).toBeDefined();
 
-  // The clock of the device may be ahead of the server's.
+  // The device's clock may be fast.
   const later = await open('Gwenllian Prys-Abercrombie', { world });
   await later.labels.updateContactLabel({ contactLabelId, name: 'Old Masters' });
   world.clubs.get('saltmarsh')!.lastEditedTimestamp = Date.now() - 30_000;
@@ -60,7 +60,7 @@ it('keeps the labels on the device, and asks again only once the club has change
   expect(last.labelNamed('Old Masters')).toBeDefined();
 });
 
-it('knows what a member manages, directly and from above', async () => {
+it('knows what a member manages, directly or through a section', async () => {
   const { labels, labelNamed, device } = await open('Oluwaseun Adébáyò-Fairweather');
   const { addressLabels, ...member } = device.user.value;
   expect(await names(labels.getTeamsIManage(addressLabels))).toEqual(['Under 12 Otters']);
@@ -84,9 +84,9 @@ it('knows what a member manages, directly and from above', async () => {
   expect(await firstValueFrom(labels.amIManagerOfThis([], officer, undefined, herons, true))).toBe(false);
 });
 
-it('shows who waits only to those who may let them in', async () => {
+it('shows waiting people only to members who may accept them', async () => {
   const { labels, device } = await open('Oluwaseun Adébáyò-Fairweather');
-  // He manages a team but no section, so he asks for nobody: an empty list would mean everybody.
+  // He manages a team but no section, so nothing is requested: an empty list of sections would return everybody.
   expect(await firstValueFrom(labels.getWaitingRoomUsers(device.user.value))).toEqual([]);
   expect(device.asked('waitingUsers')).toEqual([]);
 
@@ -109,11 +109,11 @@ it('shows who waits only to those who may let them in', async () => {
   expect(unplaced?.map(({ firstName }) => firstName)).toEqual(['Kitty', 'Ravi']);
 });
 
-it('knows that nobody waits in a club of one, also when the server doesn’t say it', async () => {
+it('knows that nobody is waiting in a club with one member, even if the server refuses to answer', async () => {
   const world = new World();
   const name = 'Gwenllian Prys-Abercrombie';
   const founder = world.personNamed(name).userAccountId;
-  // The demo's members are there only now.
+  // This call creates the other members of the demo club.
   directoryOf(world);
   for (const { userAccountId } of world.members('saltmarsh')) {
     if (userAccountId !== founder) {
@@ -132,7 +132,7 @@ it('knows that nobody waits in a club of one, also when the server doesn’t say
   expect(found.mock.calls).toEqual([[[]], [[]]]);
 });
 
-it('lists teams of one’s own, one’s children’s and the club’s, and the members by last name', async () => {
+it('lists the person’s own teams, their children’s and the club’s, and sorts members by last name', async () => {
   const { labels, current, device, list } = await open('Noor Haddad');
   const entries = TestBed.inject(ContactLabelUtilsService).buildUserTeamList(
     labels,
@@ -158,7 +158,7 @@ it('lists teams of one’s own, one’s children’s and the club’s, and the m
   expect(await firstValueFrom(list.viewContacts)).toBeUndefined();
 });
 
-it('knows who would be on no team without one', async () => {
+it('finds the members who would be in no team without this one', async () => {
   const { current, labelNamed } = await open('Gwenllian Prys-Abercrombie');
   const utils = TestBed.inject(ContactLabelUtilsService);
   const alone = await utils.checkEmpty(labelNamed('Veterans').contactLabelId, current);
@@ -178,7 +178,7 @@ it('knows who would be on no team without one', async () => {
   );
 });
 
-it('puts members on teams and takes off the very role that was meant', async () => {
+it('adds members to teams, and removes only the role that was meant', async () => {
   const { roles, labelNamed, device } = await open('Gwenllian Prys-Abercrombie');
   const { userAccountId } = device.world.personNamed('Wren Ito');
   const { contactLabelId } = labelNamed('Veterans');
@@ -213,7 +213,7 @@ it('puts members on teams and takes off the very role that was meant', async () 
   expect(device.toasts).toHaveBeenCalledWith('No');
 });
 
-it('leaves who answers an invitation the place that they have', async () => {
+it('keeps the role of a member who accepts an invitation to their own team', async () => {
   const name = 'Maëlle Kowalczyk';
   const { roles, labelNamed, device } = await open(name);
   const { userAccountId } = device.world.personNamed(name);
@@ -228,7 +228,7 @@ it('leaves who answers an invitation the place that they have', async () => {
   expect(place()).toBe('Manager');
 });
 
-it('says that the teams couldn’t be loaded, and asks once more when told to', async () => {
+it('reports that the teams could not be loaded, and loads them again on request', async () => {
   const device = await signIn('Noor Haddad');
   device.trouble('getContactLabels', { refuse: 'Not today' });
   const labels = TestBed.inject(ContactLabelService);

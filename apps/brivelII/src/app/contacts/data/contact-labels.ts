@@ -20,7 +20,7 @@ import { debounceTime, distinctUntilChanged, filter, map, type Observable, Subje
 import { AddressBookService } from './address-book.service';
 import { buildLabelTree, flatten, idsAcrossSeasons } from './label-tree';
 
-/** The club's teams, groups and sections: their sync, their tree and their edits. */
+/** The club's labels: its teams, groups and sections. Loads and changes them, and builds their tree. */
 export abstract class ContactLabels {
   protected readonly wss = inject(WebsocketService);
   protected readonly toasts = inject(ToastService);
@@ -37,9 +37,9 @@ export abstract class ContactLabels {
   private current?: { all: ContactLabel[]; labels: ContactLabel[] };
   private readonly trees = new WeakMap<readonly ContactLabel[], Map<boolean, ContactLabel[]>>();
 
-  /** Of every season, the deleted ones too; undefined until they are known. */
+  /** The labels of all seasons, including deleted ones, or undefined until they are known. */
   readonly allContactLabels: Observable<ContactLabel[] | undefined> = this.labels.labels;
-  /** Of this season, the deleted ones too; undefined until they are known. */
+  /** The labels of the current season, including deleted ones, or undefined until they are known. */
   readonly currentContactLabels: Observable<ContactLabel[] | undefined> = this.labels.labels.pipe(
     map((all) => all && this.currentOf(all)),
     distinctUntilChanged(),
@@ -65,12 +65,12 @@ export abstract class ContactLabels {
     );
   }
 
-  /** All labels that are known now. */
+  /** All labels that have been loaded so far. */
   protected get known(): ContactLabel[] {
     return this.labels.list ?? [];
   }
 
-  /** Asks the server for the labels, once for calls in a row. */
+  /** Loads the labels from the server. Several calls in a row send only one request. */
   getLatestContactLabels(): void {
     this.wanted.next();
   }
@@ -85,14 +85,14 @@ export abstract class ContactLabels {
     return labelsById(labels);
   }
 
-  /** 0 for the current season. */
+  /** The labels of a season. The id of the current season is 0. */
   getSeasonContactLabelsById(clubSeasonId: number): ContactLabel[] {
     const all = this.known;
     if (!clubSeasonId) return this.currentOf(all);
     return all.filter(({ archiveSeasonId }) => archiveSeasonId === clubSeasonId);
   }
 
-  /** The live labels of this season at the top, with others under them. */
+  /** The tree of the current season, without deleted labels. */
   getLabelTree(): ContactLabel[] {
     return this.setupLabelTree(false);
   }
@@ -111,7 +111,7 @@ export abstract class ContactLabels {
     return roots;
   }
 
-  /** The tree as a list: each label, then those under it. */
+  /** The tree as a list: each label is followed by those below it. */
   flattenLabelTree(rebuild = false, includeDeleted = false, labels?: ContactLabel[]): ContactLabel[] {
     if (rebuild && labels) {
       this.trees.delete(labels);
@@ -119,34 +119,34 @@ export abstract class ContactLabels {
     return flatten(this.setupLabelTree(includeDeleted, labels));
   }
 
-  /** All labels under that one. */
+  /** All labels below this one. */
   findSubLabels(contactLabelId: number): ContactLabel[] {
     const label = this.flattenLabelTree().find((node) => node.contactLabelId === contactLabelId);
     return flatten(label?.childLabels ?? []);
   }
 
-  /** The ids of the same label in later seasons, its own, and those in earlier ones. */
+  /** The ids of the same label in later seasons, its own id, and those in earlier seasons. */
   allSeasonMatchingContactLabelsIds(contactLabelId: number | undefined, currentOnly = false): number[] {
     return contactLabelId ? idsAcrossSeasons(contactLabelId, this.known, currentOnly) : [];
   }
 
-  /** The same for the section of a label. */
+  /** Like `allSeasonMatchingContactLabelsIds()`, but for the section of the label. */
   allSeasonMatchingParentSectionContactLabelIds(contactLabelId: number | undefined): number[] {
     const label = this.known.find((known) => known.contactLabelId === contactLabelId);
     return this.allSeasonMatchingContactLabelsIds(label?.parentSectionContactLabelId);
   }
 
   /**
-   * Brings what others changed meanwhile. Call it before saving a record within a label, such as its website data, which is
-   * sent whole. False when that failed, which the person was told.
+   * Loads the latest labels. Call it before you save a nested record, such as the website data of a team, because such
+   * a record is sent as a whole. Returns false if it fails, and tells the person why.
    */
   async refresh(): Promise<boolean> {
     return (await toastOnError(this.toasts, this.fetch())) !== false;
   }
 
   /**
-   * Saves the given fields. False when the server refused, which the person was told. With `before`, what others changed
-   * since then in a record within the label stays.
+   * Saves the given fields. Returns false if the server refuses, and tells the person why. With `before`, changes that
+   * others have made to a nested record since then stay.
    */
   async updateContactLabel(
     fields: Partial<ContactLabel>,
@@ -196,7 +196,7 @@ export abstract class ContactLabels {
   private async load(): Promise<void> {
     const stale = await this.isStale(this.clubs.getCurrentClub().lastEditedTimestamp);
     await this.labels.load();
-    // Home waits for its first ones.
+    // On a new device, home is waiting for the first labels, so they are loaded at once.
     if (!this.labels.list) {
       await this.fetch();
     } else if (stale) {
@@ -224,7 +224,7 @@ export abstract class ContactLabels {
     });
     await this.mergeContactLabels(contactLabels);
     this.basics.labels.next(true);
-    // The server's clock counts: that of the device may be ahead, and hide the next new team.
+    // The stored time comes from the server. If the device's clock is fast, its own time would hide the next new team.
     const known = edited > 0 ? Math.min(edited, sent) : sent;
     await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, known);
   }
@@ -248,7 +248,7 @@ export abstract class ContactLabels {
   }
 }
 
-/** Without what the app adds, and without the members that a team page's contacts stand for. */
+/** Removes the fields that only the app uses, and the members' records in the contacts of a team's page. */
 function sendable({ childLabels, parentSectionName, clubRole, ...fields }: Partial<ContactLabel>) {
   void [childLabels, parentSectionName, clubRole];
   const { sitesData } = fields;

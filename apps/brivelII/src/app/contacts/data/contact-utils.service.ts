@@ -12,7 +12,7 @@ import { defaultContactsFilter } from './contacts-filter';
 
 const collator = new Intl.Collator();
 
-/** Small questions about members that many screens ask. */
+/** Functions for members that many pages use. */
 @Injectable({ providedIn: 'root' })
 export class ContactUtilsService {
   private readonly account = inject(UserAccountService);
@@ -21,18 +21,22 @@ export class ContactUtilsService {
   private readonly language = inject(LanguageService);
   private readonly roles = inject(RoleNamesService);
 
-  /** In whole years, today or on the club's day that decides who is a junior. */
+  /** The age in whole years, today or on the day that decides who is a junior in the club. */
   calculatedAge(dob: string | null | undefined, cutOffDate?: number): Age {
     return ageOf(dob, cutOffDate);
   }
 
-  /** Copies of the members with their `teams`, as markup: "Under 12 Otters (M), Men’s 1sts". */
+  /**
+   * Returns copies of the members with the names of their teams in `teams`, as HTML: "Under 12 Otters (M), Men’s 1sts".
+   */
   calcAllTeams(contacts: Contact[], labels: ContactLabel[], addressBookId: number): Contact[] {
     const shown = shownLabels(labels, addressBookId);
     return contacts.map((contact) => ({ ...contact, teams: this.teamsText(contact, shown) }));
   }
 
-  /** The same for one member at a time, each worked out once: a long list shows only a few. */
+  /**
+   * Returns a function that does the same for one member at a time, because only a few rows of a long list are visible.
+   */
   teamsNamer(
     labels: ContactLabel[],
     addressBookId: number,
@@ -40,7 +44,8 @@ export class ContactUtilsService {
   ): (contact: Contact) => Contact {
     const shown = shownLabels(labels, addressBookId);
     const known = new WeakMap<Contact, Contact>();
-    // Whoever computes with it gets another one when the person changes the language, in which roles stand.
+    // This signal is read so that callers in a `computed` get a new function when the language changes. The names of
+    // roles are translated.
     this.language.current();
     return (contact) => {
       const named = known.get(contact) ?? {
@@ -52,7 +57,7 @@ export class ContactUtilsService {
     };
   }
 
-  /** The teams alone, for a search through thousands. */
+  /** Returns a function that only names the teams of a member, for a search through thousands. */
   teamsTeller(labels: ContactLabel[], addressBookId: number): (contact: Contact) => string {
     const shown = shownLabels(labels, addressBookId);
     return (contact) => this.teamsText(contact, shown);
@@ -62,7 +67,7 @@ export class ContactUtilsService {
     return this.teamsText(contact, shownLabels(labels, addressBookId));
   }
 
-  /** What they are for the whole club. */
+  /** The member's post in the whole club. */
   private postOf({ address }: Contact): string {
     const { title = '', roleRef } = address.clubAccesses ?? {};
     return escapeMarkup(roleRef ? this.language.text(`clubTools.roles.refs.${roleRef}.title`) : title);
@@ -72,7 +77,7 @@ export class ContactUtilsService {
     return teamsText(contact, shown, (role) => this.roles.nameOf(role));
   }
 
-  /** The member's live places, each with its label. */
+  /** The member's current roles, each with its team or group. */
   getUserContactLabels(
     { addressLabels = [] }: Pick<CurrentUser, 'addressLabels'>,
     labels: ContactLabel[],
@@ -84,7 +89,7 @@ export class ContactUtilsService {
     });
   }
 
-  /** As the signed-in person likes lists of people. */
+  /** Sorts people by name, in the way that the signed-in person has chosen. */
   sortContacts<Person extends Pick<Contact, 'firstName' | 'lastName'>>(
     contacts: readonly Person[],
   ): Person[] {
@@ -97,7 +102,7 @@ export class ContactUtilsService {
       .map(({ contact }) => contact);
   }
 
-  /** Managers first, then players, then everybody else on the team. */
+  /** Sorts the members of a team: managers first, then players, and then everybody else. */
   sortPlayers(contacts: readonly Contact[], contactLabelId: number): Contact[] {
     const rank = ({ addressLabels }: Contact) => {
       const roles = addressLabels
@@ -108,7 +113,7 @@ export class ContactUtilsService {
     return this.sortContacts(contacts).sort((a, b) => rank(a) - rank(b));
   }
 
-  /** By name, with people whom the address book does not know at the end. */
+  /** Sorts people by name, with those whom the address book doesn't know at the end. */
   sortConversationUsers<Person extends { userAccountId: number }>(users: readonly Person[]): Person[] {
     const known = users.flatMap((user) => {
       const contact = this.book.getContactSync(user.userAccountId);
@@ -118,12 +123,12 @@ export class ContactUtilsService {
     return [...this.sortContacts(known).map(({ user }) => user), ...users.filter((user) => !named.has(user))];
   }
 
-  /** How a member likes lists of people, or the usual way. */
+  /** The member's settings for lists of people, completed with the defaults. */
   setFirstContactsFilter({ brivelSettings }: Pick<CurrentUser, 'brivelSettings'>): ContactsFilter {
     return { ...defaultContactsFilter, ...brivelSettings?.contactsFilter };
   }
 
-  /** The country of an address that was looked up on the map, as two letters. */
+  /** The country of an address from the map: two letters with "SHORT", or its name. */
   getCountry(
     components: { short_name: string; long_name: string; types: string[] }[],
     form: 'SHORT' | 'LONG',
@@ -132,7 +137,7 @@ export class ContactUtilsService {
     return form === 'SHORT' ? country?.short_name : country?.long_name;
   }
 
-  /** How long ago that was. A clock that runs ahead says now. */
+  /** How long ago a time was. If the device's clock is slow, a time in the future is shown as now. */
   notFutureDate(time: number): string {
     return this.dates.toRelative(time);
   }
@@ -140,13 +145,13 @@ export class ContactUtilsService {
 
 interface Shown {
   name: string;
-  /** People join the club there. It says where somebody is who has no team yet. */
+  /** True for a group that new members join first. It is only shown for members without a team. */
   isEntry: boolean;
-  /** In the club's order. */
+  /** The position in the club's order. */
   place: number;
 }
 
-/** The labels that people are shown by. */
+/** The current labels of a club, by their id. */
 function shownLabels(labels: ContactLabel[], addressBookId: number): Map<number, Shown> {
   const shown = labels.filter(
     (label) => label.addressBookId === addressBookId && isLive(label) && isInCurrentSeason(label),
@@ -164,9 +169,9 @@ function teamsText(
   shown: ReadonlyMap<number, Shown>,
   nameOf: (role: string) => string,
 ): string {
-  // Who plays and manages has two roles on the team.
+  // A member can have several roles in a team, such as player and manager.
   const roles = new Map<number, Set<string>>();
-  // The person's own record has none before the address book is there.
+  // The signed-in person's record has no teams until the address book has loaded.
   for (const place of (addressLabels as AddressLabel[] | undefined) ?? []) {
     if (!isLive(place) || !shown.has(place.contactLabelId)) continue;
     const known = roles.get(place.contactLabelId) ?? new Set();

@@ -10,7 +10,7 @@ import { ContactUtilsService } from './contact-utils.service';
 import { leaveOutEmails, linkEmails } from './email-links';
 import { mergeContacts } from './merge-contacts';
 
-it('counts years to today, or to the day that decides who is a junior', () => {
+it('calculates the age today, or on the day that decides who is a junior', () => {
   vi.useFakeTimers({ now: new Date(2026, 5, 15) });
   const cutOff = new Date(2025, 8, 1).getTime();
   expect(['15/06/2008', '16/06/2008', '', 'soon', '15/06/2030'].map((dob) => ageOf(dob))).toEqual([
@@ -26,7 +26,7 @@ it('counts years to today, or to the day that decides who is a junior', () => {
   expect([isAdultMember(child), isAdultMember({ ...child, guardians: {} })]).toEqual([false, true]);
 });
 
-it('tells live members from deleted ones, and active ones from those who wait for it', () => {
+it('distinguishes deleted and inactive members from others', () => {
   const address = { deleted: -1, inactive: -1 } as Contact['address'];
   expect(isDeletedMember({ deleted: -1, address })).toBe(false);
   expect(isDeletedMember({ deleted: 5, address })).toBe(true);
@@ -53,7 +53,7 @@ it('tells live members from deleted ones, and active ones from those who wait fo
   expect(isListedAsActive(entered(20), false)).toBe(true);
 });
 
-it('merges by the rules that the worker and the interface share', () => {
+it('merges new contacts into the stored ones', () => {
   const row = (userAccountId: number, more: object = {}) => ({ userAccountId, ...more }) as Contact;
   const stored = [
     row(1, { portraitSource: 'a', localPortraitSource: 'file', notes: 'old', rowId: 4 }),
@@ -74,7 +74,7 @@ it('merges by the rules that the worker and the interface share', () => {
   ]);
 });
 
-it('names teams and roles as text, whatever people call them', async () => {
+it('shows the names of teams and roles as plain text', async () => {
   vi.useFakeTimers();
   const device = await signIn('Noor Haddad');
   const book = TestBed.inject(AddressBookService);
@@ -100,7 +100,7 @@ it('names teams and roles as text, whatever people call them', async () => {
   expect([teamsOf(joined), teamsOf(joined, place)]).toEqual([entry?.name, '&lt;img src=x&gt;']);
 });
 
-it('hides members behind their names in published texts, and everybody when it cannot look them up', async () => {
+it('hides members’ email addresses in published texts, and fails if it cannot look them up', async () => {
   const member = { userAccountId: 7, firstName: 'Ann', lastName: '<b>Lee</b>' };
   const lookUp = async () => new Map([['ann.lee@club.example', member]]);
   const hide = async (id: number) => `hidden ${id}`;
@@ -115,7 +115,7 @@ it('hides members behind their names in published texts, and everybody when it c
   await expect(linkEmails(text, broken, hide)).rejects.toThrow('offline');
 });
 
-it('names nobody who refused that, and leaves members’ addresses out where no link can stand', async () => {
+it('does not name members who have refused this, and removes their addresses where no link is possible', async () => {
   const member = {
     userAccountId: 7,
     firstName: 'Ann',

@@ -1,6 +1,6 @@
 import type { ContactsFilter } from '@common/wire/contacts';
 
-/** How lists of people look until somebody chooses otherwise. */
+/** The settings for lists of people, until the person changes them. */
 export const defaultContactsFilter: ContactsFilter = {
   filterAge: 'All',
   sortBy: 'Name',

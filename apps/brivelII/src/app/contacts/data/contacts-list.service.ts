@@ -9,7 +9,7 @@ import { ContactLabelService } from './contact-label.service';
 
 const collator = new Intl.Collator();
 
-/** The members whom lists show: without those who wait or are inactive. */
+/** The members who appear in lists. Inactive ones and those who are waiting to be accepted are left out. */
 @Injectable({ providedIn: 'root' })
 export class ContactsListService {
   private readonly addressBook = inject(AddressBookService);
@@ -22,7 +22,7 @@ export class ContactsListService {
 
   private last?: { contacts: Contact[]; newMembersInactive?: boolean; listed: Contact[] };
 
-  /** In no order, for who sorts them anyway. Undefined until club, labels and members are known. */
+  /** The members in no particular order. Undefined until the club, its teams and its members have loaded. */
   readonly members: Observable<Contact[] | undefined> = this.known.pipe(
     map(([contacts, club, labels]) => {
       if (!contacts?.length || !labels || !club.club) return undefined;
@@ -30,12 +30,12 @@ export class ContactsListService {
     }),
     distinctUntilChanged(),
   );
-  /** The same by last name. */
+  /** The members by last name. */
   readonly viewContacts: Observable<Contact[] | undefined> = this.members.pipe(
     map((members) => members && [...members].sort(this.sortByLastName)),
     shareReplay({ bufferSize: 1, refCount: true }),
   );
-  /** Not in a club that has no teams yet. */
+  /** True when everything has loaded. In a club without teams, it stays false. */
   readonly gotData: Observable<boolean> = this.known.pipe(
     map(([contacts, club, labels]) => !!contacts?.length && !!labels?.length && !!club.club),
     distinctUntilChanged(),
@@ -49,7 +49,10 @@ export class ContactsListService {
     return collator.compare(a.lastName ?? '', b.lastName ?? '');
   }
 
-  /** Answers the same list as long as nothing has changed, so that a page needn't sort thousands each time it opens. */
+  /**
+   * Returns the same array while nothing has changed, so that a page doesn't have to sort thousands of members each
+   * time it opens.
+   */
   private list(contacts: Contact[], newMembersInactive?: boolean): Contact[] {
     const { last } = this;
     if (last?.contacts === contacts && last.newMembersInactive === newMembersInactive) return last.listed;

@@ -2,21 +2,21 @@ import type { DeviceContact } from '@app/platform/data/device-contacts.service';
 import { parsePhone } from '@app/shared/data/phone-value';
 import { normaliseForSearch } from '@app/shared/data/search-text';
 
-/** Somebody who may be invited. */
+/** Somebody who can be invited to the club. */
 export interface PhoneContact {
   firstName: string;
   lastName: string;
   number: string;
-  /** The number can take an invitation. */
+  /** Whether an invitation can be sent to the number. */
   validNumber: boolean;
-  /** Of who was typed in, where there is no number. */
+  /** Only set for people whose details were typed in. */
   email: string;
   selected: boolean;
-  /** Why they could not be invited. */
+  /** Why the person couldn't be invited. */
   refusal?: string;
 }
 
-/** People of the device's address book, with the first of their numbers that can be dialled from the club. */
+/** Converts contacts of the device. Each gets the first of their numbers that can be called from the club's country. */
 export function phoneContacts(contacts: readonly DeviceContact[], country: string): PhoneContact[] {
   return contacts.map((contact) => {
     const { name, phoneNumbers = [], displayName = '', nickname = '' } = contact;
@@ -35,7 +35,7 @@ export function phoneContacts(contacts: readonly DeviceContact[], country: strin
   });
 }
 
-/** By last name, as an address book is sorted. */
+/** Finds contacts by their last name. */
 export function searchDeviceContacts(contacts: readonly DeviceContact[], text: string): DeviceContact[] {
   const wanted = normaliseForSearch(text.trim());
   return contacts.filter(({ name }) => normaliseForSearch(name?.familyName ?? '').includes(wanted));

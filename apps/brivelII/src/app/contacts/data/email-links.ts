@@ -1,13 +1,13 @@
 import { fullName, hasRefusedToBeNamed } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
-/** Who has an e-mail address. */
+/** The member with a certain email address. */
 export type Addressee = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'> & {
   address?: Pick<NonNullable<Contact['address']>, 'publicationConsent'> | null;
 };
 type LookUp = (emails: string[]) => Promise<Map<string, Addressee>>;
 
-/** What a link says that writes to a member; without a name to one who doesn't want to be named. */
+/** Returns the text of a link that writes to a member. The name is missing if the member doesn't want to be named. */
 export type MessageWords = (name?: string) => string;
 const inEnglish: MessageWords = (name) => (name ? `Message ${name}` : 'Write a message');
 
@@ -16,20 +16,20 @@ const domain = '(?:[\\p{L}0-9](?:[\\p{L}0-9-]{0,61}[\\p{L}0-9])?\\.)+\\p{L}{2,63
 const address = new RegExp(`(?:^"[^"]+"|${sign}(?:\\.${sign})*)@${domain}`, 'gu');
 
 /**
- * Turns the e-mail addresses in a club's text into links. Those of members become "Message Ann Lee", so that the
- * address is never published; `hide` makes the id that stands for the member.
+ * Turns the email addresses in a club's text into links. Those of members become "Message Ann Lee", so that their
+ * addresses are never published. `hide` returns an encrypted id for the member.
  */
 export async function linkEmails(
   html: string,
   lookUp: LookUp,
   hide: (userAccountId: number) => Promise<string>,
 ): Promise<string> {
-  // A parsed document runs no script and loads no picture.
+  // A parsed document runs no scripts and loads no pictures.
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   return (await linkEmailsIn(body, lookUp, hide)) ? body.innerHTML : html;
 }
 
-/** The same in a drawn page. False when there is no address in it. */
+/** Does the same in a page that is already displayed. Returns false if it contains no email address. */
 export async function linkEmailsIn(
   page: Element,
   lookUp: LookUp,
@@ -57,7 +57,7 @@ export async function linkEmailsIn(
   return true;
 }
 
-/** For published texts that can hold no link: members' addresses are left out, those of others stay. */
+/** Removes members' addresses from published texts that can't contain links. Other addresses stay. */
 export async function leaveOutEmails(texts: readonly string[], lookUp: LookUp): Promise<string[]> {
   const found = texts.flatMap((text) => text.match(address) ?? []).map((email) => email.toLowerCase());
   if (!found.length) return [...texts];
@@ -89,7 +89,7 @@ function collect(parent: Element): EmailLink[] {
   });
 }
 
-/** Wraps each address of a text in a link of its own. */
+/** Turns each email address in a text into a link of its own. */
 function splitOut(text: Text): EmailLink[] {
   const links: EmailLink[] = [];
   let rest = text;

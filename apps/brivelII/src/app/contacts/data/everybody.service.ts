@@ -7,13 +7,16 @@ import { AddressBookService } from './address-book.service';
 
 const PATIENCE = 15_000;
 
-/** For who chooses one of the club's members. */
+/** Provides all members of the club to choose from. */
 @Injectable({ providedIn: 'root' })
 export class EverybodyService {
   private readonly addressBook = inject(AddressBookService);
   private readonly loader = inject(LoaderService);
 
-  /** Waits on a new device, where members come bit by bit, and fails when they don't: a few would look like all. */
+  /**
+   * Returns all members. On a new device, it waits until they have loaded. If this takes too long, it fails, because a
+   * few members would look like the whole club.
+   */
   async all(): Promise<Contact[]> {
     const isWhole = await firstValueFrom(this.addressBook.full2022AddressBookReady);
     if (!isWhole) {

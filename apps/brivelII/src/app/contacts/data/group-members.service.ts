@@ -20,7 +20,7 @@ import { AddressBookService } from './address-book.service';
 import { ClubRolesService } from './club-roles.service';
 import { ContactLabelService } from './contact-label.service';
 
-/** Who belongs to a team or group, as its managers change it. */
+/** Adds members to a team or group, and removes them. */
 @Injectable({ providedIn: 'root' })
 export class GroupMembersService {
   private readonly account = inject(UserAccountService);
@@ -33,7 +33,10 @@ export class GroupMembersService {
   private readonly progress = inject(ProgressService);
   private readonly language = inject(LanguageService);
 
-  /** Takes a member off a group. Who is on no other goes to its section, so that nobody is left without a place. */
+  /**
+   * Removes a member from a group. If they are in no other, they move to its section, so that everybody belongs
+   * somewhere.
+   */
   async remove(contact: Contact, contactLabelId: number): Promise<void> {
     const user = this.account.getCurrentUser();
     if (!this.labels.isContactLabelManager(user.addressLabels, [contactLabelId], user)) {
@@ -63,7 +66,7 @@ export class GroupMembersService {
     }
   }
 
-  /** Who coached their child's team goes on being there for the child. */
+  /** Whether somebody who leaves a team stays in it as a guardian, because their child plays there. */
   private staysAsParent(contact: Contact, here: AddressLabel[]): boolean {
     if (here.some(({ clubRole }) => clubRole.name === 'Guardian')) return false;
     const children = dependantIdsOf(contact, contact.addressBookId).flatMap(
@@ -80,7 +83,7 @@ export class GroupMembersService {
     );
   }
 
-  /** Puts members on a group, one after the other: in the role with this name, or as players. */
+  /** Adds members to a group, one after another. They get the role with this name, or are players. */
   async add(contacts: Contact[], contactLabelId: number, roleName?: string): Promise<void> {
     const role = roleName
       ? (await this.roles.known()).find(({ name }) => name === roleName)
@@ -111,7 +114,7 @@ export class GroupMembersService {
   private async moveTo(section: ContactLabel, contact: Contact, here: AddressLabel[]): Promise<void> {
     const [held] = here;
     const player = await this.roles.playerRole();
-    // Nobody manages a section by being taken off a team.
+    // A team's manager must not become the manager of the whole section.
     const clubRoleId = held?.clubRole.isManager ? player?.clubRoleId : held?.clubRole.clubRoleId;
     const placed = await this.roles.addLabel(contact.userAccountId, section.contactLabelId, clubRoleId ?? -1);
     if (placed) {

@@ -12,7 +12,7 @@ import { ContactLabelService } from './contact-label.service';
 
 const PATIENCE = 3000;
 
-/** The link by which people come into the club, or onto a team. */
+/** Creates the links with which people join the club or a team. */
 @Injectable({ providedIn: 'root' })
 export class JoinLinkService {
   private readonly alerts = inject(AlertsService);
@@ -22,15 +22,16 @@ export class JoinLinkService {
   private readonly language = inject(LanguageService);
   private readonly sharing = inject(ShareService);
 
-  /** What people type instead of the link; nothing while no group is open for registration. */
+  /** The code that people can type in place of the link. It is empty while no group accepts new members. */
   async code(contactLabel?: ContactLabel): Promise<string> {
     const label = contactLabel ?? (await this.known()).find(({ displayRegistration }) => displayRegistration);
     return label ? joinCode(label) : '';
   }
 
   /**
-   * Where people go who join without being asked to a team: the only group that is open, or the first at the top; a
-   * team only when there is nothing else. Undefined if that isn't open to newcomers, as a committee may not be.
+   * The group that people join if they aren't invited to a certain team: the only one that accepts new members, or else
+   * the first one at the top of the tree. This is a team only if there is no group. Undefined if it doesn't accept new
+   * members, such as a committee.
    */
   async entrance(contactLabel?: ContactLabel): Promise<ContactLabel | undefined> {
     if (contactLabel) return contactLabel;
@@ -69,12 +70,14 @@ export class JoinLinkService {
       void this.alerts.tell(undefined, 'more reg groups');
       return undefined;
     }
-    // By the club's own code people choose their team themselves.
+    // With the club's own code, people choose their team themselves.
     const code = label ? joinCode(label) : this.addressBook.currentClub.club;
     return `${Environment.webHost}/club/team/${code}`;
   }
 
-  /** A new club has none, which is sure only after a while. */
+  /**
+   * The club's teams and groups. A new club has none, so an empty list is returned if none have loaded after a while.
+   */
   private known(): Promise<ContactLabel[]> {
     const labels = this.labels.currentContactLabels.pipe(
       map((known) => known?.filter(isLive) ?? []),

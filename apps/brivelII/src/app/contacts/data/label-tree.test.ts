@@ -16,7 +16,7 @@ const label = (contactLabelId: number, name: string, parentContactLabelId = 0, m
 const names = (labels: ContactLabel[], includeDeleted = false) =>
   flatten(buildLabelTree(labels, includeDeleted).roots).map(({ name }) => name);
 
-it('puts labels under their parents, in the order of their index as a number, then of their name', () => {
+it('places labels below their parents, sorted by their index and then by name', () => {
   const first = { orderIndex: 1 };
   const labels = [
     label(11, '1st XI', 3, first),
@@ -29,13 +29,13 @@ it('puts labels under their parents, in the order of their index as a number, th
   expect(names(labels)).toEqual(['team 2', 'Team 10', '1st XI', 'Colts', 'Second', 'Tenth']);
 });
 
-it('leaves out what is gone, and what stands under it', () => {
+it('leaves out deleted labels and everything below them', () => {
   const labels = [label(1, 'Gone', 0, { deletedDate: 5 }), label(2, 'Under it', 1), label(3, 'Astray', 99)];
   expect(names(labels)).toEqual([]);
   expect(names(labels, true)).toEqual(['Gone', 'Under it']);
 });
 
-it('builds a large club whole, and says when labels stand under one another', () => {
+it('builds the tree of a large club, and recognises labels that are below each other in a circle', () => {
   const sections = Array.from({ length: 30 }, (_, index) => label(index + 1, `Section ${index}`));
   const teams = Array.from({ length: 900 }, (_, index) =>
     label(1000 + index, `Team ${index}`, 1 + (index % 30)),
@@ -56,6 +56,6 @@ it('finds the same label in other seasons', () => {
   expect(idsAcrossSeasons(4, labels, true)).toEqual([4, 3]);
   expect(idsAcrossSeasons(2, labels, true)).toEqual([]);
   expect(idsAcrossSeasons(9, labels)).toEqual([]);
-  // A chain that leads back to itself ends there.
+  // If the copies lead in a circle, the search ends.
   expect(idsAcrossSeasons(1, [copied(1, 2, 0), copied(2, 1, 0)])).toEqual([2, 1]);
 });

@@ -4,11 +4,11 @@ import { cmpStringsWithNumbers, compare } from './natural-order';
 
 export interface LabelTree {
   roots: ContactLabel[];
-  /** False when labels stand under one another in a ring, so that they have no place. */
+  /** False if some labels are below each other in a circle, so that they have no place in the tree. */
   sound: boolean;
 }
 
-/** Copies of the labels under their parents. What stands under a label that is gone is left out with it. */
+/** Builds a tree from copies of the labels. Everything below a missing label is left out. */
 export function buildLabelTree(labels: readonly ContactLabel[], includeDeleted = false): LabelTree {
   const nodes = new Map<number, ContactLabel>();
   for (const label of labels) {
@@ -30,7 +30,7 @@ export function buildLabelTree(labels: readonly ContactLabel[], includeDeleted =
   return { roots: roots.sort(byPlace), sound: ![...nodes.values()].some((node) => isInRing(node, nodes)) };
 }
 
-/** Each label followed by those under it. */
+/** Returns each label, followed by those below it. */
 export function flatten(nodes: readonly ContactLabel[]): ContactLabel[] {
   return nodes.flatMap((node) => [node, ...flatten(node.childLabels ?? [])]);
 }
@@ -52,8 +52,8 @@ function isInRing(label: ContactLabel, nodes: ReadonlyMap<number, ContactLabel>)
 }
 
 /**
- * The ids of the same label in other seasons: its later copies, the label itself, then those it was copied from.
- * With `currentOnly`, only a current label and the one it was copied from.
+ * The ids of the same label in other seasons: its later copies, the label itself, and then those from which it was
+ * copied. With `currentOnly`, these are only a current label and the one from which it was copied.
  */
 export function idsAcrossSeasons(
   contactLabelId: number,

@@ -36,11 +36,11 @@ it.each<[Partial<ContactsFilter>, string[]]>([
   [{ filterAge: 'Over18' }, ['ann', 'Bo']],
   [{ showInvited: false }, ['ann', 'Cy']],
   [{ showGuardians: false }, ['Bo', 'Cy']],
-])('shows with %o', (filter, shown) => {
+])('filters and sorts members by %o', (filter, shown) => {
   expect(names(filter)).toEqual(shown);
 });
 
-it('counts the first day in parts, and finds by name, team or id', () => {
+it('counts parts of the first day, and finds members by name, team or id', () => {
   expect([6, 92].map((time) => joinedDays({ address: ago(time * HOUR_MS) as Contact['address'] }))).toEqual([
     0.25, 4,
   ]);

@@ -6,25 +6,25 @@ import { DAY_MS } from '@common/time';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 
 const collator = new Intl.Collator();
-/** So many are read at once without the screen noticing. */
+/** How many members are prepared at once, without a visible delay. */
 const SLICE = 500;
 
-/** Days in the club: whole ones, but parts of the first. */
+/** How many days somebody has been in the club, as a whole number, or as a fraction on the first day. */
 export function joinedDays({ address }: Pick<Contact, 'address'>, now = Date.now()): number | undefined {
   if (address.createdTimestamp <= 0) return undefined;
   const days = (now - address.createdTimestamp) / DAY_MS;
   return Math.round(days) >= 1 ? Math.round(days) : Math.round(days * 100) / 100;
 }
 
-/** By the members that were listed: how, when, and the list that came of it. */
+/** The last result for each list of members, with the settings that led to it. */
 const lastLists = new WeakMap<readonly Contact[], { how: string; listed: Contact[] }>();
 
 /**
- * The members whom a person wants to see, in the order that they like. The list is kept for the next time, as sorting
- * thousands by name takes longer than to draw them.
+ * Filters and sorts members by the person's settings. The result is cached, because sorting thousands of names takes
+ * longer than showing them.
  */
 export function filterMembers(contacts: readonly Contact[], filter: ContactsFilter): Contact[] {
-  // Somebody comes of age overnight.
+  // The result also depends on the date, because somebody may turn 18 overnight.
   const how = JSON.stringify([filter, new Date().toDateString()]);
   const last = lastLists.get(contacts);
   if (last?.how === how) return last.listed;
@@ -53,16 +53,16 @@ function passes(contact: Contact, { filterAge, showInvited, showGuardians }: Con
   if (filterAge !== 'All' && (ageGroupOf(contact) !== 'under18') !== (filterAge === 'Over18')) return false;
   if (!showInvited && contact.address.contactAccount) return false;
   const places = contact.addressLabels.filter(isLive);
-  // Who is only somebody's guardian here.
+  // Without `showGuardians`, people who are only guardians are left out.
   return showGuardians || !places.length || places.some(({ clubRole }) => clubRole.name !== 'Guardian');
 }
 
-/** Of a phone number, however it is written: at home it begins with a 0, abroad with the country. */
+/** The digits of a phone number without leading zeros, to compare numbers with and without the country code. */
 const digitsOf = (number: string) => number.replace(/\D/g, '').replace(/^0+/, '');
 
 export type SupportSort = 'clubCreated' | 'lastActive';
 
-/** For support staff: who has a new club, or was active lately, comes first. */
+/** Sorts people for support staff: by the newest club, or by the latest activity. */
 export function sortForSupport(contacts: readonly Contact[], by: SupportSort): Contact[] {
   const time = ({ dravoVouchers, lastActiveTimestamp }: Contact) =>
     by === 'clubCreated' ? (dravoVouchers?.[0]?.createdDateTimestamp ?? -1) : lastActiveTimestamp;
@@ -70,8 +70,9 @@ export function sortForSupport(contacts: readonly Contact[], by: SupportSort): C
 }
 
 /**
- * Finds members by the words of their name, team, address or number, in any order, or by their id; support staff find
- * them by their clubs, too. `teams` names those of a member, as markup. The text of each is worked out once: each letter that is typed asks for that of thousands.
+ * Finds members by the words of their name, team or email address in any order, by their phone number, or by their id.
+ * Support staff also find them by their clubs. `teams` returns a member's teams as HTML. The text of each member is
+ * cached, because every typed letter searches through thousands.
  */
 export function memberSearch(teams: (contact: Contact) => string) {
   const texts = new WeakMap<Contact, string>();
@@ -83,7 +84,7 @@ export function memberSearch(teams: (contact: Contact) => string) {
       text = normaliseForSearch(
         [
           fullName({ firstName, lastName }),
-          // Some languages write both in one, the surname first.
+          // Some languages write the surname first, without a space.
           `${lastName}${firstName}`,
           unescapeMarkup(teams(contact)),
           email ?? '',
@@ -107,7 +108,7 @@ export function memberSearch(teams: (contact: Contact) => string) {
           (digits.length > 5 && contact.mobiles?.some(({ number }) => digitsOf(number).includes(digits))),
       );
     },
-    /** Reads everybody before the first letter is typed. */
+    /** Prepares the texts of all members before the first letter is typed. */
     prepare: async (contacts: readonly Contact[]): Promise<void> => {
       for (let start = 0; start < contacts.length; start += SLICE) {
         await yieldToBrowser();

@@ -36,7 +36,7 @@ const asking = (more: Partial<Asking> = {}, ...places: AddressLabel[]): Asking =
   ...more,
 });
 
-it('offers whom a person may reach, and nobody else', () => {
+it('offers only members whom the person may contact', () => {
   const waiting = {
     deleted: -1,
     inactive: -1,
@@ -58,14 +58,14 @@ it('offers whom a person may reach, and nobody else', () => {
   expect(ids(asking({}, on(team)))).toEqual([1]);
   expect(ids(asking({}, on(quiet)))).toEqual([3]);
   expect(ids(asking({ manages: () => true }, on(quiet, 'Manager')))).toEqual([2, 3]);
-  // Who has only registered reaches nobody but, for a chat, the administrators.
+  // Somebody who has only registered can contact nobody, except the administrators in a chat.
   expect(ids(asking({}, on(joining)))).toEqual([]);
   expect(ids(asking({ action: 'newChat' }, on(joining)))).toEqual([5]);
   expect([team, joining].map((id) => hasComms(asking({}, on(id)).user, labels))).toEqual([true, false]);
   expect(ids(asking({ administrator: true, excluded: new Set([1]) }))).toEqual([2, 3, 4, 5]);
 });
 
-it('searches the section, then the club, and puts those who are there already last', () => {
+it('searches the section and then the club, and lists people last who are already there', () => {
   const ann = member(1, 'Ann Smith', { teams: 'Colts' });
   const elsewhere = [member(2, 'Bo Smithers'), member(3, 'Cy Smart'), member(44, 'Di Jones')];
   const club = { allMembers: [ann, ...elsewhere], excluded: new Set([2]) };
@@ -84,7 +84,7 @@ it('searches the section, then the club, and puts those who are there already la
   expect(shown(search('isAdmin', [member(9, 'Ed Min', { isAdmin: true }), ann]))).toEqual(['Ed']);
 });
 
-it('says what a member is on a team, and to whom', () => {
+it('says which role a member has in a team, and whose guardian they are', () => {
   const child = (id: number, more = {}) => ({ [id]: { userAccountId: id, dependant: true, ...more } });
   const members = new Map([
     [1, member(1, 'Ann Lee')],

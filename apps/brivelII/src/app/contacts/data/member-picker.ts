@@ -5,7 +5,7 @@ import { fullName, isDeletedMember, isLive, isWaiting, labelsById } from '@commo
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
-/** What members are picked for. */
+/** What the members are chosen for. */
 export type PickerAction = 'newChat' | 'newGroup' | 'addToConversation' | 'inviteToEvent' | 'addToTeam';
 
 export interface Asking {
@@ -13,14 +13,17 @@ export interface Asking {
   user: CurrentUser;
   club: ClubRecord;
   labels: ContactLabel[];
-  /** An administrator of this club. */
+  /** Whether the person is an administrator of this club. */
   administrator: boolean;
   excluded: ReadonlySet<number>;
-  /** Whether the person manages a label. */
+  /** Whether the person manages a team or group. */
   manages: (contactLabelId: number) => boolean;
 }
 
-/** The members whom a person may reach: on a team of theirs that talks, its managers, and those whom they manage. */
+/**
+ * The members whom a person may contact: those of their teams that allow messages, the managers of all their teams, and
+ * the members of teams that they manage.
+ */
 export function reachable(contacts: readonly Contact[], asking: Asking): Contact[] {
   const { action, user, club, administrator, excluded, manages } = asking;
   const labels = labelsById(asking.labels.filter(isLive));
@@ -46,7 +49,7 @@ export function reachable(contacts: readonly Contact[], asking: Asking): Contact
   );
 }
 
-/** Whether there is any way for the person to write to members. */
+/** Whether the person can write to any members at all. */
 export function hasComms({ addressLabels = [] }: CurrentUser, labels: readonly ContactLabel[]): boolean {
   const live = labelsById(labels.filter(isLive));
   return usablePlaces(addressLabels, live).some(
@@ -54,13 +57,13 @@ export function hasComms({ addressLabels = [] }: CurrentUser, labels: readonly C
   );
 }
 
-/** Active, where that counts, and no longer waiting. */
+/** Whether a member has been accepted and, if the club distinguishes this, is active. */
 export function isListed(contact: Contact, { registrationSettings }: ClubRecord): boolean {
   const active = !registrationSettings?.newMembersInactive || contact.address.inactive === -1;
   return active && !isWaiting(contact);
 }
 
-/** Live places, without those of who only registered. */
+/** The person's current roles, without groups in which they have only registered. */
 function usablePlaces(
   places: AddressLabel[] = [],
   labels: ReadonlyMap<number, ContactLabel>,
@@ -72,11 +75,11 @@ function usablePlaces(
   });
 }
 
-/** A member in the list, or the heading above those that a search found elsewhere in the club. */
+/** A member in the list, or the heading above members from the rest of the club. */
 export type PickerEntry =
   { contact: Contact; present?: boolean } | { heading: 'restofclub' | 'alreadyInEvent' };
 
-/** Finds members by name, team, club or id. Where that finds few in a section, it goes on through the whole club. */
+/** Finds members by name, team, club or id. If a section has few results, the search continues in the whole club. */
 export function search(
   text: string,
   contacts: readonly Contact[],
@@ -105,7 +108,7 @@ export function search(
   ];
 }
 
-/** By name, team, club or id. */
+/** Returns a function that compares a member's name, team, club and id with the text. */
 export function matches(
   text: string,
   teamsOf = ({ teams = '' }: Contact) => unescapeMarkup(teams),
@@ -127,6 +130,6 @@ export function matches(
 
 export function nameHas({ firstName, lastName }: Contact, wanted: string): boolean {
   const name = normaliseForSearch(fullName({ firstName, lastName }));
-  // Lists may show the surname first.
+  // Lists may show the surname first, so the order of the words doesn't matter.
   return wanted.split(/\s+/).every((word) => name.includes(word));
 }

@@ -14,12 +14,15 @@ import type { Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
 import { withAddress } from './with-address';
 
-/** Nobody waits longer; and what was given up must not go out later, beside the second try. */
+/**
+ * The time limits in milliseconds. After them, a request must not be sent any more, because the person may have tried
+ * again.
+ */
 const PATIENCE = 15_000;
 const PATIENCE_FOR_MAIL = 55_000;
 const INVITATION = '/vel/templates/brivel/registration/inviteUser/multipleEmail/emailInvite';
 
-/** All of the club's members, fresh from the server: also those whom the address book leaves out. */
+/** Loads all members of the club from the server, including those who aren't in the address book. */
 @Injectable({ providedIn: 'root' })
 export class MembersService {
   private readonly http = inject(HttpService);
@@ -28,7 +31,7 @@ export class MembersService {
   private readonly clubs = inject(ClubService);
   private readonly toasts = inject(ToastService);
 
-  /** The deleted ones, too. False when the server refused, which the person was told. */
+  /** Returns all members, including deleted ones. Returns false if the server refuses, and tells the person why. */
   async getMembers(): Promise<Contact[] | false> {
     const { addressBookId } = this.clubs.getCurrentClub();
     const request = this.wss.request('getMembers', { addressBookId }, { noDuplicates: true });
@@ -36,7 +39,7 @@ export class MembersService {
     return answer && answer.contacts.map(withAddress);
   }
 
-  /** Has members' phones show a message that leads to a page of the app. */
+  /** Sends a push notification to members' phones. It opens a page of the app. */
   async sendDirectMessage(
     message: Omit<Request<'sendDirectMessage'>, 'userAccountIds'>,
     userAccountIds: number[],
@@ -46,7 +49,7 @@ export class MembersService {
     return !!(await toastOnError(this.toasts, request));
   }
 
-  /** Mails members a page that is ready made. False when nobody got it. */
+  /** Emails a prepared page to members. Returns the ids of those who got it, or false if nobody did. */
   async sendEmailTemplate(mail: Request<'sendEmailTemplate'>): Promise<number[] | false> {
     const request = this.wss.request('sendEmailTemplate', mail, { timeLimit: PATIENCE_FOR_MAIL });
     const answer = await toastOnError(this.toasts, request);
@@ -54,8 +57,8 @@ export class MembersService {
   }
 
   /**
-   * The members, and of them those on live labels of the given sections; no section stands for all. Without a network it
-   * takes those whom the device knows.
+   * Returns all members, and those in the given sections. An empty list stands for all sections. Without a network, it
+   * uses the members whom the device knows.
    */
   async getMembersInSections(
     sectionIds: number[],
@@ -84,7 +87,7 @@ export class MembersService {
     return { allMembers, membersInSection };
   }
 
-  /** The markup of one of the server's mails, or false when it can't be had, which the person is told. */
+  /** The HTML of one of the server's emails. Returns false if it can't be loaded, and tells the person. */
   async getMessageTemplate(path: string): Promise<string | false> {
     try {
       return await firstValueFrom(this.http.absoluteGetText(`${Environment.webHost}${path}`));
@@ -95,7 +98,7 @@ export class MembersService {
     }
   }
 
-  /** The mail that invites somebody to the club, as they see it. */
+  /** The email that invites somebody to the club, as they will see it. */
   async getInvitation(
     club: string,
     firstName: string,

@@ -1,9 +1,12 @@
 import type { Contact } from '@common/wire/contacts';
 
-/** What the store adds to a row. */
+/** A contact with the fields that the database adds. */
 type Kept = Contact & { rowId?: number; meta?: unknown };
 
-/** Puts what arrived in the place of what is stored, and new members behind. The device's copy of a portrait stays. */
+/**
+ * Replaces stored contacts with the new ones, and adds new members at the end. If a portrait hasn't changed, its copy
+ * on the device is kept.
+ */
 export function mergeContacts(stored: readonly Kept[], incoming: readonly Kept[]): Contact[] {
   const arrived = new Map<number, Kept>();
   for (const contact of incoming) {

@@ -9,6 +9,6 @@ it.each([
   ['Item 007', 'Item 7', -1],
   ['Team 2', 'team 2', 0],
   ['', '', 1],
-])('orders "%s" and "%s"', (a, b, order) => {
+])('compares "%s" and "%s"', (a, b, order) => {
   expect(cmpStringsWithNumbers(a, b)).toBe(order);
 });

@@ -1,4 +1,4 @@
-/** Compares texts with their runs of digits as numbers: "Team 2" comes before "Team 10". */
+/** Compares texts and treats the digits in them as numbers: "Team 2" comes before "Team 10". */
 export function cmpStringsWithNumbers(a: string, b: string | undefined): -1 | 0 | 1 {
   if (!b) return 1;
   const [one, other] = [a.toUpperCase(), b.toUpperCase()];

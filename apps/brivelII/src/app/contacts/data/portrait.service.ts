@@ -6,7 +6,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';
 
-/** The picture of a member: the signed-in person's own, or of somebody whom they look after. */
+/** Changes the portrait of the signed-in person, or of somebody whom they look after. */
 @Injectable({ providedIn: 'root' })
 export class PortraitService {
   private readonly account = inject(UserAccountService);
@@ -14,7 +14,7 @@ export class PortraitService {
   private readonly cropper = inject(CropperService);
   private readonly loader = inject(LoaderService);
 
-  /** Lets the person choose a new one, or none any more. True when there is a new one. */
+  /** Lets the person choose a new portrait, or remove the old one. Returns true if there is a new one. */
   async getImage(
     fileSelect: HTMLInputElement,
     member: Contact | CurrentUser = this.account.getCurrentUser(),
@@ -42,7 +42,7 @@ export class PortraitService {
     return false;
   }
 
-  /** The old one stays until the server has let it go. */
+  /** Removes the portrait. It stays visible until the server has deleted it. */
   private async remove(member: Contact | CurrentUser): Promise<void> {
     const { address, userAccountId } = member;
     if (!address) return;

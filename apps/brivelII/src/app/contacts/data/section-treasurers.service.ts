@@ -6,7 +6,7 @@ import { combineLatest } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
 
-/** Lets the shared utilities know who keeps the books of a section. */
+/** Tells `GeneralUtilsService` who the treasurers of sections are. */
 @Injectable({ providedIn: 'root' })
 export class SectionTreasurersService {
   constructor() {

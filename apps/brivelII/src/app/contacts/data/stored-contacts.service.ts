@@ -34,12 +34,12 @@ import { Subject } from 'rxjs';
 import { AddressBookMergeService } from './address-book-merge.service';
 import { withAddress } from './with-address';
 
-/** Managers keep the places that members had in the last three years. */
+/** For managers, the device stores the teams of the last three years. This is their length in milliseconds. */
 const KEPT_FOR = 94_670_000_000;
-/** So many rows go to the store at once without the screen noticing. */
+/** How many rows can be written at once without a visible delay. */
 const BATCH = 250;
 
-/** The club's members as the device keeps them: no more of each than the signed-in person may see. */
+/** The club's members as the device stores them. It only stores what the signed-in person may see. */
 @Injectable({ providedIn: 'root' })
 export class StoredContactsService {
   private readonly store = inject(StoreWorkerAdapterService);
@@ -57,9 +57,14 @@ export class StoredContactsService {
   private reloaded = false;
 
   readonly contacts = this.held.asObservable();
-  /** The person may see other things than before: only a whole sync brings or takes them. */
+  /**
+   * Emits when the person's rights have changed. All members are then loaded again, because they may contain more or
+   * less.
+   */
   readonly rightsChanged = this.changedRights.asObservable();
-  /** The person, or a child of theirs, came into a team or left one: other events are theirs now. */
+  /**
+   * Emits when the person or one of their children has joined or left a team, because other events concern them now.
+   */
   readonly teamsChanged = this.changedTeams.asObservable();
 
   get list(): Contact[] {
@@ -74,7 +79,7 @@ export class StoredContactsService {
     return this.index.byId.get(userAccountId);
   }
 
-  /** Whether who keeps the money was sent the members while they weren't told yet what AutoPay takes. */
+  /** Whether all members have to be loaded again for a treasurer. An older version didn't store who pays by AutoPay. */
   async lacksMoney(): Promise<boolean> {
     const viewer = this.viewer([]);
     const isTold = canManagePayments(viewer) || keepsBooks(viewer);
@@ -82,7 +87,7 @@ export class StoredContactsService {
     return !(await this.store.getClubSyncTime(SyncTimeKey.wholeAddressBookTime));
   }
 
-  /** A single member of the current club, before all are loaded. */
+  /** Reads a single member of the current club, before all are loaded. */
   async read(userAccountId: number): Promise<Contact | undefined> {
     if (this.headless) return undefined;
     const contact = await this.store.getCollectionRowPk(StoreCollection.CONTACTS, userAccountId);
@@ -92,8 +97,8 @@ export class StoredContactsService {
   }
 
   /**
-   * Publishes what is stored of the current club. False when that is nothing. With `isMeKnown` the person's own record was
-   * taken from it already.
+   * Loads the current club's members from the device. Returns false if there are none. With `isMeKnown`, the person's
+   * own record has already been read.
    */
   async load(isMeKnown = false): Promise<boolean> {
     const { addressBookId } = this.clubs.getCurrentClub();
@@ -113,12 +118,12 @@ export class StoredContactsService {
     return false;
   }
 
-  /** Resolves once the contacts are shown and written. */
+  /** Merges new records into the stored ones. Resolves when they are visible and stored. */
   merge(incoming: readonly Contact[]): Promise<void> {
     return this.inTurn(async () => {
       const { club } = this.clubs.getCurrentClub();
       const isLong = incoming.length > BATCH;
-      // Reading so long an answer took its time already.
+      // Such a long answer has already kept the browser busy.
       if (isLong) {
         await yieldToBrowser();
       }
@@ -128,9 +133,9 @@ export class StoredContactsService {
       const isViewerKnown = [...known, ...incoming].some(
         (contact) => contact.userAccountId === userAccountId,
       );
-      // Until it is known what somebody is here, they keep what the server let them see.
+      // Until the person's own record is known, nothing is removed from what the server has sent.
       const sight = { ...this.sightOf(this.viewer(incoming)), ...(!isViewerKnown && { everything: true }) };
-      // Who administers several clubs comes once for each of them.
+      // Support staff get an administrator of several clubs once for each club.
       const latest = new Map(incoming.map((contact) => [contact.userAccountId, contact]));
       const arriving = [...latest.values()].map((contact) => prepared(contact, sight));
       const merged = await this.merging.cpStoreAndImage(known, arriving);
@@ -142,7 +147,7 @@ export class StoredContactsService {
     });
   }
 
-  /** Puts a contact in the place of the one that is stored. */
+  /** Replaces the stored record of a contact. */
   replace(contact: Contact): Promise<void> {
     return this.inTurn(() => {
       const known = this.list;
@@ -155,7 +160,7 @@ export class StoredContactsService {
     });
   }
 
-  /** Changes a stored contact as it is when its turn comes, so that quick changes in a row all count. */
+  /** Changes the latest record of a contact, so that several quick changes don't overwrite each other. */
   change(userAccountId: number, change: (contact: Contact) => Contact): Promise<void> {
     return this.inTurn(async () => {
       const known = this.list;
@@ -167,12 +172,12 @@ export class StoredContactsService {
     });
   }
 
-  /** Shows changes that are not worth writing. */
+  /** Shows changes without storing them. */
   show(change: (contact: Contact) => Contact): void {
     this.held.next(this.list.map(change));
   }
 
-  /** One after another, each on what the one before left. Neither a failure nor a club that was left holds up the rest. */
+  /** Runs changes one after another, so that each builds on the previous one. If one fails, the next still runs. */
   private inTurn(write: () => Promise<void>): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     const done = this.lastWrite.then(() => {
@@ -193,7 +198,7 @@ export class StoredContactsService {
     const viewer = this.viewer(merged);
     const rightsDiffer = !!before && rightsOf(before) !== rightsOf(viewer);
     const { userAccountId, addressBookId = 0, dependants } = viewer;
-    // Who is only now known came into no team.
+    // People who have only just been loaded haven't joined a team now.
     const players = [userAccountId, ...relativeIds(dependants, addressBookId)].filter((id) => this.get(id));
     const teams = this.teamsOf(players);
     const sight = this.sightOf(viewer);
@@ -206,7 +211,7 @@ export class StoredContactsService {
       this.account.updateContactIsMe(own, !!before && own.portraitSource !== before.portraitSource);
     }
     if (rightsDiffer) {
-      // Before anything is written, so that a restart in between asks for everything, too.
+      // This comes before the rows are written, so that a restart in between also loads all members again.
       await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, true);
       this.changedRights.next();
     } else if (teams !== this.teamsOf(players)) {
@@ -216,7 +221,7 @@ export class StoredContactsService {
   }
 
   private teamsOf(people: readonly number[]): string {
-    // Until the club lets somebody in, their team is only a wish.
+    // Until the club accepts somebody, they aren't really in their team.
     const known = people.flatMap((id) => this.get(id) ?? []).filter((contact) => !isWaiting(contact));
     return known
       .flatMap(({ addressLabels }) => addressLabels.filter(isLive))
@@ -253,7 +258,7 @@ export class StoredContactsService {
     }
   }
 
-  /** The person's own row says most about their rights, and may just be arriving. */
+  /** The person's own record decides what they may see. It may be among the records that are just arriving. */
   private viewer(arriving: readonly Contact[]): Contact | CurrentUser {
     const user = this.account.getCurrentUser();
     return (
@@ -264,7 +269,7 @@ export class StoredContactsService {
   }
 
   private sightOf(viewer: Contact | CurrentUser): Sight {
-    // The account hears earlier than the person's row of a child whom they have just brought.
+    // A child whom the person has just added is in their account earlier than in their record as a member.
     const near = new Set([...family(viewer), ...family(this.account.getCurrentUser())]);
     return { everything: this.seesAll(), manager: this.isManager(viewer), money: keepsBooks(viewer), near };
   }
@@ -299,17 +304,20 @@ export class StoredContactsService {
   }
 }
 
-/** Of the club, or of a part of it: the server knows which, and the labels may come after the members. */
+/**
+ * Whether the person is a treasurer of the club or of a section. The name of the role decides, because the sections may
+ * load after the members.
+ */
 const keepsBooks = (viewer: Contact | CurrentUser): boolean =>
   isTreasurer(viewer) ||
   !!viewer.addressLabels?.some((place) => isLive(place) && /treasurer/i.test(place.clubRole.name));
 
-/** What the signed-in person gets to see. */
+/** What the signed-in person may see. */
 interface Sight {
   everything: boolean;
   manager: boolean;
   money: boolean;
-  /** The person's own family. */
+  /** The ids of the person's own family. */
   near: ReadonlySet<number>;
 }
 
@@ -325,8 +333,8 @@ function prepared(contact: Contact, { everything, manager, money, near }: Sight)
 }
 
 /**
- * Who only played in seasons that are over needs no place on the device. Who never had a team does: somebody has to find
- * them to give them one.
+ * Whether a member is stored on the device. Somebody who only played in past seasons isn't. Somebody who never had a
+ * team is, so that others can find them and give them one.
  */
 function belongs(sent: Contact, shown: Contact, manager: boolean): boolean {
   if (isDeletedMember(sent)) return manager && shown.addressLabels.length > 0;
@@ -342,7 +350,7 @@ function withoutLabels(contact: Contact, past: ReadonlySet<number>): Contact {
   return { ...contact, addressLabels };
 }
 
-/** The person and those whom they answer for, or who answer for them. */
+/** The ids of the person, their dependants and their guardians. */
 function family(viewer: Contact | CurrentUser): Set<number> {
   const { userAccountId, addressBookId = 0 } = viewer;
   return new Set([

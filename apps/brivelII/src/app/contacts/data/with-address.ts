@@ -1,6 +1,6 @@
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 
-/** Of who has no record in the club's address book. */
+/** The address of somebody who has no record in the club's address book. */
 export const noAddress = (addressBookId: number): ContactAddress => ({
   addressId: -1,
   addressBookId,
@@ -12,6 +12,6 @@ export const noAddress = (addressBookId: number): ContactAddress => ({
   acceptedById: 0,
 });
 
-/** Servers send some members without that record, and devices have kept them so. Nobody else has to ask for it. */
+/** Adds an empty address if it is missing. Some servers leave it out, and devices may have stored such contacts. */
 export const withAddress = (contact: Contact): Contact =>
   (contact as Partial<Contact>).address ? contact : { ...contact, address: noAddress(contact.addressBookId) };

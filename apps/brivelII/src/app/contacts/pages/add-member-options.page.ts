@@ -7,7 +7,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { JoinLinkService } from '../data/join-link.service';
 
-/** The ways to bring somebody into the club. */
+/** Offers the ways to bring somebody into the club. */
 @Component({
   selector: 'app-add-member-options',
   imports: [ionic, TranslatePipe],
@@ -22,7 +22,7 @@ import { JoinLinkService } from '../data/join-link.service';
             <p>{{ 'addMember.shareUrlText' | translate }}</p>
           </ion-label>
         </ion-item>
-        <!-- Without a team, people are invited to the club, which its coaches can't do. -->
+        <!-- Without a team, this invites people to the club, and coaches have no right to do so. -->
         @if (contactLabel() || rights().canManageMembers) {
           <ion-item button [detail]="false" (click)="fromContacts()">
             <ion-icon slot="start" name="book-outline" aria-hidden="true" />

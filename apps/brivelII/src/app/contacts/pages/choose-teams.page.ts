@@ -7,10 +7,10 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Below so many, a search is only in the way. */
+/** Up to this number of teams, there is no search field. */
 const FEW = 8;
 
-/** The teams, groups and sections to choose from. */
+/** Lets the person choose teams, groups or sections. */
 @Component({
   selector: 'app-choose-teams',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
@@ -72,18 +72,21 @@ const FEW = 8;
 export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
   readonly myTeams = input.required<ContactLabel[]>();
   readonly selectMultiple = input(false);
-  /** Not only teams. */
+  /** Whether groups and sections can be chosen, too. */
   readonly allSections = input(false);
-  /** Ids of those that were chosen before. */
+  /** The ids of the teams that were chosen before. */
   readonly selectedTeams = input<number[]>([]);
   readonly allowNone = input(false);
-  /** Some that were chosen before are deleted: whoever opened this has to let go of them first. */
+  /**
+   * True if some of the teams that were chosen before have been deleted. They have to be removed on the previous page
+   * first.
+   */
   readonly hasOldDeletedGroups = input(false);
   readonly title = input('chooseTeam.title');
 
   protected readonly few = FEW;
   protected readonly typed = signal('');
-  /** How many of the others each stands below. */
+  /** How deep each team is indented. */
   protected readonly depths = computed(() => {
     const depths = new Map<number, number>();
     for (const { contactLabelId, parentContactLabelId } of this.myTeams()) {
@@ -92,7 +95,7 @@ export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
     return depths;
   });
   protected readonly chosen = linkedSignal(() => new Set(this.selectedTeams()));
-  /** Without groups that can't be chosen and have nothing below them that can. */
+  /** The list without groups that can't be chosen and contain nothing that can. */
   private readonly offered = computed(() => {
     const teams = this.myTeams();
     const parents = new Set<number>();

@@ -1,7 +1,7 @@
 import { Component } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 
-/** A place for what a developer tries out. */
+/** An empty page for a developer's experiments. */
 @Component({
   selector: 'app-teams',
   imports: [ionic],

@@ -4,7 +4,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactsFilter } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** How a person likes the list of members: whom it shows, and in which order. */
+/** Changes which members the list shows, and in which order. */
 @Component({
   selector: 'app-contacts-filter',
   imports: [ionic, TranslatePipe],

@@ -48,12 +48,12 @@ import { ContactsListService } from '../data/contacts-list.service';
 import { GroupMembersService } from '../data/group-members.service';
 import { filterMembers, memberSearch, sortForSupport, type SupportSort } from '../data/member-list';
 
-/** No sync keeps the refresher longer. */
+/** How many milliseconds the refresh indicator waits for a sync. */
 const PATIENCE = 10_000;
-/** Pulled so much further than needed, everything is asked for again. */
+/** If the list is pulled down this much further than necessary, all members are loaded again. */
 const BIG_PULL = 1.8;
 
-/** The members of the club, of a team or group, or the club's administrators. */
+/** Lists the members of the club, of a team or group, or the club's administrators. */
 @Component({
   selector: 'app-contacts',
   imports: [
@@ -89,14 +89,14 @@ export class ContactsPage {
   private readonly injector = inject(Injector);
   private readonly waitingRoom = actionOf(inject(AREA_SLOTS), 'waitingRoom');
 
-  /** Stands within another page. */
+  /** True if the list is a part of another page. */
   readonly inline = input(false, { transform: booleanAttribute });
-  /** A label's id, or "contactAdmins"; without it the whole club is listed. */
+  /** The id of a team or group, or "contactAdmins" for the administrators. Without it, the list has the whole club. */
   readonly groupId = input<string | number>();
-  /** After members were added. */
+  /** Emits the number of members after some were added. */
   readonly memberCount = output<number>();
 
-  /** Chosen once, like the pages that a tap leads to. */
+  /** Doesn't change while the page is open, because the addresses that a tap opens depend on it. */
   private readonly isWide = innerWidth > this.resolution.MOBILE_WIDTH;
   protected readonly hasPanes = computed(() => !this.inline() && this.isWide);
   private readonly url = toSignal(
@@ -107,16 +107,19 @@ export class ContactsPage {
     ),
     { initialValue: '' },
   );
-  /** The member beside the list. */
+  /** The id of the member who is open beside the list, or 0. */
   protected readonly openId = computed(() => Number(/\/open-md\/(\d+)/.exec(this.url())?.[1] ?? 0));
-  /** It leads back to where it was opened from. A phone has no tab for it. */
+  /**
+   * Whether the page has a back button. It needs one if another page has opened it, and on a phone, where it has no
+   * tab.
+   */
   protected readonly hasWayBack = this.router.url.includes('/s/contacts') || !this.isWide;
   protected readonly back = createListBackHandler(() =>
     this.isWide || this.groupId() ? '/app/contacts' : '/app/dashboard',
   );
 
   protected readonly isSupportUser = this.account.isSupportUser();
-  /** Support staff read a line more. */
+  /** The rows are higher for support staff, because they have another line. */
   protected readonly rowHeight = rowHeight(24, this.isSupportUser ? 64 : 44);
   private readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
@@ -139,18 +142,18 @@ export class ContactsPage {
     );
   });
 
-  /** Who brings people into the club where the whole club is listed. */
+  /** Whether the person can add people to the club. Only the list of the whole club offers this. */
   protected readonly canInvite = computed(() => !this.groupId() && this.rights().canManageMembers);
 
   private readonly filter = computed(() => this.contactUtils.setFirstContactsFilter(this.currentUser()));
-  /** The members of this list in their order; undefined while they load. */
+  /** The members of this list in their order, or undefined while they load. */
   protected readonly contacts = computed(() => {
     const everybody = this.everybody();
     const labels = this.labels();
     if (!everybody || !labels) return undefined;
 
     const group = this.group();
-    // A team of last season, or none at all.
+    // The group belongs to a past season, or doesn't exist.
     if (!group && this.groupId() && !this.adminsOnly()) return [];
 
     const listed = group
@@ -158,7 +161,7 @@ export class ContactsPage {
           addressLabels.some((place) => isLive(place) && place.contactLabelId === group.contactLabelId),
         )
       : this.adminsOnly()
-        ? // Whom somebody can turn to.
+        ? // People look here for somebody to ask, so the list doesn't contain themselves.
           everybody.filter(
             ({ voucherAdministrator, userAccountId }) =>
               voucherAdministrator && userAccountId !== this.currentUser().userAccountId,
@@ -167,7 +170,7 @@ export class ContactsPage {
     if (group?.displayTeam) return this.contactUtils.sortPlayers(listed, group.contactLabelId);
     return group || this.adminsOnly() ? this.contactUtils.sortContacts(listed) : listed;
   });
-  /** The filter stays as it was chosen, perhaps weeks ago: who looks for somebody has to know. */
+  /** How many members the filter hides. The person may have set it weeks ago, so the page has to tell them. */
   protected readonly filteredOut = computed(() =>
     this.groupId() || this.stillLoading() ? 0 : this.everybody()!.length - this.contacts()!.length,
   );
@@ -179,7 +182,7 @@ export class ContactsPage {
   private readonly finder = computed(() =>
     memberSearch(this.contactUtils.teamsTeller(this.labels() ?? [], this.currentClub().addressBookId)),
   );
-  /** Where the family is found that a role on a team names. */
+  /** All members by their id, to name the family of somebody in a team, such as "Mother of Ann Lee". */
   protected readonly byId = computed(
     () =>
       new Map(
@@ -190,7 +193,7 @@ export class ContactsPage {
   protected readonly alone = computed(
     () => this.canInvite() && !this.stillLoading() && this.everybody()!.length < 2,
   );
-  /** The first family may stand at the door. */
+  /** The first people may be waiting to be accepted into a new club. */
   protected readonly waiting = toSignal(
     toObservable(this.alone).pipe(switchMap((alone) => (alone ? this.labelService.whoWaits : of([])))),
   );
@@ -225,7 +228,7 @@ export class ContactsPage {
   protected search(text: string): void {
     this.currentSearch.set(text);
     const id = text.trim();
-    // Support staff know people by their id, whatever club they are in.
+    // Support staff can search for anybody by their id, in any club.
     if (this.isSupportUser && /^\d{7,}$/.test(id) && !this.viewContacts().length) {
       void this.addressBook.getMissingSupportContact(Number(id), true);
     }
@@ -233,7 +236,7 @@ export class ContactsPage {
 
   protected async openContact({ userAccountId }: Contact): Promise<void> {
     if (this.inline()) {
-      // A member's page is built on this area, which knows it only by name.
+      // The area `member` imports from this one, so it can only be loaded when it is needed.
       const { contactDetail } = await import('@app/member/member.screens');
       await this.modals.open(contactDetail, { contactId: userAccountId });
       return;
@@ -244,7 +247,7 @@ export class ContactsPage {
     if (this.isWide) {
       await this.navigation.navigateRoot(`${list}/open-md/${userAccountId}`, {
         animated: false,
-        // One step back leads to the list, however many members were looked at.
+        // The browser's back button leads to the list, however many members were opened.
         replaceUrl: !!this.openId(),
       });
     } else {
@@ -259,7 +262,7 @@ export class ContactsPage {
   }
 
   protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
-    // After a long pull everybody comes, changed or not.
+    // A long pull loads all members again, so only those that have really changed are counted.
     const before = new Map(
       this.addressBook
         .getViewAddressBook()
@@ -351,7 +354,7 @@ export class ContactsPage {
     this.labelService.forgetWaiting();
   }
 
-  /** Somebody who isn't in the club yet. */
+  /** Adds somebody who isn't in the club yet. */
   protected async addNew(group?: ContactLabel): Promise<void> {
     await this.adding.showOptions(group, () => this.memberCount.emit(this.contacts()?.length ?? 0));
   }

@@ -8,7 +8,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { searchDeviceContacts } from '../data/device-people';
 
-/** Chooses among the contacts of the device. */
+/** Lets the person choose contacts from their device. */
 @Component({
   selector: 'app-device-contacts',
   imports: [
@@ -39,7 +39,7 @@ export class DeviceContactsComponent extends ModalScreen<DeviceContact[]> {
     this.checked.set(checked);
   }
 
-  /** Those whom a search hides just now are meant, too. */
+  /** Returns all selected contacts, including those that the search hides at the moment. */
   protected async import(): Promise<void> {
     await this.close(this.contacts().filter((contact) => this.checked().has(contact)));
   }

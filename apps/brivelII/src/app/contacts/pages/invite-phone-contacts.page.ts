@@ -24,7 +24,7 @@ import { ClubRolesService } from '../data/club-roles.service';
 import { type PhoneContact, phoneContacts } from '../data/device-people';
 import { JoinLinkService } from '../data/join-link.service';
 
-/** Invites people of the device's address book, and who is typed in. Closes with the new members. */
+/** Invites people from the device's address book, or whose details are typed in. Returns the new members. */
 @Component({
   selector: 'app-invite-phone-contacts',
   imports: [ionic, ModalHeadComponent, PhoneInputComponent, ReactiveFormsModule, TranslatePipe],
@@ -41,7 +41,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   private readonly roles = inject(ClubRolesService);
   private readonly toasts = inject(ToastService);
 
-  /** Where the new members come; without it the group that is open to all. */
+  /** The team or group that the new members join. Without it, this is the group that accepts everybody. */
   readonly contactLabel = input<ContactLabel>();
 
   protected readonly country = this.addressBook.currentClub.countryCode;
@@ -65,14 +65,17 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     ),
     { initialValue: false },
   );
-  /** Who is typed in needs no place on the list first: it is there for more than one. */
+  /**
+   * How many people will be invited. This includes the person in the form, who doesn't have to be added to the list
+   * first.
+   */
   protected readonly count = computed(() => this.chosen().length + Number(this.isComplete()));
 
   private readonly added: Contact[] = [];
   protected readonly invite = new Task(async () => {
     this.addTyped();
     const entrance = await this.links.entrance(this.contactLabel());
-    // Nobody comes onto a team that wasn't named.
+    // Nobody should join a team that wasn't chosen.
     const label = this.contactLabel() || !entrance?.displayTeam ? entrance : undefined;
     const player = await this.roles.playerRole();
     const sent: string[] = [];
@@ -87,7 +90,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
         (message, header) => Object.assign(said, { message, header }),
       );
       const text = said.message || said.header;
-      // Who is refused by name would be so again.
+      // If the refusal is about this person, another attempt would fail, too, so they aren't selected any more.
       if (!contact) {
         const refusal = (said.header && this.familyOf(person)) || text;
         return this.change(person, { refusal, selected: !said.header });
@@ -97,7 +100,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
       (contact.address.invitationDateTimestamp > 0 ? sent : others).push(text);
       this.people.update((people) => people.filter((other) => other !== person));
     });
-    // One word for all of them: the next toast would cover it.
+    // One message for everybody, because each toast would cover the previous one.
     const count = sent.length;
     const done = count > 1 ? [this.language.text('addMember.sent', { count })] : sent;
     if (count || others.length) {
@@ -106,14 +109,14 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     if (this.people().some(({ refusal }) => refusal)) {
       void this.content()?.scrollToTop(200);
     }
-    // Who could not be invited stays on the list, for another try, and who is half typed in stays in the form.
+    // People who couldn't be invited stay in the list for another attempt, and incomplete details stay in the form.
     const isLeft = this.people().some(({ selected, refusal }) => selected || refusal);
     if (!isLeft && !this.form.dirty) {
       await this.close(this.added);
     }
   });
 
-  /** A list that took a while to write isn't lost by a slip of the thumb. */
+  /** The app asks before it closes the page, because a long list may have taken a while to write. */
   protected readonly hasChanges = () => this.count() > 0 || this.isTyped();
 
   private isTyped(): boolean {
@@ -133,7 +136,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     return this.added;
   }
 
-  /** More of the device's contacts. */
+  /** Adds contacts from the device to the list. */
   protected async addContact(): Promise<void> {
     const read = await this.device.getContacts();
     if (!read) return this.alerts.tell(undefined, 'addMember.notAllowed');
@@ -147,7 +150,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     ]);
   }
 
-  /** Who was typed in is on the list, and meant. */
+  /** Adds the person in the form to the list, and selects them. */
   protected addTyped(): void {
     if (!this.isComplete()) return;
 
@@ -162,12 +165,12 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     };
     const isSame = (one: PhoneContact) =>
       (['firstName', 'lastName', 'number', 'email'] as const).every((field) => one[field] === person[field]);
-    // A long list has somebody twice.
+    // Somebody may have been typed in twice.
     this.people.update((people) => [...people.filter((one) => !isSame(one)), person]);
     this.form.reset();
   }
 
-  /** Children have their parents' address: says how they are added. */
+  /** If the address or number belongs to somebody else, such as a parent, explains how to add a child. */
   private familyOf(person: PhoneContact): string {
     const { email, number } = person;
     const owner = this.addressBook.ownerOf({ email, mobileNumber: number });

@@ -36,10 +36,13 @@ import { ContactUtilsService } from '../data/contact-utils.service';
 import { hasComms, isListed, type PickerAction, reachable, search } from '../data/member-picker';
 import { MembersService } from '../data/members.service';
 
-/** So many of the picked members are shown by their portraits. */
+/** How many of the chosen members are shown with their portraits. */
 const SHOWN = 30;
 
-/** Picks members: those whom a person may reach, or those of a section with a search through the whole club. */
+/**
+ * Lets the person choose members: those whom they may contact, or those of a section, with a search through the whole
+ * club.
+ */
 @Component({
   selector: 'app-select-from-address-book',
   imports: [
@@ -75,7 +78,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
 
   private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
 
-  /** A sync brings the book several times in a row. */
+  /** During a sync, the members change several times in a row, so they are updated at most once a second. */
   private readonly known = toSignal(
     combineLatest({
       contacts: this.addressBook.viewAddressBook,
@@ -90,7 +93,10 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   protected readonly bySection = computed(() => ['inviteToEvent', 'addToTeam'].includes(this.action()));
   private readonly excluded = computed(() => new Set(this.excludedContacts()));
   private readonly administrator = computed(() => this.rights().clubAdmin);
-  /** The person is on no team yet, so there is nobody to reach. Who picks by section reaches its members all the same. */
+  /**
+   * True if the person is in no team yet, so that they can contact nobody. This doesn't matter for events and teams,
+   * where they choose from a section.
+   */
   protected readonly isAlone = computed(
     () =>
       !this.isSupport() &&
@@ -119,16 +125,16 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   private readonly hasFailed = computed(() => !this.section.isLoading() && this.section.value() === false);
 
   private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
-  /** A new device knows a few before the others come: they aren't all. */
+  /** True while a new device only knows a few of the members. */
   private readonly isSeeking = computed(() => !this.bySection() && !this.isWhole());
-  /** What there is to choose from. */
+  /** The members to choose from, undefined while they load, or false if that failed. */
   protected readonly offer = computed(() => {
     if (this.hasFailed()) return false;
     return this.isSeeking() ? undefined : this.contacts();
   });
-  /** The offered members; undefined while they load. */
+  /** The members to choose from, or undefined while they load. */
   protected readonly contacts = computed(() => {
-    // Also who waits for a team may write to the administrators.
+    // Somebody who is waiting for a team can still write to the administrators.
     if (this.isAlone() && this.action() !== 'newChat') return [];
     if (this.bySection()) {
       const { inSection } = this.ofSection() ?? {};
@@ -150,14 +156,17 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
       }),
     );
   });
-  /** Waits for a manager. Who manages the club doesn't, but has nobody in it yet. */
+  /** True if the person can contact nobody until a manager adds them to a team. This can't happen to administrators. */
   protected readonly waits = computed(
     () =>
       this.isAlone() || (!this.administrator() && !hasComms(this.known().user, this.known().labels ?? [])),
   );
-  /** Nobody can be reached before the club has let them in. */
+  /** True if the club hasn't accepted the person yet. Until then, they can contact nobody. */
   protected readonly inWaitingRoom = computed(() => !this.isSupport() && isWaiting(this.known().user));
-  /** Administrators reach everybody, so who finds nobody to write to is alone in the club. */
+  /**
+   * True if an administrator wants to write to somebody. They can contact everybody, so if the list is empty, the club
+   * has no other members.
+   */
   protected readonly begins = computed(
     () => this.administrator() && ['newChat', 'newGroup'].includes(this.action()),
   );
@@ -170,7 +179,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
     }),
   );
 
-  /** What was entered on the next page. */
+  /** What the person has entered on the next page. */
   private newConversation: unknown;
   protected readonly selected = signal<ReadonlySet<number>>(new Set());
   protected readonly selectedUsers = computed(() => {
@@ -209,7 +218,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
     }
     this.selected.set(selected);
     if (!picked) return;
-    // Once the new portrait is there.
+    // The new portrait has to be rendered first.
     setTimeout(() => this.strip()?.nativeElement.scrollTo({ left: 10_000, behavior: 'smooth' }));
   }
 
@@ -230,7 +239,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
     });
   }
 
-  /** The person comes back from the next page to change who was picked. */
+  /** Called when the person returns from the next page to change their choice. */
   private readonly myCallbackFunction = async ({
     newConversation,
     selectedUsers,
