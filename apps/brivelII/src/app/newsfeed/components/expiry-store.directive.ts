@@ -4,7 +4,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { Environment } from '@common/environment';
 
 /**
- * Social networks serve their pictures and videos only for some weeks. After `updateDom()`, this shows a stored copy
+ * Social networks serve pictures and videos only for a limited time. After `updateDom()`, this shows a stored copy
  * instead.
  */
 @Directive({ selector: '[appExpiryStore]', exportAs: 'expiryStore' })

@@ -11,9 +11,13 @@ import { ShareToNewsfeedService } from './share-to-newsfeed.service';
 const dataUrl = `data:image/jpeg;base64,${btoa('picture')}`;
 
 it.each([
-  ['posts a picture once the library has it', 1, ['strivo_Otters.jpeg', 'draft of 5', 'published 9']],
-  ['posts nothing when the picture did not arrive', 0, ['strivo_Otters.jpeg']],
-  ['posts nothing once the person was told to try again', 61, ['strivo_Otters.jpeg']],
+  [
+    'creates a post once the picture is in the library',
+    1,
+    ['strivo_Otters.jpeg', 'draft of 5', 'published 9'],
+  ],
+  ['creates no post if the upload fails', 0, ['strivo_Otters.jpeg']],
+  ['creates no post after the person was told to try again', 61, ['strivo_Otters.jpeg']],
 ])('%s', async (_, seconds, expected) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const isPosted = expected.length > 1;

@@ -15,8 +15,8 @@ it.each([
   ['one of its kinds', [kind(99), kind(97)], true],
   ['another kind', [kind(97)], false],
   ['one of its members', [member(7), member(8)], true],
-  ['its kind, and somebody else', [kind(99), member(8)], false],
-  ['its member, and another kind', [kind(97), member(7)], false],
+  ['its kind and another member', [kind(99), member(8)], false],
+  ['its member and another kind', [kind(97), member(7)], false],
 ])('lets an item pass the filter for %s: %#', (_, filter, isThere) =>
   expect(passes(item, filter)).toBe(isThere),
 );

@@ -14,13 +14,13 @@ it.each([
   ['a member on a photo', { userAccountId: 3, clubMediaId: 8 }, [51, 'POST_ITEM', 3, 'USER_ACCOUNT']],
   ['a team on the post', { contactLabelId: 4 }, [5, 'NEWSFEED_POST', 4, 'CONTACT_LABEL']],
   [
-    'an event on an item',
+    'an event on an item of the library',
     { eventFixtureId: 6, clubMediaId: 8, fromVimbly: true },
     [8, 'CLUB_MEDIA', 6, 'EVENT_FIXTURE'],
   ],
-  ['a kind', { label: 'Walk-On', targetType: 'Filter', targetId: 99 }, [-1, 'FILTER', 99, 'Filter']],
+  ['a kind of media', { label: 'Walk-On', targetType: 'Filter', targetId: 99 }, [-1, 'FILTER', 99, 'Filter']],
   [
-    'one that was saved',
+    'a tag that was already saved',
     { resourceTagId: 1, resourceId: 9, resourceType: 'CLUB_MEDIA', targetId: 3, targetType: 'USER_ACCOUNT' },
     [9, 'CLUB_MEDIA', 3, 'USER_ACCOUNT'],
   ],

@@ -30,33 +30,38 @@ const known = [
 
 it.each<[string, (items: MenuItem[]) => MenuItem[], (items: MenuItem[]) => MenuItem[], string]>([
   [
-    'adds what both added',
+    'keeps the entries that both people have added',
     (a) => [...a, item('x', 3, 5)],
     (a) => [...a, item('y', 3, 6)],
     'home club(about join) news x y',
   ],
-  ['deletes what either deleted', (a) => a.slice(0, 2), (a) => a.slice(1), 'club(about join)'],
   [
-    'keeps what was edited after it was deleted elsewhere',
+    'deletes the entries that either person has deleted',
+    (a) => a.slice(0, 2),
+    (a) => a.slice(1),
+    'club(about join)',
+  ],
+  [
+    'keeps a deleted entry if the other person has edited it since',
     (a) => a.slice(0, 2),
     (a) =>
       a.map((one) => (one.uuid === 'news' ? { ...one, anchorText: 'News!', lastEditedTimestamp: 7 } : one)),
     'home club(about join) News!',
   ],
   [
-    'deletes also what somebody else moved, or moved others past',
+    'deletes an entry even if the other person has moved it',
     (a) => changeList(a, [], ([home, club, news]) => [news, home, club] as MenuItem[], 9),
     (a) => changeList(a, [], (all) => all.slice(1), 8),
     'news club(about join)',
   ],
   [
-    'keeps edits of different entries below the same one',
+    'keeps changes to different entries of the same submenu',
     (a) => changeList(a, ['club'], (below) => below.filter(({ uuid }) => uuid !== 'join'), 8),
     (a) => changeList(a, ['club'], (below) => [...below, item('ground', 2, 7)], 7),
     'home club(about ground) news',
   ],
   [
-    'takes over a new order, also one that moves to the top',
+    'keeps the other person’s new order',
     (a) => a,
     (a) => changeList(a, [], ([home, club, news]) => [news, home, club] as MenuItem[], 9),
     'news home club(about join)',
@@ -156,10 +161,10 @@ it('merges the changes of two people field by field', () => {
 it.each<[string, object, object, boolean]>([
   ['another field', { name: 'Rovers' }, { isOn: false }, false],
   ['the same field', { name: 'Rovers' }, { name: 'United' }, true],
-  ['the same to the same', { name: 'Rovers' }, { name: 'Rovers' }, false],
+  ['the same field to the same value', { name: 'Rovers' }, { name: 'Rovers' }, false],
   ['another link', { links: [{ uuid: 'a', to: 'x' }, { uuid: 'b' }] }, { links: [{ uuid: 'a' }] }, false],
   ['the same link', { links: [{ uuid: 'a', to: 'x' }] }, { links: [{ uuid: 'a', to: 'y' }] }, true],
-  ['something else at another time', { editedTimestamp: 2, isOn: false }, { editedTimestamp: 3 }, false],
+  ['only another field and the time', { editedTimestamp: 2, isOn: false }, { editedTimestamp: 3 }, false],
 ])('recognises whether somebody else has changed %s', (_, mine, theirs, isOverruled) => {
   const before = { name: 'FC', isOn: true, editedTimestamp: 1, links: [{ uuid: 'a' }, { uuid: 'b' }] };
   expect(hasConflict(before, { ...before, ...mine }, { ...before, ...theirs })).toBe(isOverruled);

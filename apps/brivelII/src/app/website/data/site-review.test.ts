@@ -7,22 +7,26 @@ import { clubWebsite, liveAddress } from './site-links';
 const row = (label: string, emails: string) => ({ label, emails, error: '', piece: '' });
 
 it.each([
-  ['cleans the names', [row('First team!', 'a@b.co, c@d.co')], { Firstteam: ['a@b.co', 'c@d.co'] }],
   [
-    'joins lists of one name',
+    'removes special characters from names',
+    [row('First team!', 'a@b.co, c@d.co')],
+    { Firstteam: ['a@b.co', 'c@d.co'] },
+  ],
+  [
+    'merges lists with the same name',
     [row('Coaches', 'a@b.co'), row('Coaches:', 'c@d.co')],
     { Coaches: ['a@b.co', 'c@d.co'] },
   ],
-  ['lets a Spanish name be', [row('Secretaría', 'a@b.co')], { Secretaría: ['a@b.co'] }],
-  ['keeps the only list, which has no name yet', [row('', 'a@b.co')], { general: ['a@b.co'] }],
-  ['leaves out a first list without anything', [row('', ''), row('x', 'c@d.co')], { x: ['c@d.co'] }],
+  ['keeps Spanish letters in names', [row('Secretaría', 'a@b.co')], { Secretaría: ['a@b.co'] }],
+  ['keeps a single list without a name', [row('', 'a@b.co')], { general: ['a@b.co'] }],
+  ['leaves out an empty first list', [row('', ''), row('x', 'c@d.co')], { x: ['c@d.co'] }],
   [
-    'takes addresses with a plus or an apostrophe',
+    'accepts addresses with a plus or an apostrophe',
     [row('x', "a+web@b.co, d.o'neil@b.co")],
     { x: ['a+web@b.co', "d.o'neil@b.co"] },
   ],
-  ['refuses a comma too much', [row('x', 'a@b.co, ')], undefined],
-  ['refuses other lists without a name', [row('x', 'a@b.co'), row('?', 'c@d.co')], undefined],
+  ['rejects an extra comma', [row('x', 'a@b.co, ')], undefined],
+  ['rejects further lists without a name', [row('x', 'a@b.co'), row('?', 'c@d.co')], undefined],
 ])('%s', (_, rows, lists) => expect(checkRows(rows).lists).toEqual(lists));
 
 it('names the invalid email address', () => {

@@ -22,10 +22,15 @@ const tutorial = () => document.querySelector('#siteTutorial');
 afterEach(() => document.body.replaceChildren());
 
 it.each([
-  { name: 'has begun nothing', before: () => {}, meanwhile: () => {}, opens: true },
-  { name: 'fills in a form', before: () => add('ion-modal'), meanwhile: () => {}, opens: false },
-  { name: 'types', before: () => add('input').focus(), meanwhile: () => {}, opens: false },
-  { name: 'opens a form just then', before: () => {}, meanwhile: () => add('ion-modal'), opens: false },
+  { name: 'isn’t doing anything', before: () => {}, meanwhile: () => {}, opens: true },
+  { name: 'has a form open', before: () => add('ion-modal'), meanwhile: () => {}, opens: false },
+  { name: 'is typing', before: () => add('input').focus(), meanwhile: () => {}, opens: false },
+  {
+    name: 'opens a form at the same time',
+    before: () => {},
+    meanwhile: () => add('ion-modal'),
+    opens: false,
+  },
 ])('opens the tutorial for a person who $name: $opens', async ({ before, meanwhile, opens }) => {
   const record = vi.fn();
   const openSiteSettingsTutorial = async () => {

@@ -18,11 +18,11 @@ const record = { uuid: 'report', title: 'Old', data: { isDraft: true } } as Site
 const page = { ...record, data: { isDraft: false } } as SitePage;
 
 it.each([
-  ['over the text that was there', 'old', 0, 'mine'],
-  ['when only the title was refused', 'mine', 0, 'mine'],
-  ['with what others added since', 'old|theirs', 0, 'mine|theirs'],
-  ['after a question when others wrote there since', 'theirs', 1, 'mine'],
-  ['not when the person prefers theirs', 'theirs', 1, undefined],
+  ['if the text on the site is unchanged', 'old', 0, 'mine'],
+  ['if only the title was not saved', 'mine', 0, 'mine'],
+  ['together with text that others have added', 'old|theirs', 0, 'mine|theirs'],
+  ['after a question if others have changed the same text', 'theirs', 1, 'mine'],
+  ['only if the person doesn’t prefer the other text', 'theirs', 1, undefined],
 ])('restores unsaved changes %s', async (_, onSite, questions, result) => {
   const row = { uuid: 'report', page: { ...record, title: 'New' }, record, layout: written('mine') };
   const store = {

@@ -93,7 +93,7 @@ it.each<[string, SitePageData, string[]]>([
   ['of the whole club', {}, ['Otters', 'Cup']],
   ['with match reports', { incMatchReports: true }, ['Otters', 'Report', 'Cup']],
   ['of all its sections and teams', { allNews: true }, ['Otters', 'Old juniors', 'Cup']],
-  ['of a section, also as it was last season', { newsSectionIds: [12] }, ['Old juniors']],
+  ['of a section, including its previous season', { newsSectionIds: [12] }, ['Old juniors']],
   [
     'of a section and its teams',
     { newsSectionIds: [12], incTeamsNewsSection: true },

@@ -69,8 +69,8 @@ function setUp() {
 const page = (url: string, template: string): SitePage => ({ ...blankPage(), url, pageName: url, template });
 
 it.each([
-  ['keeps what a new site begins with, once it has a page of its own', 'Information', 5],
-  ['makes no website of a club’s first article', 'News article', 1],
+  ['saves the default pages together with the first page of a new site', 'Information', 5],
+  ['does not save the default pages with a club’s first article', 'News article', 1],
 ])('%s', async (_, template, count) => {
   const { beginMenu, pages, server, urls } = setUp();
   expect(await urls()).toEqual(['/', '/404', 'contact', 'news']);
