@@ -7,7 +7,7 @@ import { clubTools } from './manage-club/data/club-tools';
 import { appPages, managerShortcuts } from './search/data/search-pages';
 import { branding, clubDocuments, tutSlides } from './sign-up/data/onboarding-slides';
 
-it('has a page or an action for all that menus, the search and the tour offer', () => {
+it('has a page or an action for everything that the menus, the search and the tour offer', () => {
   const ofHome = ['achievements', 'myProfile', 'support', 'switchClub'];
   const actions = new Set([...ofHome, ...areas.flatMap(({ slots }) => Object.keys(slots?.actions ?? {}))]);
   const offered: PageLink[] = [

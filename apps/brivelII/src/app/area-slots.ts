@@ -10,123 +10,129 @@ import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
 import type { Observable } from 'rxjs';
 
-/** Loads what it needs when it is called: `async (app) => app.get((await import('./data/x.service')).XService).sync()` */
+/**
+ * A function that loads its code when it is called: `async (app) => app.get((await
+ * import('./data/x.service')).XService).sync()`
+ */
 export type Job<Result = unknown> = (app: Injector) => Promise<Result>;
 
-/** Loads a component when it is first shown. It shows nothing while it has nothing to say. */
+/** Loads a component when it is first shown. The component stays empty while it has nothing to show. */
 export type Panel = () => Promise<Type<unknown>>;
 
 export interface MenuEntry {
-  /** Key of its text. */
+  /** The key of the text. */
   label: string;
-  /** Name of an Ionicon, and the icon itself. */
+  /** The name of an Ionicon, and its SVG. */
   icon: [name: string, svg: string];
-  /** An address in the app, or what to do. */
+  /** The address of a page in the app, or a function to call. */
   open: string | Job;
-  /** Shown to everybody who is signed in, unless this says no. */
+  /** Whether the entry is visible. Without this function, everybody who is signed in sees it. */
   shown?: Job<Observable<boolean>>;
-  /** Also where the maker of posts is an app of its own. */
+  /** Shows the entry in Vimbly, too, when this tool is an app of its own. */
   inMaker?: true;
-  /** What is counted on the portrait that opens the menu waits here. */
+  /** Marks the entry to which the number on the menu's button refers. */
   hasBadge?: true;
 }
 
-/** The parts of the first page, from top to bottom. Each draws its own shape while it loads. */
+/** The parts of home, from top to bottom. Each shows a skeleton while it loads. */
 export interface HomeSlots {
   /** The next events of the person and their family. */
   events?: Panel;
-  /** Begins to read what the device keeps of them, before home is there. */
+  /** Begins to read these events from the device before home has loaded. */
   readEvents?: Job;
-  /** Rows and cards for who they concern: a form that is due, an offer to invite more members. */
+  /** Rows and cards that only some people see, such as a form to fill in, or an offer to invite more members. */
   prompts?: Panel[];
-  /** Shares the way into the club; shown to administrators while hardly anybody is there. */
+  /**
+   * Offers to share the link with which people join the club. Administrators see it while the club has hardly any
+   * members.
+   */
   invite?: Panel;
   newsfeed?: Panel;
-  /** The person's notifications, where a phone has them beside the dashboard. */
+  /** The person's notifications. On a phone, they are beside the dashboard. */
   notifications?: Panel;
-  /** When the person pulls the page down; the tab's sync runs as well. */
+  /** Called when the person pulls the page down, together with the tab's sync. */
   refresh?: Job;
-  /** The club's own page, which stands beside all that on a wide window. */
+  /** The club's own page. On a wide screen, it stands beside the other parts. */
   club?: Panel;
   /** A row below the events, with the id "quickLinksBut". */
   button?: Panel;
-  /** Whether that button presses itself, as on an administrator's first day. */
+  /** Whether the app presses this button by itself, as on an administrator's first day. */
   pressesItself?: Job<boolean>;
 }
 
-/** Long work that goes on while the person does something else. */
+/** Long work that continues in the background. */
 export interface ProgressSlots {
-  /** Health data is read from the device. */
+  /** True while health data is being read from the device. */
   fitnessLoading?: Job<Observable<boolean>>;
-  /** What waits to be uploaded, and the list of it. */
+  /** The files that wait to be uploaded. `openUploads` opens their list. */
   uploadsPending?: Job<Observable<readonly unknown[]>>;
   openUploads?: Job;
-  /** "show-banner" while pictures and videos are uploaded, then "completed" or "failed". */
+  /** The upload of pictures and videos: "show-banner" while it is running, and then "completed" or "failed". */
   mediaUpload?: Job<Observable<string>>;
-  /** How many graphics are being made. */
+  /** The number of graphics that are being made. */
   renders?: Job<Observable<number>>;
 }
 
-/** A graphic or a video, and where its picture is. */
+/** A finished graphic or video, and the place of its preview image. */
 export interface GeneratedPost {
   generatedClubMedia?: ClubMedia;
   directory: string;
   thumbnailFileName: string;
 }
 
-/** What home asks of the club's registration when a person enters. */
+/** What home needs from the area `registration` when a person opens a club. */
 export interface RegistrationDesk {
-  /** True once the person accepted what the club asks about their data. */
+  /** Resolves to true when the person has accepted what the club asks about their data. */
   checkForPrivacy(club: ClubRecord): Promise<boolean>;
-  /** Forms that the person or a dependant still has to fill in. */
+  /** The forms that the person or a dependant still has to fill in. */
   regFormRequired: Observable<unknown[] | undefined>;
-  /** Whether a member, or a child of theirs, has to answer something. */
+  /** Whether a member or one of their children has to answer questions of the club. */
   checkRegistrationRequired(userAccountId: number, club: ClubRecord): Promise<boolean | undefined>;
   openRegistrationForm(): Promise<void>;
 }
 
-/** What the club's own page shows of other areas. */
+/** The parts of the club's own page that come from other areas. */
 export interface ClubSlots {
-  /** The club's events day by day. Takes the ids of teams as `contactLabelIds`; none stands for all. */
+  /** The club's events, day by day. Its input `contactLabelIds` has the ids of teams. An empty list stands for all. */
   calendar?: Panel;
 }
 
 /** What other areas show among the posts of the newsfeed. */
 export interface FeedSlots {
-  /** Whether there is something to buy for the person, now and after each change, and the card with it. */
+  /** Whether there is something for the person to buy. `products` shows it. */
   hasProducts?: Job<Observable<boolean>>;
   products?: Panel;
   leaderboard?: Panel;
-  /** What the club advertises now. */
+  /** The club's current advertisement. */
   advert?: Panel;
   sponsors?: Panel;
-  /** Above the posts, for who it concerns: an offer to pay automatically. */
+  /** Cards above the posts that only some people see, such as an offer to pay automatically. */
   prompts?: Panel[];
 }
 
-/** What a member's page shows of other areas. */
+/** The parts of a member's page that come from other areas. */
 export interface MemberSlots {
   /**
-   * The member's invoices, for who looks after the club's money. Takes `userAccountId`, `currentUser`, `adminSource`,
-   * `currentClub`, `contactLabels`, `userAccount` (the member) and `invoices`.
+   * The member's invoices, for people who manage the club's payments. Its inputs are `userAccountId`, `currentUser`,
+   * `adminSource`, `currentClub`, `contactLabels`, `userAccount` (the member) and `invoices`.
    */
   payments?: Panel;
-  /** What the member has played and scored. Takes `contact`. */
+  /** The member's matches and scores. Its input is `contact`. */
   stats?: Panel;
-  /** The member's part in the fitness league. Takes `contact`. */
+  /** The member's part in the fitness league. Its input is `contact`. */
   fitness?: Panel;
-  /** Whether the member has paid to be one. */
+  /** Whether the member has paid for their membership. */
   membership?: (app: Injector, contact: Contact, labels: ContactLabel[]) => Promise<MembershipCheck>;
   /** Offers the ways to add a guardian or dependant. */
   addRelative?: (app: Injector, contact: Contact) => Promise<unknown>;
 }
 
-/** An explanation that the search finds. */
+/** A help text that the search can find. */
 export interface HelpEntry {
   key: string;
   heading: string;
   description: string;
-  /** Markup of its icon. */
+  /** The SVG of the icon. */
   icon: string;
 }
 
@@ -136,7 +142,7 @@ type Action<Does extends (...given: never[]) => unknown> = (
 ) => Promise<ReturnType<Does>>;
 
 /**
- * What areas do for each other by name, and what they are given for it. A text or a menu may ask for the same through
+ * The functions that areas offer to each other by name, with their parameters. Texts and menus can call them through
  * `GotoPageService`.
  */
 export interface AreaActions {
@@ -160,7 +166,7 @@ export interface AreaActions {
   olderApp(): unknown;
   openTeam(contactLabelId: number | string): unknown;
   openVimblyPreview(post: VimblyPost): unknown;
-  /** On the club's own website; false when that was refused. */
+  /** Publishes an event on the club's own website. Returns false if this is refused. */
   publishEvent(event: EventFixture): { htmlUrl: string } | boolean;
   quickLinks(type?: ProductType): unknown;
   registrationForm(): unknown;
@@ -182,59 +188,65 @@ export interface AreaActions {
 }
 
 /**
- * What an area adds to the shell around the pages. Name it as `slots` in `<area>.routes.ts`;
- * the shell reads all of them with `inject(AREA_SLOTS)`.
+ * What an area adds to the rest of the app. Name it as `slots` in `<area>.routes.ts`. `inject(AREA_SLOTS)` returns the
+ * slots of all areas.
  */
 export interface AreaSlots {
-  /** Once, when the app starts: services that listen from then on. */
+  /** Runs once when the app starts, for services that have to listen from then on. */
   start?: Job;
-  /** Once, when somebody is signed in and sees the first page: services that listen from then on. */
+  /** Runs once when somebody is signed in and sees the first page, for services that have to listen from then on. */
   onceSignedIn?: Job;
-  /** After each sign-in, when home is there. They take turns, so that prompts don't pile up. */
+  /**
+   * Run after each sign-in when home is visible. They run one after another, so that their questions don't appear at
+   * the same time.
+   */
   checks?: Job[];
-  /** Asks a member under 18 for a guardian, in a club where there is none yet. */
+  /** Asks a member under 18 for a guardian if they have none in this club. */
   guardianPrompt?: Job;
-  /** By the name of a tab ("chats"): what brings it up to date when a person turns to it. */
+  /** Update the data of a tab when a person opens it. The keys are the names of the tabs, such as "chats". */
   syncs?: Record<string, Job>;
-  /** How many things it counts: for a tab by its name, as "profile" what the person owes, as "unsent" what waits. */
+  /**
+   * Numbers to show in the app. The keys are the names of the tabs, "profile" for what the person has to pay, and
+   * "unsent" for unsent items.
+   */
   badges?: Record<string, Job<Observable<number>>>;
-  /** In the strip on top of a wide window, such as the search. */
+  /** Tools in the bar at the top of a wide screen, such as the search. */
   tools?: Panel[];
-  /** What the bell in that strip opens. */
+  /** What the bell in this bar opens. */
   notifications?: Panel;
-  /** What the area shows on the first page. */
+  /** The area's parts of home. */
   home?: HomeSlots;
   club?: ClubSlots;
   feed?: FeedSlots;
   member?: MemberSlots;
   /**
-   * Lists what is found for a text, in the headers of the pages. Takes `text`, `currentTab`, and the functions
-   * `setTerm`, for a text that was chosen, and `close`.
+   * The search results in the headers of the pages. Its inputs are `text`, `currentTab`, and two functions: `setTerm`,
+   * for a suggestion that the person has chosen, and `close`.
    */
   search?: Panel;
   help?: Job<Observable<readonly HelpEntry[]>>;
   progress?: ProgressSlots;
   registration?: Job<RegistrationDesk>;
-  /** Posts that were made of the club's pictures and videos; the media library shows them too. */
+  /** Finished posts with the club's pictures and videos. The media library shows them, too. */
   generatedMedia?: Job<GeneratedPost[]>;
-  /** Opens the chat with the product's support. */
+  /** Opens the chat with the app's support staff. */
   support?: Job;
   actions?: { [Name in keyof AreaActions]?: Action<AreaActions[Name]> };
-  /** Whether an administrator is so new that the button with their tools greets them. */
+  /** Whether the button with the club's tools greets a new administrator. */
   greetsAdministrator?: Job<boolean>;
-  /** In a line of their own above the pages, while they have something to say. */
+  /** Lines above the pages, which are only visible while they have something to say. */
   banners?: Panel[];
-  /** Another of them, which says why nothing new comes: it has to be here before the connection is lost. */
+  /** The banner that explains a missing connection. It is loaded early, because it couldn't be loaded without one. */
   offLine?: Panel;
-  /** Over every page: progress in a corner, hidden frames. */
+  /** Components over every page, such as the progress in a corner, or hidden frames. */
   panels?: Panel[];
-  /** In the side menu. */
+  /** Entries in the side menu. */
   menu?: MenuEntry[];
 }
 
 export const AREA_SLOTS = new InjectionToken<AreaSlots[]>('AREA_SLOTS');
 
-/** Nothing where no area does it. */
+/** Finds an action by its name. Returns undefined if no area offers it. */
 export function actionOf<Name extends keyof AreaActions>(
   slots: readonly AreaSlots[],
   name: Name,

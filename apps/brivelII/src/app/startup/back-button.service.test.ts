@@ -16,7 +16,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('undoes one thing a press, what lies on top first', async () => {
+it('undoes one thing with each press, the topmost first', async () => {
   const done: string[] = [];
   const open = new Set(['modal', 'menu']);
   const closes = (name: string) => async () => void (open.delete(name), done.push(name));
@@ -37,7 +37,7 @@ it('undoes one thing a press, what lies on top first', async () => {
       { provide: PopoverController, useValue: overlay('popover') },
     ],
   });
-  // Somebody has come back to the first page.
+  // The history has several entries, but the person has already returned to the first page.
   vi.spyOn(history, 'length', 'get').mockReturnValue(3);
   vi.stubGlobal('navigation', { canGoBack: false });
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -65,7 +65,7 @@ class Search {
   }
 }
 
-it('closes what covers the page, and leaves the page then', async () => {
+it('closes what covers the page, and leaves the page with the next press', async () => {
   const none = { getTop: async () => undefined };
   TestBed.configureTestingModule({
     providers: [
@@ -89,7 +89,7 @@ it('closes what covers the page, and leaves the page then', async () => {
   }
 });
 
-it('moves nothing beneath a modal that stays, or a question that wants an answer', async () => {
+it('changes nothing below a modal that stays open, or below an alert that has to be answered', async () => {
   const dismiss = vi.fn(async () => false);
   let alert: { backdropDismiss: boolean } | undefined;
   const none = { getTop: async () => undefined };

@@ -10,7 +10,7 @@ import { uncoverPage } from '../shared/data/close-on-back';
 import { MobileHomeService } from '../shared/data/mobile-home.service';
 import { goBackOrDismiss, topCoveringModal } from '../shared/data/modal-leaving';
 
-/** Android's back button: a press undoes one thing, what lies on top first. */
+/** Handles Android's back button. Each press undoes one thing, beginning with the topmost. */
 @Injectable({ providedIn: 'root' })
 export class BackButtonService {
   private readonly sheets = inject(SheetsService);
@@ -20,19 +20,21 @@ export class BackButtonService {
   private readonly modalController = inject(ModalController);
   private readonly popovers = inject(PopoverController);
 
-  /** A modal that was told to close, and may be asking the person first. */
+  /** A modal that was told to close. It may still be asking the person about unsaved changes. */
   private leaving?: HTMLIonModalElement;
 
   constructor() {
     const { backButton } = inject(Platform);
     backButton.subscribeWithPriority(101, (next) => void this.press(next));
-    // Nothing is left to go back to. The device puts an app aside then, but leaves it to one that hears the button.
+    // When there is nothing left to go back to, the app is minimised. Android only does this by itself if an app
+    // doesn't listen to the button.
     backButton.subscribeWithPriority(-1, async () => (await import('@capacitor/app')).App.minimizeApp());
   }
 
   async press(next: () => void): Promise<void> {
     const alert = await this.alerts.getTop();
-    // One that wants an answer keeps everything as it is. Others are closed as Ionic does it, so that they hear it.
+    // An alert that has to be answered stays open. Ionic's own handler closes all others, so that their callers are
+    // notified.
     if (alert) return alert.backdropDismiss ? next() : undefined;
     const steps = {
       actionSheet: async () => (await this.sheets.getTop())?.dismiss(),
@@ -54,7 +56,10 @@ export class BackButtonService {
     next();
   }
 
-  /** One with unsaved changes may stay, and nothing beneath it moves then. */
+  /**
+   * Closes the topmost modal, or goes back in it. Returns true if there is one, even if it stays open because of
+   * unsaved changes, so that nothing below it changes.
+   */
   private async closeModal(): Promise<boolean> {
     const top = topCoveringModal(await this.modalController.getTop());
     if (top && top !== this.leaving) {
@@ -72,13 +77,13 @@ export class BackButtonService {
   }
 }
 
-/** The history's length also counts the pages that somebody has come back from. */
+/** `history.length` also counts the pages from which the person has returned, so it is only used in older browsers. */
 function canGoBack(): boolean {
   const { navigation } = globalThis as { navigation?: { canGoBack: boolean } };
   return navigation?.canGoBack ?? history.length > 1;
 }
 
-/** A page may hold a stack of its own. */
+/** Goes back within a page that has its own stack of pages. */
 async function goBackInPage(): Promise<boolean> {
   for (const stack of document.querySelectorAll('ion-nav')) {
     if (stack.offsetWidth && stack.offsetHeight && (await stack.canGoBack())) return stack.pop();

@@ -7,7 +7,7 @@ import { BrowserBackService } from './browser-back.service';
 
 let router: Router;
 
-/** Starts the app at the address where the browser stands. */
+/** Starts the app at the browser's current address. */
 async function load(): Promise<void> {
   TestBed.resetTestingModule();
   TestBed.configureTestingModule({
@@ -23,7 +23,7 @@ async function load(): Promise<void> {
   await settle();
 }
 
-/** The browser moves in turns of its own, and the router one after it. */
+/** Waits until the browser and then the router have finished. */
 async function settle(): Promise<void> {
   for (let turn = 0; turn < 30; turn++) {
     await new Promise((next) => setTimeout(next));
@@ -35,11 +35,11 @@ async function back(): Promise<void> {
   await settle();
 }
 
-/** With details, for the real ones, which other tests may have registered, listen too. */
+/** The event needs `detail`, because Ionic's real listeners from other tests may receive it, too. */
 const event = (kind: string, name: string) =>
   new CustomEvent(`ion${kind}${name}`, { bubbles: true, detail: {} });
 
-/** Something over the page that closes as Ionic's do. */
+/** Opens an overlay that closes like those of Ionic. */
 function open(
   kind: 'Modal' | 'Alert' | 'Popover',
   more: { canDismiss?: () => unknown; backdropDismiss?: boolean; showBackdrop?: boolean } = {},
@@ -69,7 +69,7 @@ afterEach(() => {
   history.replaceState(null, '', '/');
 });
 
-it('closes one after the other, and leaves the page then', async () => {
+it('closes the overlays one after another, and then leaves the page', async () => {
   open('Modal');
   open('Modal');
   open('Popover');
@@ -81,13 +81,13 @@ it('closes one after the other, and leaves the page then', async () => {
   expect(seen()).toEqual(['/start', '/start', 0]);
 });
 
-it('leaves alone what stands in a corner and tells how long work ends', async () => {
+it('ignores a modal without a backdrop, which only shows a message in a corner', async () => {
   open('Modal', { showBackdrop: false });
   await back();
   expect(seen()).toEqual(['/start', '/start', 1]);
 });
 
-it('closes the menu each time that it was opened', async () => {
+it('closes the menu each time it was opened', async () => {
   const menu = document.createElement('ion-menu');
   const close = vi.fn(async () => menu.dispatchEvent(new CustomEvent('ionWillClose', { bubbles: true })));
   document.body.append(Object.assign(menu, { close }));
@@ -101,7 +101,7 @@ it('closes the menu each time that it was opened', async () => {
   expect(location.pathname).toBe('/start');
 });
 
-it('closes two when the person presses twice at once', async () => {
+it('closes two overlays if the person presses twice quickly', async () => {
   open('Modal');
   open('Modal');
   history.go(-2);
@@ -109,7 +109,7 @@ it('closes two when the person presses twice at once', async () => {
   expect(seen()).toEqual(['/page', '/page', 0]);
 });
 
-it('leaves the page with one press after all was closed in another way', async () => {
+it('needs no extra press after overlays were closed in another way', async () => {
   const first = open('Modal');
   await open('Modal').dismiss();
   await open('Popover').dismiss();
@@ -125,7 +125,7 @@ it('leaves the page with one press after all was closed in another way', async (
   expect(seen()).toEqual(['/start', '/start', 0]);
 });
 
-it('goes where a modal leads, and back over the page that it lay on', async () => {
+it('opens the page to which a modal leads, and then returns to the page below the modal', async () => {
   const modal = open('Modal');
   void modal.dismiss();
   await router.navigateByUrl('/other');
@@ -140,7 +140,7 @@ it('goes where a modal leads, and back over the page that it lay on', async () =
   expect(seen()).toEqual(['/start', '/start', 0]);
 });
 
-it('skips a page whose place was taken', async () => {
+it('skips a page that was replaced', async () => {
   await open('Popover').dismiss();
   await router.navigateByUrl('/next', { replaceUrl: true });
   await open('Popover').dismiss();
@@ -151,7 +151,7 @@ it('skips a page whose place was taken', async () => {
   expect(seen()).toEqual(['/start', '/start', 0]);
 });
 
-it('keeps what the person wants to keep, however often they go back', async () => {
+it('keeps unsaved changes if the person wants to, however often they go back', async () => {
   let answer: (leave: boolean) => void = () => undefined;
   open('Modal', {
     canDismiss: () => {
@@ -163,7 +163,7 @@ it('keeps what the person wants to keep, however often they go back', async () =
   });
   await back();
   expect(seen()).toEqual(['/page', '/page', 2]);
-  // The question wants an answer.
+  // The question has to be answered first.
   await back();
   await back();
   expect(seen()).toEqual(['/page', '/page', 2]);
@@ -180,7 +180,7 @@ it('keeps what the person wants to keep, however often they go back', async () =
   expect(seen()).toEqual(['/start', '/start', 0]);
 });
 
-it('asks once, also who goes back again before the question is there', async () => {
+it('asks only once, even if the person goes back again before the question appears', async () => {
   const asked = vi.fn(() => new Promise(() => undefined));
   open('Modal', { canDismiss: asked });
   await back();
@@ -189,7 +189,7 @@ it('asks once, also who goes back again before the question is there', async () 
   expect(seen()).toEqual(['/page', '/page', 1]);
 });
 
-it('leads through the pages of a modal before it closes it', async () => {
+it('goes back through the pages of a modal before it closes the modal', async () => {
   const modal = open('Modal');
   const pop = async () => (pages.lastElementChild?.remove(), true);
   const canGoBack = async () => pages.childElementCount > 1;
@@ -202,7 +202,7 @@ it('leads through the pages of a modal before it closes it', async () => {
   expect(seen()).toEqual(['/page', '/page', 0]);
 });
 
-it('needs one press after the app was loaded again with a modal open', async () => {
+it('needs only one press after the app was reloaded with a modal open', async () => {
   open('Modal');
   open('Modal');
   document.body.replaceChildren();
@@ -212,7 +212,7 @@ it('needs one press after the app was loaded again with a modal open', async () 
   expect(seen()).toEqual(['/start', '/start', 0]);
 });
 
-it.each(['', ' after a reload'])('leads into no page of the club before%s', async (reload) => {
+it.each(['', ' after a reload'])('does not return to pages of the previous club%s', async (reload) => {
   const records = ['saltmarsh', 'tern'].map((club, at) => ({ ...noClub, club, dravoVoucherId: at + 1 }));
   TestBed.inject(ClubService).nextAllClubs(records, 'saltmarsh');
   await router.navigateByUrl('/app/events/open/7');

@@ -14,22 +14,22 @@ type Overlay =
   | HTMLIonMenuElement
   | (HTMLElement & { close: () => unknown });
 
-/** What an entry of the history says that was made for something over a page. */
+/** An entry in the browser's history that was added for an overlay. */
 interface Cover {
-  /** How many entries it stands above the page's own. */
+  /** How many entries it is above the one of the page. */
   level: number;
-  /** The address of the page beneath. */
+  /** The address of the page below the overlay. */
   page: string;
 }
 
 interface Open {
   overlay: Overlay;
   level: number;
-  /** It was told to close, and may be asking the person first. */
+  /** True while the overlay is closing. It may still be asking the person about unsaved changes. */
   isLeaving?: boolean;
 }
 
-/** How something tells that it comes and goes. */
+/** The events with which overlays report that they open and close. */
 const events = [
   ...['Modal', 'Popover', 'ActionSheet', 'Alert'].map((name) => [
     `ion${name}WillPresent`,
@@ -40,26 +40,28 @@ const events = [
 ] as [string, string][];
 
 /**
- * Heard before the router hears of them, which listens as soon as it is made: a browser calls those who listen to the
- * window in their order.
+ * Emits `popstate` events before the router receives them. The browser calls listeners in the order in which they were
+ * added, and the router adds its own as soon as it is created.
  */
 const moves = new Subject<PopStateEvent>();
 window.addEventListener('popstate', (event) => moves.next(event), { capture: true });
 
 /**
- * A browser's way back closes what lies over a page before it leaves the page, and a modal's own pages before that.
+ * Lets the browser's back button close overlays before it leaves the page. In a modal with several pages, it goes back
+ * through these first.
  *
- * What opens gets an entry in the history. If it closes in another way, the entry is left to the next that opens and
- * skipped by who goes back: taking it away takes a moment, and would undo a navigation that begins meanwhile.
+ * Each overlay adds an entry to the browser's history. If the overlay is closed in another way, its entry stays: the
+ * next overlay uses it, or the back button skips it. To remove the entry would take a moment, and could undo a
+ * navigation that has just begun.
  */
 @Injectable({ providedIn: 'root' })
 export class BrowserBackService {
   private readonly router = inject(Router);
 
   private open: Open[] = [];
-  /** Where the person stands; when the browser tells of a way back, it is there already. */
+  /** The last known entry in the history. When the browser reports a step back, it has already left this entry. */
   private here = coverNow();
-  /** The one that is open. Each entry of the history says of which club it is, also when the page is loaded again. */
+  /** The current club. Each entry in the history stores its club, so this also works after a reload. */
   private club: string = history.state?.club ?? '';
 
   constructor() {
@@ -83,7 +85,7 @@ export class BrowserBackService {
         .subscribe(({ target }) => (this.open = this.open.filter(({ overlay }) => overlay !== target)));
     }
     moves.pipe(takeUntilDestroyed()).subscribe((event) => this.move(event));
-    // Ionic leaves open what a tap beside it doesn't close, and any popover while a toast is shown.
+    // With Escape, Ionic doesn't close modals that stay open after a tap outside, or popovers while a toast is visible.
     fromEvent<KeyboardEvent>(document, 'keydown', { capture: true })
       .pipe(
         filter(({ key, isComposing }) => key === 'Escape' && !isComposing),
@@ -99,7 +101,7 @@ export class BrowserBackService {
   }
 
   private add(overlay: Overlay): void {
-    // It stands in a corner, and tells there how a long piece of work ends.
+    // A modal without a backdrop only shows a message in a corner, so the back button ignores it.
     if (isModal(overlay) && overlay.showBackdrop === false) return;
     this.here = coverNow();
     const isFree = this.here.level > (this.top()?.level ?? 0) && this.here.page === location.href;
@@ -121,7 +123,7 @@ export class BrowserBackService {
     const top = this.top();
     if (!top) return history.go(-1 - level);
 
-    // Who presses twice quickly may go two entries at once.
+    // If the person presses twice quickly, the browser may go back two entries at once.
     const above = this.open.filter((open) => open.level > level).reverse();
     for (const open of above.length ? above : [top]) {
       const isAsked = mayStay(open.overlay);
@@ -133,7 +135,10 @@ export class BrowserBackService {
     }
   }
 
-  /** An event or a chat of the club before would lead back into it. Its tab opens instead, as the club of now has it. */
+  /**
+   * Doesn't return to an event or a chat of the previous club. Its tab opens instead, with the data of the current
+   * club.
+   */
   private stayInClub(event: PopStateEvent): void {
     const { club = this.club } = event.state ?? {};
     if (!this.club || club === this.club) return;
@@ -146,7 +151,7 @@ export class BrowserBackService {
     }
     if (address !== this.router.url) return;
 
-    // They are there already.
+    // The app already shows this address, so the entry is skipped.
     event.stopImmediatePropagation();
     history.back();
   }
@@ -171,7 +176,10 @@ export class BrowserBackService {
     open.isLeaving = false;
   }
 
-  /** A page that takes the place of the last one took the entry on top: the last one's own is beneath it. */
+  /**
+   * If a page has replaced the previous one, it uses the topmost entry. This one may belong to an overlay. It stays
+   * marked as such, because the previous page's own entry is still below it.
+   */
   private arrive(): void {
     const isReplaced = this.router.currentNavigation()?.extras.replaceUrl;
     if (isReplaced && this.here.level && !history.state?.modal) {
@@ -188,7 +196,7 @@ export class BrowserBackService {
   }
 
   private top() {
-    // One that was part of a page may have gone with it.
+    // An overlay that was a part of a page may have been removed with it.
     this.open = this.open.filter(({ overlay }) => overlay.isConnected);
     return this.open.at(-1);
   }
@@ -201,7 +209,7 @@ const mustBeAnswered = (overlay: Overlay) =>
 
 const isModal = (overlay: Overlay): overlay is HTMLIonModalElement => overlay.localName === 'ion-modal';
 
-/** A tap beside it does nothing, but a button on its top leads out. */
+/** Whether a modal ignores taps outside, but has a button in its header that closes it. */
 const hasWayOut = (overlay: Overlay) =>
   isModal(overlay) &&
   !overlay.backdropDismiss &&

@@ -1,14 +1,17 @@
 declare global {
-  /** The scripts that came since the page was loaded. What runs ahead of the app has this file as well. */
+  /**
+   * The scripts that were downloaded since the page was opened. The list is global, because `load-home-early.ts` has
+   * its own copy of this file.
+   */
   var brought: Set<string> | undefined;
 }
 
 const brought = (globalThis.brought ??= new Set());
 
 /**
- * Brings a script of the build into the browser's cache, or finds it there; false when it can't be had. After a fetch(),
- * the browser would throw away the compiled code of the script. And a page remembers for as long as it is open what it
- * couldn't preload or import, so a frame does it that is gone afterwards.
+ * Downloads a script of the build into the browser's cache, unless it is there already. Returns false if this fails.
+ * With `fetch()`, the browser would discard the compiled code of the script. And a page never tries again to load a
+ * script that has failed once, so this happens in a temporary frame.
  */
 export function bring(file: string, fetchPriority: 'auto' | 'low' = 'auto'): Promise<boolean> {
   const { href } = new URL(file, document.baseURI);

@@ -10,10 +10,10 @@ import { clubOfTab } from '../session/data/tab-club';
 import type { SocketEvent, SocketOrder } from '../session/data/worker-socket';
 import { bring } from './cache-script';
 
-/** The build's names of what home needs. */
+/** The names of the files that home needs. The build inserts them. */
 declare const files: {
   home: string[];
-  /** Of the other tabs. */
+  /** The files of the other tabs. */
   tabs: string[];
   words: { en: string; es: string };
   allWords: { en: string[]; es: string[] };
@@ -32,24 +32,26 @@ const kept = (key: string) => localStorage.getItem(`brivel.${key}`) ?? '';
 const first = document.querySelector<HTMLLinkElement>('link[rel=modulepreload]');
 const language = (kept('language') || navigator.language).startsWith('es') ? 'es' : 'en';
 
-// A device that knows its person asks for all of home at once, not for one file after another, and connects meanwhile.
+// If somebody is signed in on this device, all files of home are downloaded at once. Meanwhile, the connection to the
+// server is opened.
 if (homePath.test(location.pathname) && kept('userHash') && window.Worker && window.top === window.self) {
-  // At once: on a device that has the code, the app is there so soon that it would begin anew.
+  // This happens at once. If the app's code is already on the device, the app starts so soon that it would otherwise
+  // open a second connection.
   try {
     if (globalThis.ahead !== null) {
       globalThis.ahead = connect();
     }
   } catch {
-    // The app does it all by itself.
+    // The app then opens the connection by itself.
   }
-  // The first date takes a slow phone long, and it has nothing to do before the code is there.
+  // Formatting the first date takes long on a slow phone. So it is done now, while the phone waits for the code.
   setTimeout(() => new Intl.DateTimeFormat('en-US', { timeZone: 'Europe/London' }).format());
   const bringHome = () => {
     for (const href of [...home, words[language]]) {
       document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
     }
   };
-  // The app's own code has the whole line first, so that it starts while the rest is on its way.
+  // The app's own code is downloaded first, so that it can start while the rest is still coming.
   if (!first || performance.getEntriesByName(first.href).length) {
     bringHome();
   } else {
@@ -86,13 +88,14 @@ function connect(): Ahead {
   store.worker.onerror = () => delete globalThis.ahead?.store;
   const hear = ({ data }: MessageEvent) => store.said.push(data);
   store.worker.onmessage = hear;
-  // A device that was in the club before has its teams and events.
+  // If the person has used this club on the device before, its teams and events are stored there.
   const asked = isFirstVisit(club).then(async (isNew) => {
-    // The app may have taken over already.
+    // The app may have taken over the store already.
     if (!isNew) return store.worker.onmessage === hear ? readHome(store, club) : undefined;
 
     ask({ method: 'getContactLabels' });
-    // Its long answer would be in the way of home's code, but has the line while home is drawn.
+    // The long answer would delay the code of home, so the request waits for these files. The answer then arrives while
+    // home is being rendered.
     ask({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, [first?.href ?? '', ...home]);
     const allEvents = heard(worker, 'r_syncEvents');
     const { responseData } = JSON.parse(await person) as { responseData?: SignedIn };
@@ -111,7 +114,7 @@ function connect(): Ahead {
     store,
     askMore: async () => {
       await asked;
-      // While home is drawn, the line would have nothing to do.
+      // The connection isn't needed while home is being rendered, so these files are downloaded then.
       for (const file of [...tabs, ...allWords[language]]) {
         await bring(file, 'low');
       }
@@ -119,7 +122,10 @@ function connect(): Ahead {
   };
 }
 
-/** Asks for what home is made of, in the order of the app, which takes the answers as if they were its own. */
+/**
+ * Reads the data of home from the device. The calls are those of the app and in the same order, so that the app can use
+ * the answers.
+ */
 function readHome({ worker, calls }: Early, club: string): void {
   const ask = <M extends Operation>(method: M, needs: Needs<M>) => {
     const call = { method, uuid: crypto.randomUUID(), needs };
@@ -142,7 +148,7 @@ function readHome({ worker, calls }: Early, club: string): void {
   ask('getRowsBetween', { collectionName: EVENT_FIXTURES, club, field: 'startDate', ...comingWeeks() });
 }
 
-/** Not every browser can tell. */
+/** Whether the device has no data of this club yet. Returns false if the browser doesn't list its databases. */
 async function isFirstVisit(club: string): Promise<boolean> {
   try {
     return !(await indexedDB.databases()).some(({ name }) => name === CLUB_DB + club);

@@ -16,7 +16,7 @@ import { LostRightsService } from './lost-rights.service';
 @Component({ template: '' })
 class Page {}
 
-it('leaves a page once its right is gone, says so, and only then', async () => {
+it('leaves a page and says why, but only when the person has lost the right for it', async () => {
   vi.useFakeTimers();
   const known = new BehaviorSubject<Partial<Rights>>({ clubAdmin: true, canManagePayments: true });
   const said: string[] = [];
@@ -54,7 +54,7 @@ it('leaves a page once its right is gone, says so, and only then', async () => {
   expect(said).toEqual([]);
   isWriting = true;
   expect(await tell({ isTeamManager: true })).toBe('/app/roles');
-  // Before they are asked whether they want to lose what they wrote.
+  // The message comes before the question about unsaved changes.
   expect(said).toHaveLength(1);
   isWriting = false;
   document.dispatchEvent(new Event('ionModalDidDismiss'));

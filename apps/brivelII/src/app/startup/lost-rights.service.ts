@@ -9,12 +9,12 @@ import { RightsService } from '../session/data/rights.service';
 import { isByRights } from '../session/guards/rights.guard';
 import { ModalService } from '../shared/modal.service';
 
-/** A change of the club's roles arrives in several records. */
+/** The delay in milliseconds before the rights are checked, because a change of roles arrives in several records. */
 const PAUSE = 500;
 
 /**
- * Leaves a page for which the person lacks the right by now. The device opens it with what it knew of them, and they may
- * lose their post while it is open.
+ * Leaves a page when the person doesn't have the right for it any more. The page may have opened with old data from the
+ * device, or the person may have lost their role since.
  */
 @Injectable({ providedIn: 'root' })
 export class LostRightsService {
@@ -25,7 +25,7 @@ export class LostRightsService {
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
-  /** The page of which they know already. They may have stayed there. */
+  /** The page about which the person has been told. They may still be there because of unsaved changes. */
   private told = '';
 
   constructor() {
@@ -44,10 +44,10 @@ export class LostRightsService {
     }
     if (!way || this.router.url !== url) return;
 
-    // Else "Go back without saving?" would come for no reason that they know.
+    // Without this message, the person wouldn't know why they are asked about unsaved changes.
     await this.tell(url);
     if (!(await this.modals.dismissAll())) {
-      // They stay with what they wrote there, and leave the page with it.
+      // The person has decided to stay, so the app leaves the page when their dialog closes.
       document.addEventListener('ionModalDidDismiss', () => void this.look(), { once: true });
       return;
     }
@@ -62,7 +62,7 @@ export class LostRightsService {
     void this.toasts.presentToastWithOptions(this.language.text('session.lostRight', { club }));
   }
 
-  /** Where a guard of the open page sends the person now. */
+  /** The address to which a guard of the open page would send the person now, if there is one. */
   private async wayOut(): Promise<UrlTree | undefined> {
     const state = this.router.routerState.snapshot;
     for (let route: ActivatedRouteSnapshot | null = state.root; route; route = route.firstChild) {

@@ -7,10 +7,10 @@ import { headingOf } from '../platform/data/heading';
 import { SeoService } from '../platform/data/seo.service';
 import { StartService } from './start.service';
 
-/** A page may change many times while it loads. */
+/** The delay in milliseconds before the heading is read, because a page may change many times while it loads. */
 const PAUSE = 100;
 
-/** Hears when a page has opened, whatever outlet it is in. Its heading names the window. */
+/** Sets the window's title to the heading of the page that has opened. */
 @Injectable({ providedIn: 'root' })
 export class OpenedPageService {
   private readonly router = inject(Router);
@@ -20,7 +20,7 @@ export class OpenedPageService {
   private page = document.querySelector('ion-router-outlet > .ion-page');
   private named?: Element | null;
   private timer?: ReturnType<typeof setTimeout>;
-  /** The title of the page before, and the one that was given last. */
+  /** The title of the previous page, and the one that was last set here. Any other title was set by the page itself. */
   private titles: string[] = [];
 
   constructor() {
@@ -33,7 +33,7 @@ export class OpenedPageService {
       }
     });
     const changes = new MutationObserver(() => this.lookSoon());
-    // Whoever signs in brings the app's own title back, maybe after the page has named itself.
+    // A sign-in resets the window's title, maybe after the page has set it.
     for (const place of [document.getElementById('main-content'), document.querySelector('title')]) {
       if (place) {
         changes.observe(place, { subtree: true, childList: true, characterData: true });
@@ -56,9 +56,9 @@ export class OpenedPageService {
     }, PAUSE);
   }
 
-  /** Some pages have a title of their own, which says more. */
+  /** Sets the window's title, unless the page has set a more precise one itself. */
   private nameWindow(heading?: HTMLElement): void {
-    // On a phone a search may take the heading's place.
+    // On a phone, a search field may replace the heading. Then the title stays.
     if (!heading && this.named === this.page) return;
 
     this.named = this.page;
@@ -73,7 +73,10 @@ export class OpenedPageService {
   }
 }
 
-/** From the page to the whole. Some headings say only of what kind it is, and in `data-about` which one. */
+/**
+ * The parts of the title, from the page to the whole. If a heading only names the kind of page, `data-about` says what
+ * it is about.
+ */
 function partsOf(heading: HTMLElement): string[] {
   const parts = heading.matches('.below') ? [...heading.children].reverse() : [heading];
   const texts = parts.map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());

@@ -15,7 +15,7 @@ it.each([
   ['/app/settings', ['home']],
   ['/app/dashboard', []],
   ['/welcome/login', []],
-])('fetches first what is above the page that a link opened: %s', async (address, above) => {
+])('first downloads the page above the one that a link has opened: %s', async (address, above) => {
   const fetched: string[] = [];
   const page = (name: string) => ({
     loadComponent: () => Promise.reject(new Error(String(fetched.push(name)))),

@@ -4,19 +4,25 @@ import { wait } from '@common/wait';
 import { defer, EMPTY, lastValueFrom, type Observable } from 'rxjs';
 import { renderPath } from '../session/data/render-order';
 
-/** The first page and its data go before. Later, a large club's members would hold up the line. */
+/**
+ * The delay in milliseconds before pages are downloaded in advance. The first page and its data come before, and the
+ * long list of a large club's members comes after.
+ */
 const SETTLED = 1000;
 const HOME = 'dashboard';
 
-/** Fetches the pages marked `ahead` before anybody asks, so that they also open where there is no connection. */
+/** Downloads the pages with the mark `ahead` in advance, so that they also open without a connection. */
 @Injectable({ providedIn: 'root' })
 export class PagesAhead implements PreloadingStrategy {
   private readonly injector = inject(EnvironmentInjector);
   private last?: Promise<unknown>;
 
-  /** One after another: together, the page that somebody taps would come last. */
+  /**
+   * Downloads one page after another. If they came together, a page that somebody taps would have to wait for all of
+   * them.
+   */
   preload({ data }: Route, load: () => Observable<unknown>): Observable<unknown> {
-    // Nobody taps anything where the website is drawn.
+    // An automated browser is rendering a page of a website, so no other page will be opened.
     if (!data?.['ahead'] || location.pathname === renderPath) return EMPTY;
     return defer(() => {
       this.last ??= this.wayBack().then(() => wait(SETTLED));
@@ -24,7 +30,10 @@ export class PagesAhead implements PreloadingStrategy {
     });
   }
 
-  /** Who came by a link has seen nothing above the page yet, and may want to go there once the network is gone. */
+  /**
+   * Downloads the page above the one that a link has opened. The person hasn't seen it yet, and may want to go there
+   * when the network is gone.
+   */
   private async wayBack(): Promise<void> {
     const [root, area = HOME, ...more] = location.pathname.split('/').filter(Boolean);
     if (root !== 'app' || (area === HOME && !more.length)) return;
@@ -33,7 +42,7 @@ export class PagesAhead implements PreloadingStrategy {
     const above = app?.children?.find(({ path }) => path === (more.length ? area : HOME));
     const pages = [above, above?.children?.find(({ path }) => !path)];
     const load = (page?: Route) => runInInjectionContext(this.injector, () => page?.loadComponent?.());
-    // Whoever goes back without it is told.
+    // If the person opens the missing page later, they get a message.
     await Promise.all(pages.map(async (page) => load(page))).catch(() => undefined);
   }
 }

@@ -12,7 +12,7 @@ import { noClub, SUPPORT_CLUB } from '../session/data/club.service';
 import { noUser, UserAccountService } from '../session/data/user-account.service';
 import { StartService } from './start.service';
 
-it('asks each child for a guardian, once in a club', () => {
+it('asks for a guardian once for each child and club', () => {
   vi.stubGlobal('fetch', async () => ({ ok: false }));
   vi.spyOn(console, 'log').mockReturnValue();
   const currentUser = new BehaviorSubject(noUser);
@@ -46,9 +46,9 @@ it('asks each child for a guardian, once in a club', () => {
     return guardianPrompt.mock.calls.length;
   };
   expect([asked(child(7)), asked(child(7)), asked(noUser), asked(child(8))]).toEqual([1, 1, 1, 2]);
-  // The club learns only then how old they are.
+  // The club has only now learned how old the child is.
   expect([asked({ ...child(9), dob: '' }), asked(child(9))]).toEqual([2, 3]);
-  // By a mailed link they can add nobody: they are asked once they have logged in.
+  // Somebody who was signed in by a link in an email can't add a guardian, so they are asked after they have logged in.
   account.isSignedInByLink = true;
   expect(asked(child(10))).toBe(3);
   account.isSignedInByLink = false;

@@ -16,7 +16,7 @@ import { UserAccountService } from '../session/data/user-account.service';
 import { RequestError } from '../session/data/websocket.service';
 import { FirstViewService } from '../shared/data/first-view.service';
 
-/** What happens when the app starts and when somebody signs in, outside any page. */
+/** Does everything that has to happen outside the pages when the app starts and when somebody signs in. */
 @Injectable({ providedIn: 'root' })
 export class StartService {
   private readonly injector = inject(Injector);
@@ -30,20 +30,20 @@ export class StartService {
   private readonly account = inject(UserAccountService);
   private readonly isVimbly = inject(AppNameService).isVimbly();
 
-  /** When this copy of the app was built, in seconds since the epoch. */
+  /** When this version of the app was built, in seconds since 1970. */
   readonly versionTimestamp = signal<number | undefined>(undefined);
 
   constructor() {
     let general = document.title;
     effect(() => {
       this.language.current();
-      // A page that opened before all texts were there has named the window itself.
+      // If a page has opened before all texts had loaded, it may have set the title itself.
       if (document.title !== general) return;
       this.showTitle();
       general = document.title;
     });
     removeSplash();
-    // Nobody is there who could be told or asked anything.
+    // An automated browser is rendering a page of a website, so there is nobody who could read a message.
     if (location.pathname === renderPath) return;
 
     if (this.platform.isNative) {
@@ -69,7 +69,7 @@ export class StartService {
         void this.run(onceSignedIn);
       }
     });
-    // Home says when it is drawn; other pages bring what they need themselves.
+    // Home reports by itself when it is visible. Other pages load what they need.
     this.router.events.pipe(first((event) => event instanceof NavigationEnd)).subscribe(() => {
       if (this.router.url.startsWith('/app/dashboard')) {
         this.firstView.showSoon();
@@ -82,7 +82,7 @@ export class StartService {
     void this.readVersion();
   }
 
-  /** The app's own, for pages without one. */
+  /** The app's own title, for pages without one. */
   title(): string {
     return this.isVimbly ? 'Vimbly' : this.language.text('seo.siteTitle');
   }
@@ -97,12 +97,12 @@ export class StartService {
     const { StatusBar } = await import('@capacitor/status-bar');
     await StatusBar.show();
     if (!this.isVimbly) return;
-    // Its shell keeps the splash until the app has its texts, which is now.
+    // Vimbly's native app shows its splash screen until the texts have loaded. They have now.
     const { SplashScreen } = await import('@capacitor/splash-screen');
     await SplashScreen.hide({ fadeOutDuration: 500 });
   }
 
-  /** A link may ask for a page, or the last start ended at an address that led nowhere. */
+  /** Opens the page that a link names behind "?logMeIn=", or tries an unknown address of the last start again. */
   private openPendingPath(): void {
     const { path } = pendingPath(location.href);
     if (path) {
@@ -110,7 +110,10 @@ export class StartService {
     }
   }
 
-  /** Once home is there, the checks of the areas take turns, so that prompts don't pile up. */
+  /**
+   * After each sign-in, runs the checks of all areas when home is visible. They run one after another, so that their
+   * questions don't appear at the same time.
+   */
   private followSignIns(): void {
     const inApp = this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd && event.urlAfterRedirects.startsWith('/app')),
@@ -122,7 +125,7 @@ export class StartService {
         switchMap(() => (this.router.url.startsWith('/app') ? [true] : inApp)),
       )
       .subscribe(async () => {
-        // The page by which they came may have had a title of its own.
+        // The sign-in page may have set its own title.
         this.showTitle();
         await this.firstView.shown;
         for (const check of this.slots.flatMap(({ checks }) => checks ?? [])) {
@@ -131,7 +134,7 @@ export class StartService {
       });
   }
 
-  /** In each club, a member under 18 needs a guardian there. */
+  /** Asks members under 18 for a guardian. They need one in each club. */
   private followMinors(): void {
     const { clubService, member } = this.account;
     member
@@ -141,11 +144,11 @@ export class StartService {
         withLatestFrom(clubService.currentClub),
         map(([user, { club, addressBookId }]) => ({
           who: `${user.userAccountId} ${user.addressBookId}`,
-          // Who came by a mailed link can add nobody before they have logged in.
+          // Somebody who was signed in by a link in an email can't add anybody before they have logged in.
           lacks:
             club !== SUPPORT_CLUB && !this.account.isSignedInByLink && lacksGuardian(user, addressBookId),
         })),
-        // The club may learn only now how old somebody is.
+        // The club may have learned only now how old the member is.
         distinctUntilChanged((one, next) => one.who === next.who && one.lacks === next.lacks),
         filter(({ lacks }) => lacks),
       )
@@ -160,7 +163,7 @@ export class StartService {
     try {
       await job?.(this.injector);
     } catch (error) {
-      // Without a connection it has to wait for the next time.
+      // A request may fail without a connection. The job then runs again at the next start.
       if (error instanceof RequestError) {
         console.warn(error.message);
       } else if (isChunkLoadError(error)) {
@@ -181,7 +184,7 @@ export class StartService {
   }
 }
 
-/** The page draws it until the app can. */
+/** Removes the splash screen that `index.html` shows until the app has started. */
 function removeSplash(): void {
   const splash = document.getElementById('splash-screen');
   if (!splash) return;
