@@ -11,17 +11,17 @@ import type { AppVersionsReport } from './data/club-usage';
 import type { MatchRow, PlayCricketPlayer } from './data/member-matching';
 import type { MemberTool } from './data/member-tools';
 
-// What other areas may open here.
+// The pages of this area that other areas can open.
 
-/** Who waits to be let into the club. */
+/** Lists the people who wait until the club accepts them. */
 export const waitingRoom: PageLoader<{ inModal: boolean }> = () =>
   import('./pages/waiting-room.page').then((m) => m.WaitingRoomPage);
 
-/** Ends a season of the club and begins the next. */
+/** Archives a season of the club and starts the next one. */
 export const seasonArchive: ModalLoader<object, 'reload'> = () =>
   import('./pages/season-archive.page').then((m) => m.SeasonArchiveDialog);
 
-/** Puts a spreadsheet of members together. With their invoices each of those has a line. */
+/** Creates a spreadsheet of members. With their invoices, it can have a line for each invoice. */
 export const downloadWizard: ModalLoader<
   {
     viewMembers: Contact[];
@@ -33,13 +33,13 @@ export const downloadWizard: ModalLoader<
   void
 > = () => import('./pages/download-wizard.page').then((m) => m.DownloadWizardComponent);
 
-/** What stands beside the table of all members at first. */
+/** The first page in the pane beside the table of all members. */
 export const membersCenterSide: PageLoader<object> = () =>
   import('./pages/members-center-side.page').then((m) => m.MembersCenterSidePage);
 
 export type ToolChoice = MembersCenterAction | 'sendNotifications' | 'versions' | 'support';
 
-/** What can be done from that table. */
+/** The menu of tools for the table of all members. */
 export const memberToolsMenu: ModalLoader<
   { tools: readonly MemberTool[]; hasVersions: boolean },
   ToolChoice
@@ -50,21 +50,21 @@ export type SeasonOption = 'create' | 'edit' | 'editOptIn' | 'archive';
 export const seasonOptions: ModalLoader<{ hasSeason: boolean }, SeasonOption> = () =>
   import('./pages/season-options.page').then((m) => m.SeasonOptionsPage);
 
-/** Which versions of the app the members have. Closes with the ids of those who need a newer one. */
+/** Shows which versions of the app the members have. Closes with the ids of those who need a newer one. */
 export const appVersionReport: ModalLoader<{ appVersionsReport: AppVersionsReport }, number[]> = () =>
   import('./pages/app-version-report.page').then((m) => m.AppVersionReportComponent);
 
-/** Asks for a spreadsheet of new members, or of the numbers of those who are there. */
+/** Asks for a spreadsheet, either with new members or with the membership numbers of existing ones. */
 export const importFile: ModalLoader<{ memNumbers: boolean }, Sheet[]> = () =>
   import('./pages/import-file.page').then((m) => m.ImportFileComponent);
 
-/** Adds all people of a sheet to the club, unless it was the wrong one. */
+/** Adds the people in a spreadsheet to the club. Closes with "otherFile" if it was the wrong one. */
 export const contactsImport: ModalLoader<
   { data: string[][]; nameRef: string; currentClub: ClubRecord; currentUser: CurrentUser },
   'complete' | 'otherFile'
 > = () => import('./pages/contacts-import.page').then((m) => m.ContactsImportComponent);
 
-/** Who answers for a member, and for whom they do. Open it with the look `stack`. */
+/** Shows a member's guardians and dependants. Open it with the style `stack`. */
 export const familyLinks: ModalLoader<
   { userAccountId: number; currentClub: ClubRecord; members: Contact[]; contactLabels: ContactLabel[] },
   void
@@ -73,7 +73,7 @@ export const familyLinks: ModalLoader<
 export const familyLinkOptions: ModalLoader<object, 'editRelationshipType' | 'remove'> = () =>
   import('./pages/family-link-options.page').then((m) => m.FamilyLinkOptionsComponent);
 
-/** Closes with the link to be saved. */
+/** Creates or edits a family link. Closes with the link, which still has to be saved. */
 export const familyRelationEditor: ModalLoader<
   {
     dependant: Contact | undefined;
@@ -84,13 +84,13 @@ export const familyRelationEditor: ModalLoader<
   Request<'addUserRelation'>
 > = () => import('./pages/family-relation-editor.page').then((m) => m.FamilyRelationEditorComponent);
 
-/** Guardians who are not on the teams of their children, and children without one. */
+/** Finds guardians who aren't on the teams of their children, and children without a guardian. */
 export const guardianReview: ModalLoader<
   { members: Contact[]; currentClub: ClubRecord; contactLabels: ContactLabel[] },
   void
 > = () => import('./pages/review-guardians.page').then((m) => m.ReviewGuardiansComponent);
 
-/** Gives members the numbers that they have elsewhere. True when something has changed. */
+/** Assigns membership numbers, or those of Play-Cricket, to members. Closes with true if something has changed. */
 export const memberMatching: ModalLoader<
   {
     members: readonly Contact[];
@@ -109,7 +109,7 @@ export const matchMemberPicker: ModalLoader<
 
 type ForTicked = { callBack: (() => unknown) | undefined };
 
-/** Beside the table of all members, for those who are ticked there. */
+/** Pages that open beside the table of all members. They apply to the selected members. */
 export const inviteEmail: PageLoader<
   ForTicked & { isSeasonOptIn: boolean; currentClub: ClubRecord; currentUser: CurrentUser }
 > = () => import('./pages/invite-email.page').then((m) => m.InviteEmailComponent);

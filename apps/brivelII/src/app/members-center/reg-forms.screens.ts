@@ -3,34 +3,34 @@ import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import type { PreviewData } from './data/form-preview.service';
 
-// What opens over the settings of a club's registration.
+// The pages that open from the settings for registration.
 
 export interface MenuOption {
   value: string;
-  /** Key of its text. */
+  /** The translation key of the text. */
   label: string;
   icon?: string;
 }
 
-/** A few choices beside what was tapped. */
+/** A small menu beside the element that was tapped. */
 export const optionMenu: ModalLoader<{ options: MenuOption[] }, string> = () =>
   import('./pages/option-menu.page').then((m) => m.OptionMenuPage);
 
-/** All questions of the club, to be put in order. */
+/** Lists all questions of the club, and can change their order. */
 export const regOptionsList: ModalLoader<{ currentClub: ClubRecord }, void> = () =>
   import('./pages/reg-options-list.page').then((m) => m.RegOptionsListPage);
 
-/** One question; without one it makes another. */
+/** Edits a question, or creates a new one if there is none. */
 export const regQuestionEditor: ModalLoader<
   { theRegOption: RegistrationOption | undefined; tag?: string; currentClub: ClubRecord },
   'changes' | 'cancel'
 > = () => import('./pages/reg-question-editor.page').then((m) => m.RegQuestionEditor);
 
-/** The questions as a member answers them, on devices of three sizes. */
+/** Shows the questions as members see them on a phone, a tablet and a computer. */
 export const regFormPreview: ModalLoader<{ data: PreviewData; url: string }, void> = () =>
   import('./pages/reg-form-preview.page').then((m) => m.RegFormPreviewModal);
 
-/** The same for clubs with the earlier form. */
+/** Lists the questions in clubs that still use the old form. */
 export const classicRegOptions: ModalLoader<
   { clubRegistrationOptions: RegistrationOption[]; currentClub: ClubRecord },
   void

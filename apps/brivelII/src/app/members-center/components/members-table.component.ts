@@ -62,10 +62,10 @@ import { AppVersionsPipe } from '../pipes/app-versions.pipe';
 import { MatchingTokenClassesPipe } from '../pipes/matching-token-classes.pipe';
 import { SimplePopComponent } from './simple-pop.component';
 
-/** As they stand beside each other: who it is, then the rest as the column table has it. */
+/** The first columns of the table, which identify the member. The other columns follow in the order of the settings. */
 const first = ['membershipId', 'profile', 'firstName', 'lastName'];
 
-/** All members of the club, one in a row. */
+/** The table of all members of the club. */
 @Component({
   selector: 'app-members-center-main',
   imports: [
@@ -102,15 +102,17 @@ export class MembersTableComponent implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly helpMarks = toSignal(inject(UserAttributesService).hasAttribute('adminSearchHelp'));
 
-  /** Begins with who waits to be let in. */
+  /** Shows the people who wait to be accepted first. */
   readonly waiting = input(false);
-  /** The page is in sight: what is said beside another table isn't meant for this one. */
+  /**
+   * True while this page is visible. Other pages have a table and a pane, too, and their messages must be ignored here.
+   */
   readonly isHere = input(true);
 
   protected readonly sortKeys = memberSorts;
   protected readonly isKeyword = isKeyword;
   protected readonly isMailStopped = hasStoppedMail;
-  /** For columns as narrow as a sign. */
+  /** Short headings for columns that are only as wide as an icon. */
   protected readonly shortHeadings = {
     apps: 'App',
     brivelmail: 'membersCenter.short.brivelmail',
@@ -140,11 +142,11 @@ export class MembersTableComponent implements OnInit {
     );
     return [{ key: 'action', width: 40 }, ...keys.map((key) => ({ key, width: columns[key]?.width ?? 96 }))];
   });
-  /** The boxes and the names. */
+  /** The number of columns that stay visible when somebody scrolls to the side: the checkboxes and the names. */
   protected readonly pinned = computed(
     () => 1 + this.visible().filter(({ key }) => first.includes(key)).length,
   );
-  /** The team that an applicant asked for, unless they stand on it already. */
+  /** The team that an applicant has asked for. Empty if they are already on it. */
   protected hopedFor({ address, addressLabels }: Contact): string {
     const id = Number(address.waitingData?.groupToJoin) || 0;
     const isThere = addressLabels.some((place) => place.contactLabelId === id && isLive(place));
@@ -153,7 +155,7 @@ export class MembersTableComponent implements OnInit {
 
   protected readonly isWaitingRoom = computed(() => has(this.table.searchList(), WAITING));
   protected readonly showsDeclined = computed(() => has(this.table.searchList(), DECLINED));
-  /** Keywords are offered before anything is typed. */
+  /** Whether keywords for the search are suggested before the person types anything. */
   protected readonly searchHelp = computed(() => {
     const { dravoVoucherId } = this.table.currentClub();
     return !(this.helpMarks() || []).some(
@@ -174,7 +176,7 @@ export class MembersTableComponent implements OnInit {
     this.table.formsUnknown() ? undefined : this.table.viewMembers()?.length,
   );
 
-  /** That nobody fits a search isn't that nobody is there. */
+  /** The text for an empty table. It depends on whether there are no members, or only none that match the search. */
   protected readonly nobody = computed(() => {
     if (this.isWaitingRoom() && !this.table.hasCandidates()) return 'waitingRoom.empty';
     const isAnybody = this.isWaitingRoom() || this.table.members()?.length;
@@ -183,7 +185,7 @@ export class MembersTableComponent implements OnInit {
 
   private readonly list = viewChild<CentreTableComponent<Contact>>(CentreTableComponent);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  /** The club with which the page was opened. */
+  /** The club for which this page was opened. */
   private entered = '';
 
   constructor() {
@@ -205,7 +207,7 @@ export class MembersTableComponent implements OnInit {
       this.table.isEditing.set(false);
       untracked(() => void this.editor.editShirtNumbers());
     });
-    // Whoever is open beside the table was chosen among others.
+    // After a change of section, the open member may no longer be in the table, so their page is closed.
     const listed = computed(() => {
       const sections = this.table.currentSections().map(({ contactLabelId }) => contactLabelId);
       return [this.isWaitingRoom(), ...sections].join();
@@ -292,13 +294,13 @@ export class MembersTableComponent implements OnInit {
     await pane.clear();
   }
 
-  /** False when numbers were typed that the person still wants to save. */
+  /** Returns false if the person still wants to save the numbers that they have typed. */
   async mayGo(): Promise<boolean> {
     await this.editor.editShirtModeCancel();
     return !this.editor.mode();
   }
 
-  /** Down the column with Enter, as in a spreadsheet. */
+  /** Moves to the next row with Enter, as in a spreadsheet. */
   protected toNext(event: Event): void {
     event.preventDefault();
     const fields = [...this.host.querySelectorAll<HTMLInputElement>('input.shirt')];
@@ -307,7 +309,7 @@ export class MembersTableComponent implements OnInit {
     next?.select();
   }
 
-  /** A note is longer than its cell. */
+  /** Shows the whole text of a note in a popover, because the cell is too small for it. */
   protected async read(notes: string, event: Event): Promise<void> {
     event.stopPropagation();
     const popover = await this.popovers.create({
@@ -318,7 +320,7 @@ export class MembersTableComponent implements OnInit {
     await popover.present();
   }
 
-  /** Who of the ticked ones waits for an answer. */
+  /** The selected members who are waiting to be accepted. */
   protected readonly applicants = computed(() => this.table.selectedUsers().filter(isWaiting));
   protected readonly letIn = new Task(async () => {
     const applicants = this.applicants();
@@ -331,7 +333,7 @@ export class MembersTableComponent implements OnInit {
       'waitingRoom.accepting',
       applicants,
       async (applicant) => {
-        // A guardian may have come in with a child before.
+        // Guardians are accepted together with a child, so this one may already be done.
         if (decided.has(applicant.userAccountId)) return;
         for (const { userAccountId } of (await this.decisions.decide(applicant, 'accept')) || []) {
           decided.add(userAccountId);
@@ -397,7 +399,7 @@ export class MembersTableComponent implements OnInit {
     this.setTicked(isTicked ? [...others, userAccountId] : others);
   }
 
-  /** With the last tick goes what was open beside the table. */
+  /** Selects members. If none is selected any more, this also closes the pane beside the table. */
   protected setTicked(ids: readonly number[]): void {
     this.table.tick(ids.map((userAccountId) => ({ userAccountId })));
     if (this.table.selectedUsers().length || this.table.isOccupied()) return;
@@ -427,7 +429,7 @@ export class MembersTableComponent implements OnInit {
     }
   }
 
-  /** The profile from which a tool was begun, with what it changed. */
+  /** Opens the member's page again after a tool was used there, because the tool may have changed it. */
   private async showAgain(userAccountId: number): Promise<void> {
     const member = this.table.byId().get(userAccountId);
     this.table.selected.set(0);
@@ -436,7 +438,7 @@ export class MembersTableComponent implements OnInit {
     }
   }
 
-  /** What stands in a column without a look of its own. */
+  /** The text of a cell in columns without their own template. */
   protected text(member: Contact, column: string): string | number {
     const say = (key: string, values?: Record<string, unknown>) => this.language.text(key, values);
     const fields = this.table.fieldsOf()(member);
@@ -478,7 +480,7 @@ export class MembersTableComponent implements OnInit {
       : this.language.text('paymentCentre.days', { count: days });
   }
 
-  /** Of a junior who answers for them, of an adult for whom they do. */
+  /** The names of a junior's guardians, or of an adult's dependants. */
   private family(member: Contact): string {
     const { guardiansList, dependantsList } = this.table.fieldsOf()(member);
     const namesOf = (relatives: Contact[], ids: number[]) =>
@@ -515,5 +517,5 @@ export class MembersTableComponent implements OnInit {
   }
 }
 
-/** So many days ago stands for never. */
+/** From this number of days on, the table shows "never". */
 const NEVER = 10_000;

@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { QuestionEditing } from '../data/question-editing';
 
-/** All that a club decides about a question. */
+/** The fields to edit a question. */
 @Component({
   selector: 'app-question-fields',
   imports: [ionic, CdkDrag, CdkDropList, DragGripComponent, TranslatePipe],

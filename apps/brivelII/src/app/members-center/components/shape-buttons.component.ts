@@ -5,7 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 export type Shape = 'mobile' | 'tablet' | 'desktop';
 
-/** On which device a preview is looked at. */
+/** Buttons to switch a preview between a phone, a tablet and a computer. */
 @Component({
   selector: 'app-shape-buttons',
   imports: [ionic, TranslatePipe],

@@ -1,7 +1,7 @@
 import { Component, input } from '@angular/core';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 
-/** A few words in a popover. */
+/** Shows a short text in a popover. */
 @Component({
   selector: 'app-simple-pop',
   imports: [SafePipe],

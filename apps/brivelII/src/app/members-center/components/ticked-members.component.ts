@@ -5,10 +5,10 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SquadsService } from '../data/squads.service';
 
-/** So many are shown; more would push the teams out of sight. */
+/** The number of members that are shown. More would push the list of teams out of view. */
 const SHOWN = 30;
 
-/** Who is ticked in the table beside this. */
+/** Shows the members who are selected in the table. */
 @Component({
   selector: 'app-ticked-members',
   imports: [ionic, TranslatePipe, UserImageComponent],

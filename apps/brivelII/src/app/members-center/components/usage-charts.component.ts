@@ -18,7 +18,7 @@ import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { dataFromMembers, dataFromMembersAppInstalls } from '../data/club-usage';
 
-/** How often members open the app, and on what: two slides. */
+/** Two charts: how often members open the app, and on which devices. */
 @Component({
   selector: 'app-usage-charts',
   imports: [ionic, RingChartComponent, TranslatePipe],
@@ -95,7 +95,7 @@ import { dataFromMembers, dataFromMembersAppInstalls } from '../data/club-usage'
 })
 export class UsageChartsComponent {
   readonly members = input.required<readonly Contact[] | undefined>();
-  /** A finger moves them without. */
+  /** Shows buttons to change the slide. On touch screens, people can swipe instead. */
   readonly hasArrows = input(true);
 
   protected readonly charts = computed(() => {
@@ -117,7 +117,7 @@ export class UsageChartsComponent {
     effect(() => {
       const ring = this.rings()[this.at()];
       clearTimeout(this.timer);
-      // Once the slide stands still.
+      // Waits until the slide has stopped moving.
       if (ring) {
         this.timer = setTimeout(() => untracked(() => ring.triggerFocus()), 1000);
       }

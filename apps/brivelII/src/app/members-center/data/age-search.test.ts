@@ -21,6 +21,6 @@ it.each([
   ['>18', [18, 40]],
   [`<11 @${lastYear}`, [7, 8, 11]],
   ['Haddad', []],
-])('finds by "%s"', (search, expected) => {
+])('filters by "%s"', (search, expected) => {
   expect(ofAge(people, search, dayOf).map(({ years }) => years)).toEqual(expected);
 });

@@ -2,8 +2,8 @@ import { ageOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /**
- * Finds applicants by their age: "12", "<12", ">8 <12", and with "@1/09/2024" as old as they were on that day.
- * `dayOf` reads the day; anything that is no day stands for today.
+ * Filters applicants by age, such as "12", "<12" or ">8 <12". With "@1/09/2024" their age on that day counts. `dayOf`
+ * reads the day, and anything it can't read means today.
  */
 export function ofAge<Person extends Pick<Contact, 'dob'>>(
   people: readonly Person[],

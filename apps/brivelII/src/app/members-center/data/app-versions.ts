@@ -1,7 +1,7 @@
 import { escapeMarkup } from '@app/platform/data/markup';
 
 const apple = /iphone|ipad/i;
-/** These open the app in a browser, or can't be told apart from one. */
+/** These entries are browsers, or can't be distinguished from browsers. */
 const skipped = new Set([
   'Macintosh',
   'WindowsNT',
@@ -13,7 +13,7 @@ const skipped = new Set([
 ]);
 const MOST = 2;
 
-/** The newest versions of the app on a member's phones: "iOS: 3.1.0, Drd: 3.0.12". */
+/** The latest versions of the app on a member's phones, such as "iOS: 3.1.0, Drd: 3.0.12". */
 export function appVersions(versions: Record<string, string> | undefined, plainText = true): string {
   const told = Object.entries(versions ?? {})
     .sort(([, one], [, other]) => other.localeCompare(one))

@@ -11,12 +11,15 @@ import { isDeletedQuestion } from './form-questions';
 import { RegistrationLinksService } from './registration-links.service';
 import { signers } from './signed-forms.service';
 
-/** A form may be sent with declarations that were left open. */
+/** Whether the declarations in a form are signed. People can also send the form without signing them. */
 export type FormState = 'signed' | 'open';
-/** Who sent the club's form; or why nobody can: the club wants none, has no question yet, or none to sign. */
+/**
+ * The state of each applicant's form. If there are none, it is the reason: the club doesn't use the form, or it has no
+ * questions, or no declarations.
+ */
 export type ApplicantForms = ReadonlyMap<number, FormState> | 'unwanted' | 'noQuestions' | 'noDeclarations';
 
-/** The registration forms of those who wait to be let in. */
+/** Checks the registration forms of people who wait to be accepted, and reminds them. */
 @Injectable({ providedIn: 'root' })
 export class ApplicantFormsService {
   private readonly alerts = inject(AlertsService);
@@ -26,7 +29,7 @@ export class ApplicantFormsService {
   private readonly links = inject(RegistrationLinksService);
   private readonly registration = inject(ClubRegistrationOptionsService);
 
-  /** Undefined when the server didn't answer. */
+  /** Returns undefined if the request fails. */
   async check(): Promise<ApplicantForms | undefined> {
     const club = this.addressBook.currentClub;
     if (club.editedRegistrationOptions === 0) return 'unwanted';
@@ -46,7 +49,7 @@ export class ApplicantFormsService {
     return new Map(values.map(({ userAccountId: id }) => [id, signed.has(id) ? 'signed' : 'open']));
   }
 
-  /** Whether to write to somebody whose form isn't there, or to remind them of it. */
+  /** Asks whether to remind the applicant of the form, or to write them an email. Returns "email" for the latter. */
   async whatToSend(applicant: Contact): Promise<'email' | undefined> {
     const way = await this.alerts.ask(
       'waitingRoom.contact',
@@ -68,7 +71,7 @@ export class ApplicantFormsService {
     return way === 'email' ? way : undefined;
   }
 
-  /** By a mail to who answers for them, if anybody does. */
+  /** Reminds an applicant of the form by email. If they have a guardian, the email goes to the guardian. */
   private async chaseRegForm(applicant: Contact): Promise<void> {
     const ids = guardianIdsOf(applicant, applicant.addressBookId);
     const guardians = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);

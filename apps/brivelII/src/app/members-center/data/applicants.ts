@@ -13,11 +13,11 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 export interface Applicant {
   contact: Contact;
-  /** Where they want to go. */
+  /** The names of the groups that they want to join. */
   groups: string[];
 }
 
-/** The newest first; who never said when comes last. */
+/** Sorts the applicants, with the latest first and those without a date last. */
 export function applicantsOf(
   waiting: readonly Contact[],
   labels: ReadonlyMap<number, ContactLabel>,
@@ -41,7 +41,10 @@ export function applicantsOf(
   };
 }
 
-/** Who answers for an applicant, and what the family wrote to the club: a parent's words count for the child, too. */
+/**
+ * The names of an applicant's guardians, and the message that the family has written to the club. If the child has no
+ * message, those of the parents are used.
+ */
 export function familyOf(
   { address, addressBookId, guardians }: Contact,
   find: (userAccountId: number) => Contact | undefined,
@@ -57,8 +60,9 @@ export function familyOf(
 }
 
 /**
- * The member who a child seems to be: another parent was quicker, and nobody may claim somebody else's child, or a coach
- * entered the child by name only. Of two who wait, the first entry stays.
+ * The existing member who seems to be the same child as this applicant. This happens if both parents have registered
+ * the child, or if a coach has already added the name. If both entries are still waiting, the first one counts. An
+ * administrator has to decide, because nobody may claim another family's child.
  */
 export function sameChild(
   applicant: Contact,
@@ -86,7 +90,7 @@ export function sameChild(
   );
 }
 
-/** Nobody has told the club how old they are. */
+/** Whether the club doesn't know the member's birthday. */
 export const lacksBirthday = (member: Contact): boolean => ageGroupOf(member) === 'unknown';
 
 function cameBefore(one: Contact, other: Contact): boolean {
@@ -94,7 +98,7 @@ function cameBefore(one: Contact, other: Contact): boolean {
   return first === second ? one.userAccountId < other.userAccountId : (first ?? 0) < (second ?? 0);
 }
 
-/** The teams that they asked for, or where they were put. */
+/** The groups that an applicant has asked for, or to which they were added. */
 function placesOf(
   { address, addressLabels }: Contact,
   labels: ReadonlyMap<number, ContactLabel>,
@@ -104,7 +108,7 @@ function placesOf(
   return [...new Set([hoped, ...placed])].flatMap((id) => labels.get(id) ?? []);
 }
 
-/** Whether somebody wants to go to that section, or to anything below it. */
+/** Whether an applicant wants to join this section or a group below it. */
 export function isIn(
   section: number,
   { contact }: Applicant,

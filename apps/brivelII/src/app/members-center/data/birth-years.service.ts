@@ -8,7 +8,7 @@ import type { Contact } from '@common/wire/contacts';
 import { withWholeYear } from './birthday';
 import type { MembersTableService } from './members-table.service';
 
-/** Mends birthdays that came into the club as "3/4/07". */
+/** Corrects birthdays with a two-digit year, such as "3/4/07". */
 @Injectable({ providedIn: 'root' })
 export class BirthYearsService {
   private readonly addressBook = inject(AddressBookService);

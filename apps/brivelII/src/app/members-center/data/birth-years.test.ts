@@ -7,7 +7,7 @@ it.each([
   ['03/04/50', '03/04/1950'],
   ['1/1/49', '1/1/1949'],
   ['24/12/26', '24/12/1926'],
-])('gives %s its century', (dob, whole) => {
+])('adds the right century to %s', (dob, whole) => {
   expect(withWholeYear(dob, new Date(2026, 11, 23))).toBe(whole);
 });
 
@@ -17,7 +17,7 @@ it.each([
   ['2007', false],
   ['0/0/0', false],
   [null, false],
-])('finds %s', (dob, isWrong) => {
+])('recognises whether the year in %s is too short', (dob, isWrong) => {
   expect(hasShortYear({ dob })).toBe(isWrong);
 });
 

@@ -1,4 +1,4 @@
-/** Nobody is born tomorrow: the latest century in which the day has been. */
+/** Adds the century to a two-digit year. It is the latest one in which the day isn't in the future. */
 export function withWholeYear(dob: string, now = new Date()): string {
   const [day = '', month = '', short = ''] = dob.split('/');
   const century = Math.floor(now.getFullYear() / 100) * 100;
@@ -12,7 +12,10 @@ const months = 'jan|ene feb mar apr|abr may jun jul aug|ago sep oct nov dec|dic'
   .map((names) => names.split('|'));
 const parts = /^(\d{1,4})\s*[./\s-]\s*(\d{1,2})\s*[./\s-]\s*(\d{1,4})$/;
 
-/** "12-May-98" and "12 de mayo de 1998" in figures. A sheet may give a day its midnight. */
+/**
+ * Converts dates such as "12-May-98" or "12 de mayo de 1998" to numbers, and removes the time that spreadsheets may
+ * add.
+ */
 function inFigures(text: string): string {
   const written = text
     .trim()
@@ -23,12 +26,12 @@ function inFigures(text: string): string {
   return named && month ? `${named[1]}-${month}-${named[3]}` : written;
 }
 
-/** "7.8.2013" and "7 Aug 2013" have the day first wherever they are written. */
+/** Whether the format already tells that the day comes first, as in "7.8.2013" and "7 Aug 2013". */
 const hasOwnOrder = (text: string) => /\.|[a-z]{3}/i.test(text);
 
 /**
- * Whether a list has the month before the day, as in America. Days after the 12th tell which it is. One of them may be a
- * slip, which turns nobody else's birthday round: against the order of the club's country a good part of the list has to speak.
+ * Whether the dates in a list have the month before the day, as in America. Only days after the 12th can tell. If they
+ * disagree, the majority counts, so that a single mistake doesn't change all other birthdays.
  */
 export function hasMonthFirst(days: readonly string[], countryCode = ''): boolean {
   const read = days
@@ -44,7 +47,10 @@ export function hasMonthFirst(days: readonly string[], countryCode = ''): boolea
   return 3 * speaksAgainst > read.length ? !isAmerican : isAmerican;
 }
 
-/** A birthday as it is kept, "12/05/1998", from what people write: "12.5.98", "1998-05-12", "12 May 1998". */
+/**
+ * Converts a birthday to the form in which it is stored, such as "12/05/1998". It understands "12.5.98", "1998-05-12",
+ * "12 May 1998" and others.
+ */
 export function readBirthday(text: string, monthFirst = false, now = new Date()): string | undefined {
   const [first, second, last] = parts.exec(inFigures(text))?.slice(1) ?? [];
   if (!first || !second || !last) return undefined;
@@ -60,7 +66,7 @@ export function readBirthday(text: string, monthFirst = false, now = new Date())
   return isPastDay(dob, now) ? dob : undefined;
 }
 
-/** The 31st of February is none, and nobody is older than 120. */
+/** Whether the day exists, is in the past, and is less than 120 years ago. */
 function isPastDay(dob: string, now: Date): boolean {
   const [date = 0, month = 0, year = 0] = dob.split('/').map(Number);
   const day = new Date(year, month - 1, date);

@@ -8,10 +8,10 @@ import type { Contact } from '@common/wire/contacts';
 import type { MembersTableService } from './members-table.service';
 import { RegistrationLinksService } from './registration-links.service';
 
-/** In days. Who stays away longer isn't written to. */
+/** Members who haven't used the app for this number of days don't get a reminder. */
 const LATELY = 31;
 
-/** Asks members to fill in the registration form who haven't signed it. */
+/** Reminds members who haven't signed the registration form. */
 @Injectable({ providedIn: 'root' })
 export class ChaseFormsService {
   private readonly alerts = inject(AlertsService);
@@ -53,8 +53,9 @@ export class ChaseFormsService {
 }
 
 /**
- * Who was here in the last 30 days and finds a form left to sign, their own or that of a child: some only adults sign, or who
- * is new. Who waits to be let in has a list of their own.
+ * The members to remind of the registration form. They were active in the last 30 days, and have to sign it for
+ * themselves or for a child. `isAsked` tells whether a member has anything to sign, as some declarations are only for
+ * adults or new members. People who wait to be accepted aren't included.
  */
 export function unsigned(
   members: readonly Contact[],

@@ -16,12 +16,12 @@ const active = (days: number, appVersions?: Record<string, string>) =>
     lastActiveTimestamp: days < 0 ? -1 : now - days * DAY_MS,
   }) as unknown as Contact;
 
-it('counts everybody who was ever there once', () => {
+it('counts everybody once, except people who have never used the app', () => {
   const members = [0.1, 2.5, 3, 8.9, 12, 13, 21, 400, -1].map((days) => active(days));
   expect(dataFromMembers(members, now).map(({ value }) => value)).toEqual([2, 1, 1, 1, 1, 2]);
 });
 
-it('reads versions part by part', () => {
+it('compares each part of a version as a number', () => {
   const members = [
     active(1, { iPhone: '2.3.1', web: '2.10.0' }),
     active(1, { iPhone: '2.0.1' }),
@@ -33,7 +33,7 @@ it('reads versions part by part', () => {
   expect(report.usersWithVersionsLess).toBe(1);
 });
 
-it('chases who was here lately and hasn’t signed', () => {
+it('reminds people who were active lately and haven’t signed', () => {
   const signed = signers([
     { userAccountId: 1, booleanValue: true, userValue: 1 },
     { userAccountId: 2, booleanValue: false, userValue: 0 },
@@ -45,10 +45,10 @@ it('chases who was here lately and hasn’t signed', () => {
   const chased = (isAsked: (member: Contact, answering: Contact) => boolean) =>
     unsigned(members, signed, isAsked, now).map(({ userAccountId }) => userAccountId);
   expect(chased(() => true)).toEqual([2]);
-  // A parent of whom the club asks nothing signs for the child.
+  // This parent has nothing to sign for themselves, but has to sign for the child.
   Object.assign(members[0]!, { addressBookId: 5, dependants: { 5: { 3: { guardian: true } } } });
   expect(chased(({ userAccountId }) => userAccountId === 3)).toEqual([1]);
-  // Some only an adult signs, others only who is new.
+  // Some declarations can only be signed by adults, and others only concern new members.
   expect(chased((member, answering) => member !== answering)).toEqual([1]);
   expect(chased((member, answering) => member === answering)).toEqual([2]);
   expect(chased(() => false)).toEqual([]);

@@ -6,7 +6,7 @@ export interface UsageBucket {
   value: number;
 }
 
-/** Since how many whole days members haven't opened the app. */
+/** The groups by the number of full days since members last used the app. */
 const engagement = [
   { name: 'last2', min: 0, max: 2 },
   { name: 'from3', min: 3, max: 5 },
@@ -18,7 +18,7 @@ const engagement = [
 
 const isHere = ({ address }: Contact) => address.deleted === -1;
 
-/** Who was never there is in none of them. */
+/** Counts the members in each group. Those who have never used the app aren't counted. */
 export function dataFromMembers(members: readonly Contact[], now = Date.now()): UsageBucket[] {
   const days = members
     .filter((member) => isHere(member) && member.lastActiveTimestamp > 0)
@@ -39,15 +39,15 @@ export function dataFromMembersAppInstalls(members: readonly Contact[]): UsageBu
   ];
 }
 
-/** Which versions of the app the active members have. */
+/** The versions of the app that active members have. */
 export interface AppVersionsReport {
   currentVersion: string;
   usersWithVersionsLess: number;
-  /** The members' ids by version, the oldest first. */
+  /** The ids of the members for each version, with the oldest version first. */
   data: Map<string, number[]>;
 }
 
-/** As people read them: 2.10 follows 2.9. */
+/** Compares versions part by part, so that 2.10 comes after 2.9. */
 export function compareVersions(one: string, other: string): number {
   const [left, right] = [one, other].map((version) => version.split('.').map((part) => Number(part) || 0));
   for (let at = 0; at < Math.max(left?.length ?? 0, right?.length ?? 0); at++) {
@@ -78,5 +78,5 @@ export function appVersionsReport(
   return { currentVersion, usersWithVersionsLess: old.flatMap(([, ids]) => ids).length, data };
 }
 
-/** In days. */
+/** Members count as active if they have used the app within this number of days. */
 const LATELY = 21;

@@ -15,7 +15,7 @@ const columnsOf = (...fields: string[]): ImportColumn[] =>
   fields.map((field, id) => ({ id, field, heading: field }));
 const uk = (text: string) => (/^0?7\d{9}$/.test(text) ? `+44${text.replace(/^0/, '')}` : undefined);
 
-test('keeps each cell in its column, also in rows that lack some', () => {
+test('keeps each cell in its column, even if other cells in the row are missing', () => {
   const { rows, columns } = importTable([
     ['Name', 'E-mail ', 'Date of birth'],
     ['Cher', undefined, '20/05/1946'],
@@ -39,7 +39,7 @@ test('keeps each cell in its column, also in rows that lack some', () => {
 test.each([
   [['Nombre', 'Correo'], 'fullName'],
   [['Nombre', 'Apellidos', 'Correo'], 'firstName'],
-])('knows by the other headings what stands below the first of %j', (headings, field) => {
+])('uses the other headings to decide what the first column of %j contains', (headings, field) => {
   expect(importTable([headings, headings.map(() => 'x')]).columns[0]?.field).toBe(field);
 });
 
@@ -52,12 +52,12 @@ test.each([
     ['Name', 'Telephone'],
     ['fullName', 'mobile'],
   ],
-])('takes for mobile numbers in %j those that are called so', (headings, fields) => {
+])('recognises the columns with mobile numbers in %j', (headings, fields) => {
   const { columns } = importTable([headings, headings.map(() => 'x')]);
   expect(columns.map(({ field }) => field)).toEqual(fields);
 });
 
-test('finds the headings below a title, and leaves out columns with nothing in them', () => {
+test('finds the headings below a title, and removes empty columns', () => {
   const { rows, columns, headingRow } = importTable([
     ['Riverside Rovers – members'],
     ['No.', 'Surname ', 'First name(s)', '', 'D.O.B.', 'Género', 'Email address'],
@@ -82,11 +82,11 @@ test.each([
   [['fullName', 'lastName', 'email'], 'bothNames'],
   [['firstName', 'email'], 'noName'],
   [['firstName', 'lastName', 'mobile'], 'noEmail'],
-])('finds what is wrong with the columns %s', (fields, fault) => {
+])('finds the problem with the columns %s', (fields, fault) => {
   expect(columnFault(columnsOf(...fields))).toBe(fault);
 });
 
-test('marks what can’t be taken, and who stands there twice', () => {
+test('marks invalid cells, and people who appear twice', () => {
   const columns = columnsOf('fullName', 'email', 'mobile');
   const sheet = [
     ['Noor', 'noor@club.example', '07700 900142'.replace(' ', '')],
@@ -124,7 +124,7 @@ test.each([
   ['Sexo', ['M', 'M'], ['unspecified', 'unspecified']],
   ['Gender', ['M', 'M'], ['male', 'male']],
   ['Género', ['Niña', 'Niño'], ['female', 'male']],
-])('reads a whole column under “%s”: %s', (heading, values, genders) => {
+])('reads a whole column with the heading “%s”: %s', (heading, values, genders) => {
   const rows = values.map((value, id) => ({ id, cells: [{ value, valid: '' as const }] }));
   const columns = [{ id: 0, field: 'gender', heading }];
   const options = { sendsInvite: false, inactive: undefined };
@@ -132,7 +132,7 @@ test.each([
   expect(rows.map((row) => personOf(row, columns, options, sheet).gender)).toEqual(genders);
 });
 
-test('describes a person as the row does', () => {
+test('converts a row to a person', () => {
   const clubOption = { type: 'TEXT', clubRegistrationOptionId: 7 } as const;
   const columns = [
     ...columnsOf('fullName', 'email', 'mobile', 'gender', 'address.notes', 'address.notes', 'address.city'),
@@ -161,15 +161,16 @@ test.each([
   ['us', ['28/05/2011', '06/05/2012'], ['28/05/2011', '06/05/2012']],
   ['us', ['03/04/2011'], ['04/03/2011']],
   ['gb', ['03/04/2011'], ['03/04/2011']],
-  // One slip turns no other birthday round.
+  // A single mistake doesn't change the other birthdays.
   ['gb', ['03/04/2012', '12/31/2014', '01/02/2010'], ['03/04/2012', '12/31/2014', '01/02/2010']],
   ['gb', ['05/28/2011', '7.8.2013', '6 May 2012'], ['28/05/2011', '07/08/2013', '06/05/2012']],
-])('reads the days of a list in their order, in %s: %s', (country, days, birthdays) => {
+])('recognises whether the day or the month comes first, in %s: %s', (country, days, birthdays) => {
   const columns = columnsOf('dob');
   const sheet = days.map((day) => [day]);
   const read = (rows: ImportRow[]) => checkCells(rows, columns, sheet, uk, country);
   const once = read(importTable(sheet).rows);
-  // Once the others are in, nothing else is left that could tell.
+  // The rows are also checked one by one. The order of day and month then has to be remembered, because the other dates
+  // are gone.
   for (const [at, row] of once.entries()) {
     expect(read([row])[0]?.cells[0]?.value).toBe(birthdays[at]);
   }
@@ -178,7 +179,7 @@ test.each([
   expect(twice.map(({ cells }) => cells[0]?.value)).toEqual([...birthdays, '06/05/2012']);
 });
 
-test('finds who is in the club already, whatever their address, but not a namesake with another birthday', () => {
+test('finds people who are already in the club, even with another email address, but not those with another birthday', () => {
   const columns = columnsOf('fullName', 'email', 'dob');
   const { rows } = importTable([
     ['maelle  kowalczyk', 'new@list.example', ''],

@@ -6,24 +6,24 @@ import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/
 import { hasMonthFirst, readBirthday } from './birthday';
 import { withoutTags } from './question-text';
 
-/** Why a cell can't be taken as it is; empty for a good one. */
+/** What is wrong with a cell. Empty if it is valid. */
 export type CellMark = '' | 'badEmail' | 'noName' | 'badTel' | 'missingTel' | 'badDate';
 
-/** Nobody is added without these. */
+/** Whether a row has no valid name or email address, so that the person can't be added. */
 export const isUnfit = ({ cells }: Pick<ImportRow, 'cells'>): boolean =>
   cells.some(({ valid }) => valid === 'badEmail' || valid === 'noName');
 
 export interface ImportCell {
   value: string;
   valid: CellMark;
-  /** As the sheet has it, until somebody corrects it. */
+  /** The original text from the spreadsheet, until somebody corrects the cell. */
   given?: string;
 }
 
 export interface ImportRow {
   id: number;
   cells: ImportCell[];
-  /** Why the person was not added. */
+  /** The reason why the person wasn't added. */
   refusal?: string;
 }
 
@@ -32,18 +32,18 @@ interface ClubOption {
   clubRegistrationOptionId: number;
 }
 
-/** A kind of data that a column can hold. */
+/** A kind of data that a column can contain. */
 export interface DataChoice {
-  /** Empty while nobody has said what a column holds. */
+  /** Empty if the kind of data isn't known yet. */
   field: string;
-  /** Of a question that the club asks; other kinds have their names in the dictionary. */
+  /** The text of a question from the club. Other kinds of data have translated names. */
   label?: string;
   clubOption?: ClubOption;
 }
 
 export interface ImportColumn extends DataChoice {
   id: number;
-  /** What the sheet says above it. */
+  /** The heading in the spreadsheet. */
   heading: string;
 }
 
@@ -65,7 +65,7 @@ export const dataChoices: readonly DataChoice[] = [
   DELETE,
 ].map((field) => ({ field }));
 
-/** Without capitals, accents, gaps and hyphens. */
+/** The usual headings for each field, in lower case and without accents, spaces and hyphens. */
 const headings: Record<string, string[]> = {
   firstName: ['firstname', 'firstnames', 'forename', 'forenames', 'givenname', 'nombre'],
   lastName: ['lastname', 'surname', 'familyname', 'apellido', 'apellidos'],
@@ -122,18 +122,21 @@ const fieldOfHeading = new Map(
 
 const fieldOf = (heading = '') => fieldOfHeading.get(plain(heading).replace(/[^a-z\d]/g, '')) ?? '';
 
-/** So far down a sheet its headings are looked for: clubs write a title above them. */
+/** The headings are searched in this number of rows, because there may be a title above them. */
 const TOP = 15;
 
 type Cells = readonly (string | undefined)[];
-/** All that the person has chosen. What only a whole column tells, such as the order of day and month, stays so while rows go. */
+/**
+ * The rows of the original spreadsheet. They are kept when rows are removed from the table, because things like the
+ * order of day and month can only be seen in a whole column.
+ */
 export type Sheet = readonly (Cells | undefined)[];
 
 const columnIn = (sheet: Sheet, { id }: ImportColumn): string[] => sheet.map((row) => row?.[id] ?? '');
 
 /**
- * A sheet as a table whose columns know what they hold, as far as their headings tell. Those without anything in them
- * are left out. `headingRow` names the row with the headings, and is -1 where no row looks like it.
+ * Converts a spreadsheet to a table, and recognises the kind of data in each column by its heading. Empty columns are
+ * removed. `headingRow` is the index of the row with the headings, or -1 if there is none.
  */
 export function importTable(data: Sheet): {
   rows: ImportRow[];
@@ -148,11 +151,11 @@ export function importTable(data: Sheet): {
   const columns: ImportColumn[] = [];
   for (let id = 0; id < width; id++) {
     if (!given.some((row) => row[id]?.trim())) continue;
-    // In a column without a heading, the first that stands there is its name.
+    // If the column has no heading, its first cell is used as its name.
     const heading = given[headingRow]?.[id] ?? given.find((row) => id < row.length)?.[id] ?? '';
     columns.push({ id, heading, field: fieldOf(heading) });
   }
-  // Where surnames have no column of their own, "Nombre" holds them, too.
+  // "Nombre" usually means the first name. If there is no column for last names, it contains the full name.
   const hasSurnames = columns.some(({ field }) => field === 'lastName');
   const names = columns.find(({ heading }) => plain(heading).trim() === 'nombre');
   if (names && !hasSurnames) {
@@ -160,7 +163,7 @@ export function importTable(data: Sheet): {
   }
   const numbers = columns.filter(({ field }) => field === 'mobile');
   const isMobile = ({ heading }: ImportColumn) => /mobile|movil|cell/.test(plain(heading));
-  // Beside it, a telephone is the one at home.
+  // If another column is clearly for mobile numbers, this one must be for landlines.
   if (numbers.some(isMobile)) {
     for (const one of numbers) {
       if (!isMobile(one)) {
@@ -178,7 +181,7 @@ export function importTable(data: Sheet): {
   return { rows, columns, headingRow };
 }
 
-/** What is wrong with the columns, as a key of the dictionary. */
+/** The problem with the columns, as part of a translation key. */
 export function columnFault(columns: readonly ImportColumn[]): string | undefined {
   const fields = columns.map(({ field }) => field);
   if (fields.some((field) => !field)) return 'unset';
@@ -192,7 +195,7 @@ export function columnFault(columns: readonly ImportColumn[]): string | undefine
   return has('email') ? undefined : 'noEmail';
 }
 
-/** The rows with their cells marked, and mobile numbers as the server takes them. */
+/** Marks invalid cells, and converts mobile numbers to the form that the server expects. */
 export function checkCells(
   rows: readonly ImportRow[],
   columns: readonly ImportColumn[],
@@ -226,7 +229,9 @@ export function checkCells(
   }));
 }
 
-/** Rows with the e-mail address or the number of one above: a club knows a person by these. */
+/**
+ * The ids of rows with the same email address or phone number as a previous one. The club recognises people by these.
+ */
 export function repeatedRows(rows: readonly ImportRow[], columns: readonly ImportColumn[]): Set<number> {
   const seen = new Set<string>();
   const repeated = new Set<number>();
@@ -247,7 +252,7 @@ export function repeatedRows(rows: readonly ImportRow[], columns: readonly Impor
 
 type Known = Pick<Contact, 'firstName' | 'lastName' | 'dob'>;
 
-/** Rows with the name of somebody who is in the club: under another address the person would be there twice. */
+/** The ids of rows with the name of an existing member, who would be added a second time with another email address. */
 export function knownRows(
   rows: readonly ImportRow[],
   columns: readonly ImportColumn[],
@@ -262,7 +267,7 @@ export function knownRows(
   }
   const isKnown = (row: ImportRow) => {
     const { dob, ...person } = personOf(row, columns, { sendsInvite: false, inactive: undefined });
-    // A father and his son may share a name.
+    // A father and son can have the same name, so the birthday is compared, too.
     return birthdays
       .get(nameOf(person))
       ?.some((known) => !known || !normalisedBirthday(dob) || known === normalisedBirthday(dob));
@@ -274,8 +279,8 @@ const male = ['m', 'male', 'masculino', 'hombre', 'varon', 'h', 'nino', 'chico']
 const female = ['f', 'female', 'femenino', 'mujer', 'nina', 'chica'];
 
 /**
- * However a club writes it. In Spanish "M" is a woman beside "H", and a man beside "F"; where neither stands in the
- * column, nobody can tell.
+ * Reads the gender in the different ways in which clubs write it. In Spanish, "M" can mean a man or a woman. It is a
+ * woman if "H" also appears in the column, and a man if "F" does. Otherwise it stays open.
  */
 function genderOf(text: string, heading: string, column: ReadonlySet<string>): string {
   const said = plain(text);
@@ -284,7 +289,7 @@ function genderOf(text: string, heading: string, column: ReadonlySet<string>): s
   return male.includes(said) ? 'male' : female.includes(said) ? 'female' : 'unspecified';
 }
 
-/** Whom a row describes, for the invitation. */
+/** Converts a row to the data for an invitation. */
 export function personOf(
   { cells }: ImportRow,
   columns: readonly ImportColumn[],
@@ -346,7 +351,7 @@ const noAnswer = {
   userValue: null,
 };
 
-/** The club's own questions that a text can answer. */
+/** The club's own questions that can be answered with a text. */
 export function questionChoices(questions: readonly RegistrationOption[]): DataChoice[] {
   return questions.flatMap(({ title, description, type, tag, clubOption }) => {
     if (!clubOption || clubOption.deleted !== -1 || !clubOption.isLive) return [];

@@ -12,7 +12,7 @@ import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import { switchMap } from 'rxjs';
 
-/** What was paid by people whom the club doesn't let in: who keeps its money has to see to that. */
+/** Finds payments of people whom the club has declined, so that treasurers can refund them. */
 @Injectable({ providedIn: 'root' })
 export class DeclinedPaymentsService {
   private readonly language = inject(LanguageService);
@@ -22,7 +22,9 @@ export class DeclinedPaymentsService {
   private readonly rights = inject(RightsService);
   private readonly wss = inject(WebsocketService);
 
-  /** In words, by whom it is for. Call it where something may be injected. */
+  /**
+   * The payments as text, by the id of the person for whom they were made. It has to be called in an injection context.
+   */
   of(declined: () => readonly Contact[]): Signal<ReadonlyMap<number, string>> {
     const people = shallowEqualComputed(() => declined().map(({ userAccountId }) => userAccountId));
     const told = toObservable(people).pipe(switchMap((ids) => this.ask(ids)));

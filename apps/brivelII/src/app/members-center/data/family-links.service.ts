@@ -5,14 +5,14 @@ import { toastOnError } from '@app/session/data/toast-on-error';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Request } from '@common/wire/wire';
 
-/** Who answers for whom in the club, and what they are to each other. */
+/** Changes the links between guardians and dependants. */
 @Injectable({ providedIn: 'root' })
 export class FamilyLinksService {
   private readonly addressBook = inject(AddressBookService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  /** False when it wasn't saved, which the person was told. */
+  /** Saves a link. If this fails, it shows the error and returns false. */
   async add(link: Request<'addUserRelation'>): Promise<boolean> {
     const saved = await toastOnError(this.toasts, this.wss.request('addUserRelation', link));
     if (!saved) return false;
@@ -32,7 +32,7 @@ export class FamilyLinksService {
     return true;
   }
 
-  /** Both hold the link. */
+  /** Loads both members again, because the link is part of both. */
   private async refresh(...userAccountIds: number[]): Promise<void> {
     await Promise.all(userAccountIds.map((id) => this.addressBook.getMissingContact(id, true)));
   }

@@ -13,7 +13,7 @@ export interface PreviewData {
   justLive: boolean;
 }
 
-/** Shows administrators the club's questions as members get them. */
+/** Shows administrators the club's questions as members see them. */
 @Injectable({ providedIn: 'root' })
 export class FormPreviewService {
   private readonly account = inject(UserAccountService);
@@ -21,14 +21,14 @@ export class FormPreviewService {
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
 
-  /** Asks which questions, and whose. */
+  /** Asks which questions to show, and for which group of members. */
   async preview(at: Event, isPrivacy: boolean): Promise<void> {
     const which = await this.modals.open(
       optionMenu,
       { options: ['live', 'all'].map((value) => ({ value, label: `regForms.previewOf.${value}` })) },
       { at },
     );
-    // The notices are few: who chooses nothing sees them all.
+    // There are only few privacy notices, so without a choice all of them are shown.
     if (isPrivacy) return this.previewForm({ viewAs: 'PRIVACY', justLive: which === 'live' });
     if (which) {
       await this.chooseAgeGroup(which === 'live', at);

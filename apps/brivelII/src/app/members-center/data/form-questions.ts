@@ -9,7 +9,7 @@ export const isDeletedQuestion = ({ clubOption, deleted = -1 }: RegistrationOpti
 const isPrivacy = ({ tag = '' }: RegistrationOption) =>
   tag.toLowerCase().replaceAll(' ', '') === 'privacynotice';
 
-/** What a list of the club's questions shows, in the club's order. */
+/** The questions for the selected segment and filter, in the club's order. */
 export function filterRegistarOptions(
   options: readonly RegistrationOption[],
   segment: FormSegment,
@@ -26,7 +26,7 @@ export function filterRegistarOptions(
   });
 }
 
-/** How many questions there are, and how many of them members are asked. */
+/** Counts all questions, and those that are switched on. */
 export function countQuestions(options: readonly RegistrationOption[]) {
   const standing = options.filter((option) => !isDeletedQuestion(option));
   const live = standing.filter(({ clubOption }) => clubOption?.isLive).length;
@@ -42,7 +42,7 @@ export interface Placed {
   wish: { clubRegistrationOptionId?: number; orderIndex?: number };
 }
 
-/** Where a question stands once it was dropped among those that are shown, and what to ask the server for. */
+/** Moves a question that was dropped in a filtered list. Returns the new order and the request for the server. */
 export function placeAfterDrop(
   options: readonly RegistrationOption[],
   shown: readonly RegistrationOption[],

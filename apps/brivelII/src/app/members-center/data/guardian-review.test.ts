@@ -34,7 +34,7 @@ const person = (
 const link = (id: number, guardian = true) => ({ [BOOK]: { [id]: { userAccountId: id, guardian } } });
 const junior = `01/01/${new Date().getFullYear() - 10}`;
 
-test('finds guardians beside the team of their child, and who has none', () => {
+test('finds guardians who aren’t on the team of their child, and children without a guardian', () => {
   const members = [
     person(
       1,

@@ -9,19 +9,19 @@ import {
 } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 
-/** A guardian who isn't on a team of somebody for whom they answer. */
+/** A guardian who isn't on the team of their child. */
 export interface MissingPlace {
   guardian: Contact;
   dependant: Contact;
   contactLabel: ContactLabel;
 }
 
-/** A guardian on a team without anybody for whom they answer. */
+/** A guardian on a team that none of their children belongs to. */
 export interface NeedlessPlace {
   guardian: Contact;
   contactLabel: ContactLabel;
   place: AddressLabel;
-  /** Where their own dependants are. */
+  /** A team of the guardian's children, to which the guardian can be moved. */
   better?: ContactLabel;
 }
 
@@ -32,7 +32,7 @@ export interface GuardianReview {
   depWithNoGuardian: Contact[];
 }
 
-/** Loose ends in the families of a club, on the teams of this season. */
+/** Finds missing and unnecessary roles of guardians in the teams of this season. */
 export function reviewGuardians(
   members: readonly Contact[],
   labels: readonly ContactLabel[],
@@ -69,7 +69,7 @@ export function reviewGuardians(
         const contactLabel = teams.get(contactLabelId);
         if (!contactLabel) continue;
         theirs.set(contactLabelId, contactLabel);
-        // A grown-up's team is none of their parents' business.
+        // Parents don't have to be on the teams of adults.
         const isPlayer = clubRole.isPlayer && isJunior(dependant);
         if (!isPlayer || own.some((place) => place.contactLabelId === contactLabelId)) continue;
         found.guardiansNotLinked.push({ guardian, dependant, contactLabel });
@@ -78,7 +78,7 @@ export function reviewGuardians(
     const [better] = theirs.values();
     for (const place of own) {
       const contactLabel = teams.get(place.contactLabelId);
-      // Who plays or helps there, such as a physio, is there for themselves.
+      // People with another role, such as a player or physio, are on the team for themselves.
       const isGuardian = place.clubRole.name === 'Guardian';
       if (!contactLabel || !isGuardian || theirs.has(place.contactLabelId)) continue;
       found.guardiansLinksNoDep.push({ guardian, contactLabel, place, better });

@@ -12,7 +12,7 @@ import { contactsImport, importFile, memberMatching } from '../members-center.sc
 import type { PlayCricketPlayer } from './member-matching';
 import { PlayCricketPlayersService } from './play-cricket-players.service';
 
-/** Brings a club's list into the club: file, sheet, and then what is to be done with its rows. */
+/** Imports a spreadsheet: it asks for the file and the sheet, and opens the page for its rows. */
 @Injectable({ providedIn: 'root' })
 export class ImportMembersService {
   private readonly account = inject(UserAccountService);
@@ -23,7 +23,7 @@ export class ImportMembersService {
   private readonly playCricket = inject(PlayCricketPlayersService);
   private readonly toasts = inject(ToastService);
 
-  /** True when somebody came into the club. */
+  /** Returns true if members were added. */
   async importContacts(): Promise<boolean> {
     const sheet = await this.chooseSheet(false);
     if (!sheet) return false;
@@ -40,13 +40,13 @@ export class ImportMembersService {
     return result === 'otherFile' ? this.importContacts() : result === 'complete';
   }
 
-  /** Gives these members the numbers of a list. True when somebody has another one now. */
+  /** Assigns membership numbers from a spreadsheet. Returns true if any number has changed. */
   async importNumbers(members: readonly Contact[]): Promise<boolean> {
     const sheet = await this.chooseSheet(true);
     return !!sheet && this.match(members, sheet.rows, true);
   }
 
-  /** The same for the numbers by which Play-Cricket knows the club's players. */
+  /** Does the same for the ids of the club's players on Play-Cricket. */
   async matchPCData(members: readonly Contact[]): Promise<boolean> {
     const players = await this.playCricket.matchPCData();
     return !!players && this.match(members, players, false);

@@ -1,6 +1,6 @@
 import type { ContactLabel } from '@common/wire/contacts';
 
-/** What a label is for, as the club's structure names it. */
+/** The purposes of a team, group or section, as the page for the club's structure names them. */
 export function kindsOf(label: ContactLabel): string[] {
   const kinds = {
     registration: label.displayRegistration,

@@ -9,7 +9,9 @@ import { hasMedicalInfo } from '@common/registration-questions';
 import type { ClubRecord } from '@common/wire/session';
 import { isDeletedQuestion } from '../data/form-questions';
 
-/** Marks all members who have told the club something medical, such as before the mark was there. */
+/**
+ * Marks all members who have given medical information. This is necessary for answers from before this mark existed.
+ */
 @Injectable({ providedIn: 'root' })
 export class MedicalReviewService {
   private readonly addressBook = inject(AddressBookService);
@@ -25,7 +27,7 @@ export class MedicalReviewService {
 
     const told = new Set<number>();
     for (const question of options.filter((one) => one.medicalData && !isDeletedQuestion(one))) {
-      // Nobody was asked yet what is only suggested.
+      // Members haven't been asked this question yet, because it is only a suggestion.
       if (!question.clubOption) continue;
       const { clubRegistrationOptionId: id } = question.clubOption;
       const answers = await this.ros.clubRegistrationOptionAnswers(id, question.type);
@@ -36,7 +38,7 @@ export class MedicalReviewService {
         }
       }
     }
-    // Soon after the start most members may still be on their way.
+    // Shortly after the start, not all members are loaded yet.
     await this.loader.withLoader(() => this.addressBook.whole());
     const unmarked = this.addressBook
       .getViewAddressBook()

@@ -11,7 +11,7 @@ const member = (firstName: string, lastName: string, number?: string | -1, expir
     addressLabels: [{ contactLabelId: 1, deletedTimestamp: -1, clubRole: { isPlayer: false } }],
   }) as unknown as Contact;
 
-test('gives a number back to its owner before names count', () => {
+test('assigns a number to the member who already has it, before comparing names', () => {
   const twin = member('Joan', 'Bloggs');
   const owner = member('Joan', 'Bloggs', '20');
   const rows = numberRows([
@@ -28,7 +28,7 @@ test('gives a number back to its owner before names count', () => {
   ]);
 });
 
-test('keeps a family’s shared number with each of them, and sees that it holds longer', () => {
+test('keeps a number that is shared by a family, and recognises a new expiry date', () => {
   const family = [member('Ana', 'Gómez', '7', '31/08/2026'), member('Leo', 'Gomez', '7', '31/08/2026')];
   const rows = numberRows([
     ['Leo Gómez', '7', '31/08/2027'],
@@ -40,7 +40,7 @@ test('keeps a family’s shared number with each of them, and sees that it holds
   ]);
 });
 
-test('names the line whose number is none', () => {
+test('names the line with an invalid number', () => {
   expect(
     faultyLine([
       ['A', '1'],
@@ -51,13 +51,13 @@ test('names the line whose number is none', () => {
   expect(faultyLine([['A', '1']])).toBeUndefined();
 });
 
-test('asks only players of this season for Play-Cricket', () => {
+test('matches only players of this season with Play-Cricket', () => {
   const labels = [{ contactLabelId: 1, deletedDate: -1, archiveSeasonId: 0 } as ContactLabel];
   expect(candidatesOf([member('A', 'B')], labels, true)).toHaveLength(1);
   expect(candidatesOf([member('A', 'B')], labels, false)).toEqual([]);
 });
 
-test('keeps what else the club knows', () => {
+test('keeps the member’s other club data', () => {
   const clubData = { autoPay: { paymentMethod: 'STRIPE' }, clubMembership: { number: '20', expiry: 'x' } };
   expect(withNumber(clubData, true)).toEqual({ ...clubData, clubMembership: { number: -1, expiry: -1 } });
 });

@@ -2,13 +2,13 @@ import { normaliseForSearch } from '@app/shared/data/search-text';
 import { isDeletedMember, isInCurrentSeason, isLive, isWaiting } from '@common/members';
 import type { ClubData, Contact, ContactLabel } from '@common/wire/contacts';
 
-/** A player as Play-Cricket lists them. */
+/** A player in the list of Play-Cricket. */
 export interface PlayCricketPlayer {
   name: string;
   member_id: number;
 }
 
-/** A name that came from outside, with the number there and the member who has it. */
+/** A name from the imported list, with its number and the member who was found for it. */
 export interface MatchRow {
   id: number;
   name: string;
@@ -17,9 +17,9 @@ export interface MatchRow {
   number: string;
   expiry: string;
   member?: Contact;
-  /** The member has this number already. */
+  /** The member already has this number. */
   alreadyMatched?: boolean;
-  /** It holds until another day than the club knows. */
+  /** The number has a new expiry date. */
   isRenewed?: boolean;
 }
 
@@ -31,19 +31,19 @@ const nameRow = (id: number, name: string, number: string, expiry = ''): MatchRo
 export const playerRows = (players: readonly PlayCricketPlayer[]): MatchRow[] =>
   players.map(({ name, member_id }, id) => nameRow(id, name, String(member_id)));
 
-/** A row without a number has nothing to give. */
+/** Converts the rows of a spreadsheet. Rows without a number are left out. */
 export const numberRows = (rows: readonly string[][]): MatchRow[] =>
   rows.flatMap(([name = '', number = '', expiry = ''], id) =>
     number.trim() ? nameRow(id, name, number, expiry) : [],
   );
 
-/** The first row, from 1, whose number is none. */
+/** The first line with an invalid number. Lines are counted from 1. */
 export function faultyLine(rows: readonly string[][]): { line: number; value: string } | undefined {
   const at = rows.findIndex(([, number = '']) => Number.isNaN(Number(number)));
   return at < 0 ? undefined : { line: at + 1, value: rows[at]?.[1] ?? '' };
 }
 
-/** Who may get a number: members on something of this season, for Play-Cricket those who play. */
+/** The members who can get a number. They need a role in this season, and for Play-Cricket they have to be players. */
 export function candidatesOf(
   members: readonly Contact[],
   labels: readonly ContactLabel[],
@@ -68,7 +68,10 @@ export function storedNumber({ address }: Contact, forMemNum: boolean): string {
   return stored === undefined || Number(stored) === -1 ? '' : String(stored);
 }
 
-/** Finds the owner of each number, else somebody of that name whom no other row has. */
+/**
+ * Finds the member for each row: first by the number that they already have, and then by name. Each member is used only
+ * once.
+ */
 export function matchNames(
   rows: readonly MatchRow[],
   candidates: readonly Contact[],
@@ -85,7 +88,7 @@ export function matchNames(
   };
   const isOwner = (row: MatchRow) => (member: Contact) => storedNumber(member, forMemNum) === row.number;
   const owners = new Map<MatchRow, Contact | undefined>();
-  // A family may share a number.
+  // Several members of a family can have the same number, so the name is compared, too.
   for (const row of rows) {
     owners.set(
       row,
@@ -114,14 +117,14 @@ function isSameName({ firstName, lastName }: Contact, { first, last }: MatchRow)
   return isSameLast && start(firstName) === start(first);
 }
 
-/** What needs a look comes first. */
+/** Sorts rows that have to be checked before the others. */
 export function sortByAttentionFirst(a: MatchRow, b: MatchRow): number {
   const rank = ({ member, alreadyMatched, isRenewed: renewed }: MatchRow) =>
     alreadyMatched && !renewed ? 2 : member ? 1 : 0;
   return rank(a) - rank(b) || a.last.localeCompare(b.last);
 }
 
-/** All that the club keeps of a member, with the number; without a row that is taken away. */
+/** Adds the number to the member's other club data, or removes it if there is no row. */
 export function withNumber(clubData: ClubData | undefined, forMemNum: boolean, row?: MatchRow): ClubData {
   if (!forMemNum) {
     const playCricket = { ...clubData?.playCricket, memberId: row ? Number(row.number) : -1 };

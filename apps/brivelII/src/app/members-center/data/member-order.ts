@@ -4,7 +4,7 @@ import type { Contact } from '@common/wire/contacts';
 
 export type MemberSort = 'lastNameFirstName' | 'brivelmail' | 'joined' | 'dob' | 'active';
 
-/** By which columns the table can be sorted. */
+/** The columns by which the table can be sorted. */
 export const memberSorts: Partial<Record<string, MemberSort>> = {
   lastName: 'lastNameFirstName',
   brivelmail: 'brivelmail',
@@ -20,7 +20,7 @@ const nameOf = ({ lastName, firstName }: Contact) =>
 export const hasStoppedMail = ({ address }: Pick<Contact, 'address'>) =>
   (address.stopBrivelMailTimestamp ?? -1) > 0;
 
-/** Who is the same in what is sorted by keeps the place they had. */
+/** Sorts the members. Those with equal values keep their previous order. */
 export function sortedMembers(
   members: readonly Contact[],
   sort: MemberSort,
@@ -34,7 +34,7 @@ export function sortedMembers(
     dob: ({ dob }) => bornAt(dob),
     active: ({ lastActiveTimestamp }) => daysSince(lastActiveTimestamp, now) || 0,
   };
-  // Who gets no mail comes first.
+  // Members who get no emails come first.
   const way = sort === 'brivelmail' ? -direction : direction;
   return members
     .map((member) => ({ member, value: values[sort](member) }))
@@ -44,7 +44,7 @@ export function sortedMembers(
     .map(({ member }) => member);
 }
 
-/** Before all who were ever born. */
+/** The value for unknown birthdays, which sorts them before all others. */
 const NOBODY = -1e15;
 
 function bornAt(dob: string | null): number {

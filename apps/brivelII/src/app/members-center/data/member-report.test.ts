@@ -18,7 +18,7 @@ import {
 
 const day = (time: number) => `day ${time}`;
 
-it('offers what is known of a member, with groups and guardians of their own', () => {
+it('offers the columns of the table, and additional ones for groups and guardians', () => {
   const labels = profileFields(membersCenterColumns(), false).map(({ label }) => label);
   expect(labels.slice(5, 11)).toEqual([
     'teams',
@@ -32,7 +32,7 @@ it('offers what is known of a member, with groups and guardians of their own', (
   expect(labels.slice(-3)).toEqual(['guardian2Email', 'notes', 'brivelmail']);
 });
 
-it('keeps what is left of a template, in its order', () => {
+it('keeps the columns of a template that still exist, in the same order', () => {
   const question = (registrationOptionId: number, title: string, description = '') =>
     ({
       registrationOptionId,
@@ -67,7 +67,7 @@ const invoice = (fields: Partial<Invoice>) =>
     ...fields,
   }) as unknown as Invoice;
 
-it('adds up a member’s memberships, and what is late', () => {
+it('adds up a member’s memberships and overdue payments', () => {
   const paid = invoice({ paidTimestamp: 5, paymentType: 'STRIPE' });
   const cash = invoice({ amount: 12, amountCash: 10, paymentType: 'CASH' });
   expect(membershipData([paid, cash], day)).toMatchObject({
@@ -84,7 +84,7 @@ it('adds up a member’s memberships, and what is late', () => {
   expect(overdueAmount([...invoices, invoice({ paymentDueTimestamp: 9 })], 5)).toBe(45);
 });
 
-it('says what came of an invoice in all, and from whom', () => {
+it('shows the total amount of an invoice, and who has paid it', () => {
   const people = { 7: 'Sami', 8: 'Noor' } as Record<number, string>;
   const find = (id: number) => ({ firstName: people[id], lastName: 'Haddad' }) as Contact;
   const invoice = { userAccountId: 7, amount: 20, amountCash: 18, paymentType: 'CASH', partPaid: 12 };
@@ -95,7 +95,7 @@ it('says what came of an invoice in all, and from whom', () => {
   expect([value('paidBy'), value('paidBy', 8)]).toEqual(['Sami Haddad', 'Noor Haddad']);
 });
 
-it('names who declared something for a child', () => {
+it('names the person who signed a declaration for a child', () => {
   const parent = {
     userAccountId: 1,
     firstName: 'Noor',
@@ -123,7 +123,7 @@ it.each([
   ['BOOLEAN', { textValue: 'Nut allergy' }, 'Nut allergy'],
   ['TEXT', { booleanValue: true }, 'Yes'],
   ['TEXT', { booleanValue: false }, ''],
-])('tells of an allergy whatever the club asks by now: %s %o', (type, answer, printed) => {
+])('shows medical answers even if the type of the question has changed: %s %o', (type, answer, printed) => {
   const tools = {
     addressBookId: 7,
     day,
@@ -134,7 +134,7 @@ it.each([
   expect(printedAnswer(question, { userAccountId: 2, ...answer }, { userAccountId: 2 }, tools)).toBe(printed);
 });
 
-it('lists as guardians only those who answer for a child', () => {
+it('lists only relatives who are guardians of the child', () => {
   const relative = (userAccountId: number, firstName: string) => ({
     userAccountId,
     firstName,
@@ -152,7 +152,7 @@ it('lists as guardians only those who answer for a child', () => {
   expect(names).toEqual(['Ana Vega', '', 'Pablo Vega, Ana Vega']);
 });
 
-it('tells teams, training groups and sections apart', () => {
+it('distinguishes teams, training groups and sections', () => {
   const label = (contactLabelId: number, name: string, fields: Partial<ContactLabel> = {}) =>
     [
       contactLabelId,
@@ -178,6 +178,6 @@ it('tells teams, training groups and sections apart', () => {
 it.each([
   [{ iPhone: '3.1.0', web: '3.2.0', 'Pixel 8': '3.0.12' }, 'iOS: 3.1.0, Drd: 3.0.12'],
   [{}, 'N/A'],
-])('names the app’s versions of %j', (versions, told) => {
+])('shows the versions of the app in %j', (versions, told) => {
   expect(appVersions(versions)).toBe(told);
 });

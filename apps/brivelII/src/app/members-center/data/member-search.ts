@@ -5,24 +5,24 @@ import { ageOf, guardianIdsOf, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { hasStoppedMail } from './member-order';
 
-/** These two say where to look; all others what to look for. */
+/** These two keywords choose a list of people. All others filter this list. */
 export const WAITING = 'Waiting';
 export const DECLINED = 'ShowDeclined';
 
-/** What a search knows besides the members' records. */
+/** Data that the search needs in addition to the members. */
 export interface SearchFacts {
   labels: ReadonlyMap<number, ContactLabel>;
   addressBookId: number;
   seasonId: number;
-  /** Who has signed the club's registration form; undefined while nobody asked. */
+  /** The ids of members who have signed the registration form. Undefined until this is loaded. */
   signed: ReadonlySet<number> | undefined;
-  /** All that is written in a member's row, as `plain` has it. */
+  /** The complete text of a member's row, normalised with `plain`. */
   textOf: (member: Contact) => string;
 }
 
 type Fact<Value> = (member: Contact, facts: SearchFacts) => Value;
 
-/** Yes or no: "isFirstAider", "!isFirstAider". */
+/** Keywords for yes or no, such as "isFirstAider" and "!isFirstAider". */
 const marks: Record<string, Fact<boolean>> = {
   regFormComplete: ({ userAccountId }, { signed }) => !!signed?.has(userAccountId),
   admin: ({ voucherAdministrator }) => voucherAdministrator,
@@ -40,7 +40,7 @@ const marks: Record<string, Fact<boolean>> = {
   ngbRegistration: ({ brivelSettings }) => !!brivelSettings?.ngbRegistration,
 };
 
-/** Numbers to compare: "lastActive: <31", "age: >8 <12", "age: 12". */
+/** Keywords that compare a number, such as "lastActive: <31", "age: >8 <12" or "age: 12". */
 const numbers: Record<string, Fact<number | undefined>> = {
   lastActive: ({ lastActiveTimestamp }) => daysSince(lastActiveTimestamp),
   joinedDays: ({ address }) => daysSince(address.createdTimestamp),
@@ -50,7 +50,7 @@ const numbers: Record<string, Fact<number | undefined>> = {
   },
 };
 
-/** Texts that are looked for in one place: "city: hull". */
+/** Keywords that search a single field, such as "city: hull". */
 const texts: Record<string, Fact<string | undefined>> = {
   ingroup: ({ addressLabels }, { labels }) =>
     addressLabels
@@ -67,13 +67,13 @@ const texts: Record<string, Fact<string | undefined>> = {
 const nameIn = (names: object, word: string) =>
   Object.keys(names).find((name) => name.toLowerCase() === word.trim().toLowerCase());
 
-/** As people write down who called: "+44 7700 900 008", "07700-900008". */
+/** Recognises a phone number in different formats, such as "+44 7700 900 008" and "07700-900008". */
 const phoneNumber = /^(\+|00?)?[\d\s()./-]{5,}$/;
 
-/** The digits of a number that stand in it however it is written. */
+/** The digits of a phone number that are the same in all formats. */
 const digitsOf = (text: string) => text.replace('(0)', '').replace(/\D/g, '').replace(/^0+/, '');
 
-/** What a part of a tag asks, if it is more than a phrase. */
+/** Creates a test for a part of a tag. Returns undefined if it is only a text to search for. */
 function testOf(part: string, facts: SearchFacts): ((member: Contact) => boolean) | undefined {
   const mark = marks[nameIn(marks, part) ?? ''];
   if (mark) return (member) => mark(member, facts);
@@ -97,14 +97,18 @@ function testOf(part: string, facts: SearchFacts): ((member: Contact) => boolean
 
   const looked = plain(wanted);
   const fits = (found: string) => {
-    // "Under 12" is another group than "Under 12 Otters", and "male" stands in "female".
+    // A group has to match completely, so that "Under 12" doesn't find "Under 12 Otters". A gender has to match from
+    // the beginning, because "female" contains "male".
     if (name === 'ingroup') return !looked || found.split('\n').includes(looked);
     return name === 'gender' ? found.startsWith(looked) : found.includes(looked);
   };
   return (member) => fits(plain(text(member, facts) ?? ''));
 }
 
-/** Whoever still writes the number sees everybody. */
+/**
+ * Compares a value with the limits in the text. Without any number, for example because somebody is still typing,
+ * everybody matches.
+ */
 function isWithin(value: number | undefined, wanted: string): boolean {
   const limits = [...wanted.matchAll(/([<>]?)=?\s*(\d+(?:\.\d+)?)/g)];
   if (!limits.length) return true;
@@ -126,7 +130,7 @@ const partsOf = (tag: string) =>
 const isPlace = (tag: string) =>
   [WAITING, DECLINED].some((word) => word.toLowerCase() === tag.trim().toLowerCase());
 
-/** Whether a tag is more than a phrase that is looked for in the rows. */
+/** Whether a tag contains a keyword, and not only text to search for. */
 export const isKeyword = (tag: string): boolean =>
   isPlace(tag) ||
   partsOf(tag).some(
@@ -136,7 +140,7 @@ export const isKeyword = (tag: string): boolean =>
 export const has = (tags: readonly string[], word: string): boolean =>
   tags.some((tag) => tag.trim().toLowerCase() === word.toLowerCase());
 
-/** What tags ask that is more than a phrase. */
+/** Creates the tests for all keywords in the tags. */
 export function keywordsOf(tags: readonly string[], facts: SearchFacts): SearchWords<Contact> {
   const words: SearchWords<Contact> = {};
   for (const part of tags.flatMap(partsOf)) {
@@ -148,11 +152,11 @@ export function keywordsOf(tags: readonly string[], facts: SearchFacts): SearchW
   return words;
 }
 
-/** Whether somebody wants to know who has signed the registration form. */
+/** Whether the search needs to know who has signed the registration form. */
 export const asksForForms = (tags: readonly string[]): boolean =>
   tags.some((tag) => /regformcomplete/i.test(tag));
 
-/** Who matches all tags. */
+/** The members who match all tags. */
 export function searchMembers(
   members: readonly Contact[],
   tags: readonly string[],
@@ -162,20 +166,20 @@ export function searchMembers(
   return searchRows(members, looked, facts.textOf, keywordsOf(looked, facts));
 }
 
-/** Keywords stand before phrases, and keep their order otherwise. */
+/** Sorts keywords before other tags. */
 export const sortedTags = (tags: readonly string[]): string[] => [
   ...tags.filter(isKeyword),
   ...tags.filter((tag) => !isKeyword(tag)),
 ];
 
-/** A keyword that is offered; those with a colon are still to be completed. */
+/** A suggested keyword. If it ends with a colon, the person still has to complete it. */
 export interface SearchSuggestion {
   value: string;
-  /** Key of what it finds; none for the name of a group. */
+  /** The translation key of the explanation. Names of groups have none. */
   explain?: string;
 }
 
-/** Which column has to be there for a keyword to be offered. */
+/** The keywords that can be suggested. If there is a second value, this column has to be visible. */
 const ofColumns: [keyword: string, column?: string][] = [
   ['ingroup:'],
   ['regFormComplete', 'reFormComplete'],
@@ -201,7 +205,7 @@ const ofColumns: [keyword: string, column?: string][] = [
   [WAITING],
 ];
 
-/** What fits what a person has typed so far. */
+/** The suggestions for the typed text. */
 export function suggestionsFor(
   typed: string,
   columns: CentreColumns,
@@ -210,7 +214,7 @@ export function suggestionsFor(
 ): SearchSuggestion[] {
   if (/ingr/i.test(typed)) {
     const begun = plain(typed.split(':')[1]?.trim() ?? '');
-    // Two sections may each have an "Under 12".
+    // Groups in different sections can have the same name, such as "Under 12".
     return [...new Set(groups)]
       .filter((name) => plain(name).startsWith(begun))
       .map((name) => ({ value: `${typed.trim().startsWith('!') ? '!' : ''}ingroup: ${name}` }));

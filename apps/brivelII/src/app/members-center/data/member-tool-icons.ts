@@ -20,7 +20,7 @@ import {
   shuffleOutline,
 } from 'ionicons/icons';
 
-/** Of the tools for members. */
+/** The icons of the tools for members. */
 export const memberToolIcons = {
   checkboxOutline,
   clipboardOutline,

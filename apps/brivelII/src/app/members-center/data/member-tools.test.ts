@@ -12,7 +12,7 @@ const tableOf = (clubAdmin: boolean) =>
     viewMembers: () => [],
   }) as unknown as MembersTableService;
 
-test('offers who runs only a section nothing that the server would refuse them', () => {
+test('offers no tools that the server would refuse to people who only manage a section', () => {
   const [all, some] = [true, false].map((isAdministrator) =>
     toolsFor(tableOf(isAdministrator)).map(({ action }) => action),
   );

@@ -4,26 +4,26 @@ import type { Contact } from '@common/wire/contacts';
 import { hasShortYear } from './birth-years.service';
 import type { MembersTableService } from './members-table.service';
 
-/** What an administrator can do from the table of all members. */
+/** A tool for the table of all members. */
 export interface MemberTool {
   action:
     | MembersCenterAction
     | Extract<RightBarMessage['action'], 'sendNotifications' | 'reviewFamily' | 'emailRegForm'>;
-  /** Where it stands in the list of tools. One without a group is begun on a member's own page. */
+  /** The group in the menu of tools. Tools without one can only be started on a member's page. */
   group?: 'main' | 'season' | 'general';
   icon: string;
-  /** It is of use before the members are loaded. */
+  /** The tool can be used before the members are loaded. */
   needsNobody?: true;
   /**
-   * Opens a modal, or with `table.occupy()` a page beside the table for those who are ticked. One without it isn't
-   * offered. `contact` is whose page it was begun on.
+   * Starts the tool. It opens a modal, or uses `table.occupy()` to open a page beside the table for the selected
+   * members. `contact` is set if it was started on a member's page. Tools without this function aren't offered.
    */
   run?: (table: MembersTableService, app: Injector, contact?: Contact) => unknown;
 }
 
 /**
- * In the order in which they are offered. A new one needs its line here, `membersCenter.tools.<action>` in both
- * languages, its action in `pane-messages.ts`, and its icon in `member-tool-icons.ts`.
+ * All tools, in the order of the menu. A new one needs an entry here, a text `membersCenter.tools.<action>` in both
+ * languages, its action in `pane-messages.ts` and its icon in `member-tool-icons.ts`.
  */
 export const memberTools: MemberTool[] = [
   {
@@ -240,13 +240,13 @@ export const memberTools: MemberTool[] = [
   },
 ];
 
-/** Ticks whom it concerns first; the person may change that meanwhile. */
+/** Selects the members who should get the email. The person can still change this. */
 async function sendInvites(table: MembersTableService, isSeasonOptIn: boolean) {
   const { inviteEmail } = await import('../members-center.screens');
   const season = table.currentClub().requireOptInSeasonId;
   table.tick(
     (table.viewMembers() ?? []).filter(({ address }) =>
-      // Who has said that they stay, or leave, has answered.
+      // Members who have already said that they stay or leave don't have to be asked again.
       isSeasonOptIn
         ? ![address.requireOptInSeasonId, address.optedOutSeasonId].includes(season)
         : address.contactAccount,
@@ -266,7 +266,7 @@ async function reviewFamily(table: MembersTableService, app: Injector, { userAcc
     {
       userAccountId,
       currentClub: table.currentClub(),
-      // Who is in no team yet may be somebody's parent.
+      // This includes members without a team, because they may be parents.
       members: table.allMembers() ?? [],
       contactLabels: table.contactLabels(),
     },
@@ -285,10 +285,10 @@ async function uploadRegistrations(app: Injector, notEH: boolean) {
   }
 }
 
-/** The server does these for nobody else. */
+/** The server allows these tools only to administrators of the whole club. */
 const isAdministrator = ({ rights }: MembersTableService) => rights().clubAdmin;
 
-/** Some tools concern only some clubs, or aren't for who runs only a section. */
+/** Conditions for tools that only some clubs need, or that people who only manage a section can't use. */
 const isNeeded: Partial<Record<MemberTool['action'], (table: MembersTableService) => boolean>> = {
   pcMatch: (table) => isAdministrator(table) && table.bodies().cricket,
   membershipNumbers: isAdministrator,
@@ -302,6 +302,6 @@ const isNeeded: Partial<Record<MemberTool['action'], (table: MembersTableService
   fixDobs: ({ viewMembers }) => !!viewMembers()?.some(hasShortYear),
 };
 
-/** Those that can be offered now. */
+/** The tools that can be offered now. */
 export const toolsFor = (table: MembersTableService): MemberTool[] =>
   memberTools.filter(({ action, group, run }) => group && run && (isNeeded[action]?.(table) ?? true));

@@ -52,7 +52,7 @@ const club = [
   member('Gone', [place(OTTERS)], { address: { deleted: 9, inactive: -1 } }),
 ];
 
-describe('who is in the table of members', () => {
+describe('the members in the table', () => {
   const whole = { labels, addressBookId: BOOK, sectionIds: new Set<number>() };
   const juniors = { ...whole, sectionIds: new Set([JUNIORS, OTTERS]) };
 
@@ -69,11 +69,11 @@ describe('who is in the table of members', () => {
       { ...whole, managedIds: new Set([JUNIORS]) },
       ['Child', 'Guardian', 'Coach', 'CoachWhoPlays'],
     ],
-  ])('is %s', (_, scope, expected) => {
+  ])('shows the right members for %s', (_, scope, expected) => {
     expect(names(inScope(club, scope))).toEqual(expected);
   });
 
-  it('leaves out who is there for somebody else only', () => {
+  it('can leave out people who are only there for somebody else', () => {
     const parent = member('Parent', [place(OTTERS, 'Guardian')]);
     const keeper = member('Keeper', [place(OTTERS, 'Portera')]);
     expect(names([...club, parent, keeper].filter((one) => hasOwnRole(one, juniors)))).toEqual([
@@ -95,7 +95,7 @@ describe('who is in the table of members', () => {
       false,
     ],
     ['is inactive elsewhere', { inactive: 4 }, {}, true],
-  ])('knows what to do with who %s', (_, address, registrationSettings, isListed) => {
+  ])('decides whether to list a member who %s', (_, address, registrationSettings, isListed) => {
     const one = member('One', [], { address: { deleted: -1, inactive: -1, ...address } });
     expect(isShown(one, { registrationSettings })).toBe(isListed);
   });
@@ -122,12 +122,12 @@ describe('the order of members', () => {
     ['brivelmail', 1, ['Ann', 'Cy', 'Bo', 'Di']],
     ['dob', 1, ['Bo', 'Cy', 'Ann', 'Di']],
     ['active', 1, ['Bo', 'Di', 'Ann', 'Cy']],
-  ] as const)('by %s, direction %i', (sort, direction, expected) => {
+  ] as const)('sorts by %s in direction %i', (sort, direction, expected) => {
     expect(names(sortedMembers(people, sort, direction, now))).toEqual(expected);
   });
 });
 
-describe('the search of members', () => {
+describe('the search for members', () => {
   const facts = {
     labels,
     addressBookId: BOOK,
@@ -151,11 +151,11 @@ describe('the search of members', () => {
     [['07700 900 008'], ['Child']],
     [['+44 (0)7700-900008'], ['Child']],
     [['lastActive:'], names(club)],
-  ])('%j finds %j', (tags, expected) => {
+  ])('the search %j finds %j', (tags, expected) => {
     expect(names(searchMembers(club, tags, facts))).toEqual(expected);
   });
 
-  it('puts keywords before phrases', () => {
+  it('sorts keywords before other text', () => {
     expect(sortedTags(['otters', '!isFirstAider', 'smith', 'age: >8'])).toEqual([
       '!isFirstAider',
       'age: >8',
@@ -165,7 +165,7 @@ describe('the search of members', () => {
     expect(isKeyword('Waiting')).toBe(true);
   });
 
-  it('offers the groups that begin as somebody types', () => {
+  it('suggests groups that begin with the typed text', () => {
     const offered = (typed: string) =>
       suggestionsFor(typed, {}, ['Under 12', 'Men']).map(({ value }) => value);
     expect(offered('ingroup:')).toEqual(['ingroup: Under 12', 'ingroup: Men']);

@@ -2,20 +2,20 @@ import { isLive, isWaiting, relativeIds } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 
-/** Of whom the table of all members speaks. */
+/** Decides which members are in the table. */
 export interface MembersScope {
   addressBookId: number;
-  /** The club's labels of this season. */
+  /** The teams, groups and sections of this season. */
   labels: ReadonlyMap<number, ContactLabel>;
-  /** The chosen sections and all below them; none stands for the whole club. */
+  /** The ids of the selected sections and everything below them. If it is empty, the whole club is shown. */
   sectionIds: ReadonlySet<number>;
-  /** Whose players are left out. */
+  /** The sections whose players are left out. */
   excludedIds?: ReadonlySet<number>;
-  /** For who runs sections but not the club: those sections. They see nobody else. */
+  /** For people who only manage some sections: the ids of these. They can't see any other members. */
   managedIds?: ReadonlySet<number>;
 }
 
-/** Who has a place in the chosen sections, and who answers for them. */
+/** The members with a role in the selected sections, and their guardians. */
 export function inScope(members: readonly Contact[], scope: MembersScope): Contact[] {
   const candidates = members.filter(({ address }) => address.deleted === -1);
   const byId = new Map(candidates.map((member) => [member.userAccountId, member]));
@@ -41,7 +41,10 @@ function isManaged({ addressLabels }: Contact, { labels, managedIds }: MembersSc
   return !managedIds || livePlaces(addressLabels, labels).some((place) => isIn(place, managedIds, labels));
 }
 
-/** Somebody who plays in one section and helps in another is found where they play. */
+/**
+ * Whether a member belongs to the selected sections. People who play in one section and help in another are only listed
+ * where they play.
+ */
 function hasPlace(member: Contact, { labels, sectionIds, excludedIds }: MembersScope): boolean {
   const places = livePlaces(member.addressLabels, labels);
   const plays = places.filter(({ clubRole }) => clubRole.isPlayer);
@@ -57,7 +60,7 @@ function hasPlace(member: Contact, { labels, sectionIds, excludedIds }: MembersS
 const livePlaces = (places: readonly AddressLabel[], labels: MembersScope['labels']) =>
   places.filter((place) => isLive(place) && labels.has(place.contactLabelId));
 
-/** On a team of a section, or on the section itself. */
+/** Whether this role is in one of the sections, or in one of their teams. */
 function isIn({ contactLabelId }: AddressLabel, ids: ReadonlySet<number>, labels: MembersScope['labels']) {
   const section = labels.get(contactLabelId)?.parentSectionContactLabelId ?? 0;
   return ids.has(section) || ids.has(contactLabelId);
@@ -65,7 +68,10 @@ function isIn({ contactLabelId }: AddressLabel, ids: ReadonlySet<number>, labels
 
 const ownRoles = ['Player', 'Manager', 'Supporter', 'Coach', 'Captain'];
 
-/** Whether a member plays, coaches or supports there, whatever the club calls that; most guardians don't. */
+/**
+ * Whether a member has their own role, such as player, coach or supporter. Most guardians are only there for their
+ * child.
+ */
 export function hasOwnRole({ addressLabels }: Contact, { labels, sectionIds }: MembersScope): boolean {
   return livePlaces(addressLabels, labels).some(
     ({ contactLabelId, clubRole }) =>
@@ -74,7 +80,10 @@ export function hasOwnRole({ addressLabels }: Contact, { labels, sectionIds }: M
   );
 }
 
-/** Who waits to be let in, or isn't active yet, is found by a search only. */
+/**
+ * Whether to list a member without a search. People who wait to be accepted, and in some clubs inactive members, only
+ * appear in searches.
+ */
 export function isShown(
   member: Contact,
   { registrationSettings }: Pick<ClubRecord, 'registrationSettings'>,

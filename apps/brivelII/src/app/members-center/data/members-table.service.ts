@@ -30,7 +30,10 @@ import { SignedFormsService } from './signed-forms.service';
 
 const TABLE = 'membersCenter';
 
-/** The table of all members: who is in it, what is known of them, who is ticked. Its tools work with this. */
+/**
+ * The data of the table of all members: who is in it, what is known about them, and who is selected. Its tools use this
+ * service, too.
+ */
 @Injectable()
 export class MembersTableService {
   private readonly access = inject(RightsService);
@@ -47,14 +50,14 @@ export class MembersTableService {
   readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   private readonly allLabels = toSignal(inject(ContactLabelService).currentContactLabels);
-  /** Of this season. */
+  /** The teams, groups and sections of this season. */
   readonly contactLabels = computed(() => (this.allLabels() ?? []).filter(isLive));
   readonly labels = computed(() => labelsById(this.contactLabels()));
 
   private readonly chosenSections = toSignal(this.centre.getCurrentClubSection());
-  /** None stands for the whole club. */
+  /** The selected sections. If it is empty, the whole club is shown. */
   readonly currentSections = computed(() => this.chosenSections() ?? []);
-  /** Undefined until it is known. */
+  /** The sections that the person manages. Undefined until they are loaded. */
   readonly managedSections = signal<ContactLabel[] | undefined>(undefined);
 
   readonly canChooseSections = computed(() => {
@@ -62,14 +65,14 @@ export class MembersTableService {
     return own.filter(({ displayAddressBook }) => displayAddressBook).length > 1;
   });
 
-  /** Everybody in the club, also those who left; undefined while they load. */
+  /** All members of the club, including those who have left. Undefined until they are loaded. */
   readonly allMembers = toSignal(this.centre.getMembers());
-  /** The server refused, or didn't answer. */
+  /** True if the members couldn't be loaded. */
   readonly hasFailed = computed(() => !this.allMembers() && this.centre.membersFailed());
   readonly byId = computed(
     () => new Map((this.allMembers() ?? []).map((member) => [member.userAccountId, member])),
   );
-  /** Who joined while the page is open is shown, whatever their section. */
+  /** The ids of people who have joined since the page was opened. They are shown in every section. */
   private readonly arrived = signal<ReadonlySet<number>>(new Set());
 
   private readonly scope = computed<MembersScope | undefined>(() => {
@@ -88,7 +91,7 @@ export class MembersTableService {
       managedIds: this.rights().clubAdmin ? undefined : below(managed),
     };
   });
-  /** The members of the chosen sections, with who answers for them. */
+  /** The members of the selected sections, and their guardians. */
   readonly members = computed<Contact[] | undefined>(() => {
     const [all, scope] = [this.allMembers(), this.scope()];
     if (!all || !scope) return undefined;
@@ -105,34 +108,38 @@ export class MembersTableService {
       ),
     ];
   });
-  /** The same in all sections, for what leads from one to another. */
+  /** The members of all sections that the person can see. */
   readonly everybody = computed(() => {
     const [all, scope] = [this.allMembers(), this.scope()];
     return all && scope && inScope(all, { ...scope, sectionIds: new Set(), excludedIds: undefined });
   });
-  /** The same on a phone, where nobody chooses sections. */
+  /** The members on a phone, where no sections can be selected. */
   readonly placed = computed(() => {
     const all = this.allLabels() && this.allMembers();
     const { addressBookId } = this.currentClub();
     return all && inScope(all, { labels: this.labels(), addressBookId, sectionIds: new Set() });
   });
-  /** False leaves out who is there only as somebody's guardian. */
+  /** If this is false, people who are only there as a guardian are hidden. */
   readonly showsGuardians = signal(true);
 
   readonly sort = signal<MemberSort>('lastNameFirstName');
   readonly direction = signal<1 | -1>(1);
   readonly searchList = signal<string[]>([]);
   readonly typed = signal('');
-  /** Who has signed the club's registration form; undefined until somebody wanted to know. */
+  /** The ids of members who have signed the registration form. Undefined until this is needed. */
   readonly signed = signal<ReadonlySet<number> | undefined>(undefined);
 
   private checking?: ReturnType<SignedFormsService['whoSigned']>;
-  /** The server couldn't say it, and isn't asked again before the person does something about it. */
+  /**
+   * True if this couldn't be loaded. It isn't requested again until the person reloads the members or changes the
+   * search.
+   */
   private readonly isUntold = signal(false);
   private readonly asksForForms = computed(() => asksForForms([...this.searchList(), this.typed()]));
   /**
-   * The search asks who has signed the form, and nobody can say it, or not to this person. It finds nobody then: else
-   * a letter to all who haven't signed would go to everybody.
+   * Set if the search asks who has signed the form, but this couldn't be loaded ("untold") or the person may not see it
+   * ("unseen"). The search then finds nobody. Otherwise, a reminder for everybody without a form would go to all
+   * members.
    */
   readonly formsUnknown = computed<'untold' | 'unseen' | undefined>(() => {
     if (!this.asksForForms() || this.signed()) return undefined;
@@ -158,13 +165,13 @@ export class MembersTableService {
         !isDeletedMember(member) && !isShown(member, club) && (has(tags, DECLINED) || !isDeclined(member)),
     );
   });
-  /** A search has somebody to look through. */
+  /** Whether there are any members to search. */
   readonly hasCandidates = computed(() => !!this.candidates()?.length);
   private readonly sorted = computed(() => {
     const candidates = this.candidates();
     return candidates && sortedMembers(candidates, this.sort(), this.direction());
   });
-  /** What the table shows; undefined while it loads. */
+  /** The members in the table. Undefined while they are loaded. */
   readonly viewMembers = computed(() => {
     const [sorted, tags, typed] = [this.sorted(), this.searchList(), this.typed()];
     if (!sorted?.length || (!tags.length && !typed.trim())) return sorted;
@@ -178,9 +185,9 @@ export class MembersTableService {
     });
   });
 
-  /** The season for which members have to say that they stay; 0 for none. */
+  /** The id of the season for which members have to confirm that they stay, or 0 if there is none. */
   readonly seasonId = computed(() => Math.max(0, this.currentClub().requireOptInSeasonId ?? 0));
-  /** All that a row shows of a member; worked out for those that are drawn. */
+  /** Calculates the contents of a member's row. This is only done for rows that are visible. */
   readonly fieldsOf = computed(() => {
     const { addressBookId } = this.currentClub();
     const byId = this.byId();
@@ -203,9 +210,9 @@ export class MembersTableService {
     };
   });
 
-  /** Which governing bodies want to know of the club's members. */
+  /** The governing bodies that need data about the club's members. */
   readonly bodies = computed(() => governingBodies(this.currentClub(), this.currentUser()));
-  /** What can be done here, in this club and by this person. */
+  /** The tools that this person can use in this club. */
   readonly tools = computed(() => toolsFor(this));
 
   readonly columns = signal<CentreColumns>(membersCenterColumns());
@@ -218,11 +225,11 @@ export class MembersTableService {
     const listed = [...(this.members() ?? []), ...(this.candidates() ?? [])];
     return new Set(listed.map(({ userAccountId }) => userAccountId));
   });
-  /** Whose profile is open beside the table. */
+  /** The id of the member whose page is open beside the table. */
   readonly selected = signal(0);
-  /** Asks for shirt numbers or positions, to be typed down a column. */
+  /** Set to ask whether to edit shirt numbers or positions in the table. */
   readonly isEditing = signal(false);
-  /** The pane holds a page for those who are ticked: a tap on a row opens nobody. */
+  /** True while the pane shows a page for the selected members. A tap on a row then doesn't open the member. */
   readonly isOccupied = signal(false);
 
   constructor() {
@@ -230,9 +237,9 @@ export class MembersTableService {
     inject(DestroyRef).onDestroy(() => this.products.setSelectedUsers([]));
     effect(() => {
       const wantsForms = this.columns()['reFormComplete']?.visible || this.asksForForms();
-      // The server tells nobody else.
+      // The server tells only administrators who has signed the form.
       const maySee = this.rights().clubAdmin;
-      // Where nobody is listed, there is nothing to say about forms.
+      // If the table is empty, this isn't needed.
       if (wantsForms && maySee && this.candidates()?.length && !this.signed() && !this.isUntold()) {
         untracked(() => void this.checkRegDetails());
       }
@@ -246,7 +253,10 @@ export class MembersTableService {
     });
   }
 
-  /** Who runs the club sees everybody; who runs sections of it chooses among those. */
+  /**
+   * Prepares the table for this club. Administrators see all members, and people who manage only some sections choose
+   * among these.
+   */
   async enter(): Promise<void> {
     const club = this.currentClub();
     const { hockey, cricket } = this.bodies();
@@ -254,7 +264,7 @@ export class MembersTableService {
     const isJoinedShown = Environment.joinedColumnClubs.includes(club.club);
     const isAdministrator = await this.access.hasAnyRight('clubAdmin');
     const columns = Object.entries(this.columns()).map(([key, column]) => {
-      // The server tells nobody else who has signed.
+      // The server tells only administrators who has signed the form.
       if (key === 'reFormComplete' && !isAdministrator)
         return [key, { ...column, optional: false, visible: false }];
       if (key === asked) return [key, { ...column, optional: true, visible: key !== 'ngbReg' }];
@@ -263,10 +273,10 @@ export class MembersTableService {
     });
     const stored = await this.centre.getStoredColumns(TABLE, club);
     this.columns.set(withStored(Object.fromEntries(columns) as CentreColumns, stored));
-    // Nobody waits for the sections of a club that has none yet.
+    // A new club may have no sections, and this would wait for them.
     if (isAdministrator) return this.managedSections.set([]);
 
-    // In a new club a coach's team may stand beside the sections.
+    // In a new club, a coach's team may not belong to any section.
     this.managedSections.set(await this.centre.getLabelsIManage());
     if (this.currentSections().length) {
       void this.toasts.presentToast('membersCenter.limited');
@@ -275,7 +285,7 @@ export class MembersTableService {
     }
   }
 
-  /** Who runs sections but not the club finds only those. */
+  /** Asks which sections to show. People who manage only some sections can choose only these. */
   async chooseSections(): Promise<void> {
     await this.centre.clubSectionMenu();
     if (!this.rights().clubAdmin) {
@@ -283,7 +293,7 @@ export class MembersTableService {
     }
   }
 
-  /** Who waits to be let in, and back to the members. */
+  /** Switches between the members and the people who wait to be accepted. */
   changeShowWaitingRoomOptions(): void {
     const tags = this.searchList();
     const others = tags.filter((tag) => !has([tag], WAITING) && !has([tag], DECLINED));
@@ -295,7 +305,7 @@ export class MembersTableService {
     this.searchList.set(sortedTags(tags));
   }
 
-  /** The page was opened for who asked to join. */
+  /** Prepares the table for people who wait to be accepted. */
   beginWithWaiting(): void {
     this.searchList.set([WAITING]);
     this.showsGuardians.set(false);
@@ -322,14 +332,14 @@ export class MembersTableService {
     this.sort.set(sort);
   }
 
-  /** Ticks these members and nobody else. */
+  /** Selects only these members. */
   tick(members: readonly Pick<Contact, 'userAccountId'>[]): void {
     this.ticked.set(new Set(members.map(({ userAccountId }) => userAccountId)));
   }
 
   /**
-   * Opens a page in the pane that works with the ticked members. Until it calls its `callBack`, or is left, a tap on a
-   * row opens nobody.
+   * Opens a page in the pane that uses the selected members. Until it calls its `callBack` or is closed, a tap on a row
+   * doesn't open the member.
    */
   async occupy<Inputs extends object>(
     page: PageLoader<Inputs>,
@@ -342,13 +352,13 @@ export class MembersTableService {
     await this.pane.show(page, { ...inputs, callBack } as unknown as Inputs);
   }
 
-  /** The pane is left: nobody is ticked any more. */
+  /** Called when the page in the pane is closed. It clears the selection. */
   free(): void {
     this.isOccupied.set(false);
     this.tick([]);
   }
 
-  /** A page of the pane may have been closed by its own button. */
+  /** Updates the table when a page in the pane was closed with its own button. */
   async paneChanged(): Promise<void> {
     if (!(await this.pane.isAtRoot())) return;
     this.pane.isOpen.set(false);
@@ -358,43 +368,46 @@ export class MembersTableService {
     }
   }
 
-  /** Who stopped the club's mails has to be reached otherwise. */
+  /** Selects the members who don't want emails from the club, so that they can be contacted in another way. */
   tickStoppedMail(): void {
     this.tick((this.viewMembers() ?? []).filter(hasStoppedMail));
   }
 
-  /** Asks the server for all members again. */
+  /** Loads all members again. */
   async reload(): Promise<void> {
     this.isUntold.set(false);
     this.signed.set(undefined);
     await this.centre.loadMembers();
   }
 
-  /** Who came or was let in just now stays in sight, also without a team. */
+  /** Keeps people who have just joined or were accepted in the table, even if they have no team. */
   arrive(ids: number[]): void {
     if (ids.length) {
       this.arrived.update((arrived) => new Set([...arrived, ...ids]));
     }
   }
 
-  /** Finds out who has signed the registration form. False when there is nothing to sign, or nobody can say it; the person was told. */
+  /**
+   * Loads who has signed the registration form. If there is nothing to sign or the request fails, it shows the reason
+   * and returns false.
+   */
   async checkRegDetails(): Promise<boolean> {
     this.checking ??= this.forms.whoSigned();
     const signed = await this.checking;
     this.checking = undefined;
     this.isUntold.set(signed === undefined);
-    // Else everybody would seem to lack it.
+    // Without an answer, all members would seem to have no form.
     if (signed !== undefined) {
       this.signed.set(signed || new Set());
     }
     return !!signed;
   }
 
-  /** Shows who has signed the form. False when that isn't to be had, which the person was told. */
+  /** Shows the column with signed forms. If they couldn't be loaded, it shows the reason and returns false. */
   async makeVisible(): Promise<boolean> {
     const columns = this.columns();
     const column = columns['reFormComplete'];
-    // First, so that the column finds the answer there.
+    // The data is loaded first, so that the column isn't empty.
     if (!(await this.checkRegDetails())) return false;
     if (column) {
       this.setColumns({ ...columns, reFormComplete: { ...column, visible: true } });
@@ -407,7 +420,7 @@ export class MembersTableService {
   }
 }
 
-/** What a search without keywords looks through. */
+/** The text in which a search without keywords looks. */
 function written(
   member: Contact,
   labels: ReadonlyMap<number, ContactLabel>,
@@ -423,7 +436,7 @@ function written(
   );
   return [
     fullName({ firstName, lastName }),
-    // Lists from elsewhere have the surname first, and some languages write both in one.
+    // The last name may also come first, and some languages write both names as one word.
     `${lastName} ${firstName}`,
     `${lastName}${firstName}`,
     email,
@@ -435,7 +448,7 @@ function written(
       const label = isLive(place) && labels.get(place.contactLabelId);
       if (!label) return [];
       const { isPlayer, name } = place.clubRole;
-      // As the row says it: "Under 12 (Guardian)".
+      // The same text as in the row, such as "Under 12 (Guardian)".
       return isPlayer || name === 'Member' ? label.name : `${label.name} (${name})`;
     }),
     address.address1,

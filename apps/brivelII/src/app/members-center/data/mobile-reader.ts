@@ -1,8 +1,9 @@
 import type { PhoneNumber } from 'libphonenumber-js/max';
 
 /**
- * Reads mobile numbers as the server takes them: "+447700900142". Those without a country are taken for ones of the given
- * number's country, or else of the club's; landlines get no text messages, so they aren't read.
+ * Creates a function that reads mobile numbers and converts them to the form "+447700900142". Numbers without a country
+ * code are tried with the country of `own`, and then with that of the club. Landlines are ignored, because they get no
+ * text messages.
  */
 export async function mobileReader(
   own?: number | string,
@@ -15,7 +16,10 @@ export async function mobileReader(
     ...(home ? [{ defaultCallingCode: home.countryCallingCode }] : []),
     ...(isSupportedCountry(countryCode) ? [{ defaultCountry: countryCode }] : []),
   ];
-  /** New ranges are known by their length only, which a number of another country mostly lacks. */
+  /**
+   * Whether this is a mobile number. New ranges of numbers aren't in the library yet, so their length is compared with
+   * that of an example.
+   */
   const isMobile = (read: PhoneNumber) => {
     const type = read.getType();
     if (type) return ['MOBILE', 'FIXED_LINE_OR_MOBILE', 'PAGER'].includes(type);

@@ -8,7 +8,7 @@ import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 import type { PlayCricketPlayer } from './member-matching';
 
-/** Reads who plays for a club from its Play-Cricket site. */
+/** Loads the players of a club from its Play-Cricket website. */
 @Injectable({ providedIn: 'root' })
 export class PlayCricketPlayersService {
   private readonly account = inject(UserAccountService);
@@ -17,7 +17,7 @@ export class PlayCricketPlayersService {
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
 
-  /** Asks for the site's number. Nothing when there is none, or nobody on it, which the person is told. */
+  /** Asks for the id of the website. If it is wrong or has no players, it shows a message and returns undefined. */
   async matchPCData(): Promise<PlayCricketPlayer[] | undefined> {
     const siteId = await this.alerts.prompt(
       'membersCenter.playCricket.enter',

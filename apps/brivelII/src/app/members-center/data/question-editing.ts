@@ -34,7 +34,7 @@ import type {
 import type { ClubRecord } from '@common/wire/session';
 import { joinChoices, textToMarkup } from './question-text';
 
-/** As the list of types names a yes or no that decides about photos. */
+/** The types of answers in the list. "booleanPhoto" is a question for yes or no that decides about photos. */
 type AnswerType = RegistrationQuestionType | 'booleanPhoto';
 
 const blank = (): RegistrationOption => ({
@@ -50,8 +50,8 @@ const blank = (): RegistrationOption => ({
 });
 
 /**
- * A question while it is changed. Closes with "changes" once something was saved, else with "cancel". The browser's
- * way back closes it without either.
+ * The common base for editing a question. It closes with "changes" if something was saved, and otherwise with "cancel".
+ * After the browser's back button there is no result.
  */
 @Directive()
 export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> implements OnInit {
@@ -62,9 +62,9 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
-  /** None for a new one. */
+  /** The question to edit. Undefined to create a new one. */
   readonly theRegOption = input<RegistrationOption>();
-  /** The section for which a new one is meant. */
+  /** The section for a new question. */
   readonly tag = input<string>();
   readonly currentClub = input.required<ClubRecord>();
 
@@ -75,7 +75,10 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   readonly localDescription = signal('');
   readonly addDescription = signal(false);
   readonly unsavedChanges = signal(0);
-  /** As it was when it was opened or last saved: what differs is this person's, all else is as others have it now. */
+  /**
+   * The question as it was opened or last saved. Only the differences from it are saved, so that changes by others
+   * aren't overwritten.
+   */
   private before?: RegistrationOption;
   protected changesCount = 0;
 
@@ -90,12 +93,12 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   readonly hasChoices = computed(() => this.questions().type.startsWith('MULT'));
   readonly shown = computed(() => ({ ...this.questions(), options: this.localOptions() }));
   readonly isNew = computed(() => this.questions().registrationOptionId < 1);
-  /** What all clubs are offered is kept in one club. */
+  /** Whether this is the club in which Brivel manages the suggestions for all clubs. */
   readonly isTemplate = computed(() => isTemplateClub(this.currentClub()));
   protected readonly isOwn = computed(() => this.questions().dravoVoucherId > 0);
   readonly canDelete = computed(() => !this.isNew() && (this.isOwn() || this.isTemplate()));
   readonly hasText = computed(() => !!(this.questions().title.trim() || this.questions().description));
-  /** One that stands there twice: nobody could tell which was chosen. */
+  /** A choice that appears twice. It isn't allowed, because nobody could tell which of the two was chosen. */
   readonly sameChoice = computed(() => {
     const choices = this.localOptions().map((choice) => choice.trim());
     return this.hasChoices()
@@ -117,7 +120,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     }
   }
 
-  /** A notice is there to be read. */
+  /** Starts a new question. A privacy notice begins as a statement, which has no answer. */
   private begin(tag = 'General'): void {
     const isNotice = tag.includes('Privacy');
     const type = isNotice ? 'STATEMENT' : 'TEXT';
@@ -182,7 +185,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     this.localType.set(localType);
     const photoPermission = localType === 'booleanPhoto';
     const type = localType === 'booleanPhoto' ? 'BOOLEAN' : localType;
-    // Nobody can answer a statement.
+    // Statements can't be required, because they have no answer. Questions for yes or no always are.
     const isFixed = type === 'BOOLEAN' || type === 'STATEMENT';
     const clubOption = { ...this.settings(), ...(isFixed && { required: type === 'BOOLEAN' }) };
     this.change({ type, photoPermission, clubOption });
@@ -246,7 +249,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
 
     this.changesCount++;
     this.isSaved.set(true);
-    // What was typed meanwhile is still to be saved.
+    // Changes that were made during the request still have to be saved.
     this.unsavedChanges.update((count) => count - edits);
     if (saved.registrationOptionId === -1) return this.close('changes');
 
@@ -272,7 +275,10 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     void this.toasts.presentToast('regForms.questionSaved');
   });
 
-  /** Undefined when it can't be saved now, which the person is told. */
+  /**
+   * Combines the person's changes with the current version from the server. If this fails, it shows the error and
+   * returns undefined.
+   */
   private async overOthers(mine: RegistrationOption): Promise<RegistrationOption | undefined> {
     const { registrationOptionId } = mine;
     if (!this.before || this.isNew()) return mine;

@@ -10,25 +10,30 @@ import { withoutTags } from './question-text';
 
 type Show = (changed: Partial<RegistrationOption>) => void;
 
-/** What administrators do with a question in a list: switch it on and off, and move it. */
+/** Switches questions in a list on and off, and moves them. */
 @Injectable({ providedIn: 'root' })
 export class QuestionListService {
   private readonly language = inject(LanguageService);
   private readonly ros = inject(ClubRegistrationOptionsService);
   private readonly toasts = inject(ToastService);
 
-  /** Undefined where this club has nothing to switch. Only who makes the product switches what it suggests. */
+  /**
+   * Whether a question is switched on. Undefined if this club can't switch it, because only Brivel's own club can do
+   * this with suggestions.
+   */
   liveOf({ clubOption, isLive }: RegistrationOption, club: ClubRecord): boolean | undefined {
     if (clubOption) return clubOption.isLive;
     return isTemplateClub(club) ? !!isLive : undefined;
   }
 
-  /** What the product suggests is one of the club's questions from then on. */
+  /** Adds a suggested question to those of the club. */
   takeUp({ registrationOptionId }: RegistrationOption): Promise<RegistrationOption | false> {
     return this.ros.linkRegistrationOption(registrationOptionId, false, 'ALL');
   }
 
-  /** The list shows it at once, and as it was when the server refused. */
+  /**
+   * Switches a question on or off. The list shows this immediately, and returns to the old state if the server refuses.
+   */
   async makeLive(question: RegistrationOption, isLive: boolean, show: Show): Promise<void> {
     if (!question.clubOption) {
       void this.toasts.presentToast('regForms.toggleSuggestion');
@@ -36,7 +41,7 @@ export class QuestionListService {
     await this.switch(question, isLive, show);
   }
 
-  /** What went wrong is said once, with the questions that stay off. */
+  /** Switches all questions on. Errors are shown only once, with the names of the questions that are still off. */
   async makeAllLive(
     questions: readonly RegistrationOption[],
     show: (id: number, changed: Partial<RegistrationOption>) => void,
@@ -56,7 +61,7 @@ export class QuestionListService {
     void this.toasts.presentToastWithOptions(said, [...reasons].join(' '));
   }
 
-  /** False when it stays as it was. */
+  /** Returns false if the server refuses the change. */
   private async switch(
     { clubOption, registrationOptionId }: RegistrationOption,
     isLive: boolean,
@@ -80,13 +85,14 @@ export class QuestionListService {
     return !!saved;
   }
 
-  /** Saves where a question was dropped. `place` says it of any list in which that happened. */
+  /** Saves the new position of a question. `place` calculates this position for any list. */
   async reorder(
     { wish }: Placed,
     place: (options: readonly RegistrationOption[]) => Placed | undefined,
   ): Promise<RegistrationOption[] | false> {
     const saved = await this.ros.reorder(wish);
-    // What was only suggested is taken up by that, and doesn't move yet.
+    // If the question was only a suggestion, the first request has added it to those of the club. A second one has to
+    // move it.
     const again = saved && wish.orderIndex === undefined ? place(saved) : undefined;
     return again ? (await this.ros.reorder(again.wish)) || saved : saved;
   }

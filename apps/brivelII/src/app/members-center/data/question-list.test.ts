@@ -8,7 +8,7 @@ import { World } from '../../../../../server/src/world';
 import { filterRegistarOptions, placeAfterDrop } from './form-questions';
 import { QuestionListService } from './question-list.service';
 
-it('moves a question where it was dropped, also in a club that had none of its own before', async () => {
+it('moves a question to where it was dropped, even if the club had no questions of its own', async () => {
   const world = new World();
   const club = { ...world.clubs.get('saltmarsh')!, editedRegistrationOptions: 0 };
   world.clubs.set('saltmarsh', club);

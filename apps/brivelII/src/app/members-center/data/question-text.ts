@@ -1,7 +1,7 @@
 import { escapeMarkup } from '@app/platform/data/markup';
 import { markupToText } from '@common/markup-text';
 
-/** What an administrator types about a question, as paragraphs and lines. */
+/** Converts typed text to HTML with paragraphs and lines. */
 export function textToMarkup(text: string): string {
   const lines = text
     .replace(/\r\n?/g, '\n')
@@ -14,11 +14,14 @@ export function textToMarkup(text: string): string {
   return marked && `<p>${marked}</p>`;
 }
 
-/** For lists: on one line. */
+/** Converts HTML to a single line of text for lists. */
 export const withoutTags = (markup = '') =>
   markupToText(markup.replace(/<\/?a\b[^>]*>/gi, '')).replace(/\s+/g, ' ');
 
-/** The choices of a question in the one text that is kept of them. Empty ones would pass for the "no" at the end. */
+/**
+ * Joins the choices of a question to the text in which they are stored. Empty ones are removed, because an empty choice
+ * at the end has a meaning of its own.
+ */
 export const joinChoices = (choices: readonly string[]) =>
   choices
     .map((choice) => choice.trim())

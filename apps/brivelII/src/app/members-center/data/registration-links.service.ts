@@ -16,10 +16,10 @@ import type { Contact } from '@common/wire/contacts';
 
 type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'email'>;
 
-/** Nobody is written to after the first mail that was refused. */
+/** Thrown to stop after the first email that was refused. */
 class Stopped extends Error {}
 
-/** Brings members to their registration form: by a link that needs no sign-in, alone or in a mail. */
+/** Creates links with which members can open their registration form without signing in, and sends them by email. */
 @Injectable({ providedIn: 'root' })
 export class RegistrationLinksService {
   private readonly account = inject(UserAccountService);
@@ -31,7 +31,9 @@ export class RegistrationLinksService {
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
 
-  /** Undefined when the server doesn't trust the person with it, or doesn't answer. */
+  /**
+   * Creates the link for a member. Returns undefined if the person isn't allowed to do this, or if the request fails.
+   */
   async linkFor(userAccountId: number): Promise<string | undefined> {
     const userHash = await this.addressBook.credentialFor(userAccountId, 'registration');
     if (!userHash) return undefined;
@@ -39,7 +41,7 @@ export class RegistrationLinksService {
     return Environment.webAppBaseAddress + registrationLinkFor({ club, userAccountId, userHash });
   }
 
-  /** Offers a member's link, to be copied or sent. */
+  /** Asks whether to copy a member's link or to send it. */
   async emailRegForm(member: Contact): Promise<void> {
     const header = this.language.text('registrationLink.header', { fullName: fullName(member) });
     const way = await this.alerts.ask(header, 'registrationLink.msg', {
@@ -59,7 +61,10 @@ export class RegistrationLinksService {
     }
   }
 
-  /** Who has guardians gets it through them. An adult may only have named somebody to be called. */
+  /**
+   * Sends the link to the member, or to the guardians of a child. Adults may have relatives who are only emergency
+   * contacts, so these don't get it.
+   */
   private async sendTo(member: Contact, link: string): Promise<void> {
     const ids = guardianIdsOf(member, member.addressBookId);
     const guardians = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
@@ -74,7 +79,7 @@ export class RegistrationLinksService {
     await this.alerts.tell('registrationLink.linkSent');
   }
 
-  /** To the person themselves, with their own link. */
+  /** Sends the person their own link, so that they can see the email. */
   async preview(): Promise<void> {
     const user = this.account.getCurrentUser();
     const link = await this.linkFor(user.userAccountId);
@@ -83,7 +88,7 @@ export class RegistrationLinksService {
     await this.alerts.tell('registrationLink.previewSent', 'registrationLink.previewText');
   }
 
-  /** False when it was refused, which the person was told. */
+  /** Sends a link by email. If this fails, it shows the error and returns false. */
   async sendLinkEmail(
     reader: Person,
     theLink: string,
@@ -108,7 +113,7 @@ export class RegistrationLinksService {
     return sent === 'success';
   }
 
-  /** Writes to all who were here lately and haven't signed the form. Asks first. */
+  /** Reminds all members who were active lately and haven't signed the form. It asks for confirmation first. */
   async chase(unsigned: readonly Contact[]): Promise<void> {
     const count = unsigned.length;
     if (!count) return this.alerts.tell('registrationLink.chase.nobody', 'registrationLink.chase.nobodyText');
@@ -127,7 +132,7 @@ export class RegistrationLinksService {
     }
   }
 
-  /** One after the other; the first refusal ends it. */
+  /** Sends the emails one after another, and stops at the first error. */
   async emailAll(members: readonly Contact[]): Promise<void> {
     const reached = members.filter(({ email }) => email);
     let count = 0;

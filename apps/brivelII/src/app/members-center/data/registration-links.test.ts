@@ -12,7 +12,7 @@ import { RegistrationLinksService } from './registration-links.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-/** An administrator who presses the same button in every question. */
+/** Signs in an administrator who always chooses the same answer. */
 async function administrator(role: string) {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const told: string[] = [];
@@ -42,7 +42,7 @@ async function administrator(role: string) {
   return { ...device, told, member, mails, links: TestBed.inject(RegistrationLinksService) };
 }
 
-it('sends an adult their own link who has only named somebody to be called', async () => {
+it('sends adults their own link if their relative is only an emergency contact', async () => {
   const { member, mails, links } = await administrator('send');
   const wren = member('Wren Ito');
   const called = member('Bo Li').userAccountId;
@@ -51,7 +51,7 @@ it('sends an adult their own link who has only named somebody to be called', asy
   expect(mails().map(({ name }) => name)).toEqual(['Wren Ito']);
 });
 
-it('sends the link of a child to each of their guardians, and hides in it whose it is', async () => {
+it('sends a child’s link to each guardian, with the child’s id in it', async () => {
   const { world, member, mails, links } = await administrator('send');
   const sami = member('Sami Haddad');
   const second = member('Bo Li').userAccountId;
@@ -73,7 +73,7 @@ it('sends the link of a child to each of their guardians, and hides in it whose 
   expect(world.passFor(userHash)).toMatchObject({ ...whose, purpose: 'registration' });
 });
 
-it('stops a chase at the first refusal, and counts only what was sent', async () => {
+it('stops at the first email that is refused, and counts only those that were sent', async () => {
   const { told, member, mails, links } = await administrator('send');
   const people = ['Noor Haddad', 'Wren Ito', 'Bo Li'].map(member);
   const send = vi.spyOn(links, 'sendLinkEmail');

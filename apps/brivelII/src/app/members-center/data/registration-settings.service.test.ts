@@ -5,7 +5,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { expect, it, vi } from 'vitest';
 import { RegistrationSettingsService } from './registration-settings.service';
 
-it('keeps a change that is made while another is saved, and takes back what was refused', async () => {
+it('keeps a change that is made while another one is being saved, and undoes those that are refused', async () => {
   let record = { club: 'tern', registrationSettings: { juniorCutOffDate: 5 } } as unknown as ClubRecord;
   let isRefused = false;
   const save = vi.fn();

@@ -15,12 +15,12 @@ const defaults = {
 export type SettingName = keyof typeof defaults;
 type Settings = Record<SettingName, unknown>;
 
-/** What a club decides about how people join it. */
+/** Reads and changes a club's settings for registration. */
 @Injectable({ providedIn: 'root' })
 export class RegistrationSettingsService {
   private readonly account = inject(UserAccountService);
 
-  /** Shown before the server has them, by club. */
+  /** Changes that are shown but not saved yet, by club. */
   private readonly pending = signal<Readonly<Record<string, Partial<Settings>>>>({});
 
   settingsOf({ club, registrationSettings }: ClubRecord): Settings {
@@ -35,7 +35,7 @@ export class RegistrationSettingsService {
     show({ ...this.pending()[club], [name]: value });
     return this.send(club, name, value, told).finally(() => {
       const { [name]: latest, ...others } = this.pending()[club] ?? {};
-      // A newer change of the same setting may still be on its way.
+      // If the setting was changed again in the meantime, the newer change is still being saved.
       if (latest === value) {
         show(others);
       }

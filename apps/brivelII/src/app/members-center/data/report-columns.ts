@@ -2,14 +2,17 @@ import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
 import type { RegistrationOption } from '@common/wire/registration';
 import { withoutTags } from './question-text';
 
-/** What is known of a member, what they answered, what those answered who pay for them, and their money. */
+/**
+ * The kinds of columns in a report: the member's profile, their answers, the answers of the person who pays for them,
+ * and payments.
+ */
 export const columnKinds = ['profile', 'registration', 'registrationPayee', 'payments'] as const;
 export type ColumnKind = (typeof columnKinds)[number];
 
-/** A column of a report, as clubs keep it in their templates. */
+/** A column of a report, as it is stored in the club's templates. */
 export interface OrderedField {
   type: ColumnKind;
-  /** The column's key, or the question. */
+  /** The key of the column, or the text of the question. */
   label: string;
   data?: { label?: string; registrationOptionId?: number };
 }
@@ -50,7 +53,7 @@ const ofInvoices = [
 ];
 const ofMembers = ['memInvoiceIssued', 'memInvoicePaidAmount', 'memInvoiceAmountDue', 'outstandingPayments'];
 
-/** From the payments centre each invoice has its own line. */
+/** The columns for payments. If the report comes from the payments page, each invoice has its own line. */
 export const paymentFields = (hasInvoices: boolean): OrderedField[] =>
   (hasInvoices ? ofInvoices : ofMembers).map((label) => ({ type: 'payments', label, data: { label } }));
 
@@ -70,11 +73,11 @@ export function questionFields(
     }));
 }
 
-/** Two questions may read the same. */
+/** A unique key for a column. It uses the id of a question, because two questions can have the same text. */
 export const fieldKey = ({ type, label, data }: OrderedField): string =>
   `${type} ${data?.registrationOptionId ?? data?.label ?? label}`;
 
-/** A template's columns as far as they are still there, with the questions as they read now. */
+/** The columns of a template that still exist, with the current texts of the questions. */
 export function fieldsOfTemplate(
   { orderedFields }: ReportTemplate,
   offered: readonly OrderedField[],

@@ -21,7 +21,7 @@ import { appVersions } from './app-versions';
 
 type Day = (time: number, format: string) => string;
 
-/** What a member's memberships of a season come to. */
+/** The totals of a member's memberships in a season. */
 export interface MembershipData {
   status: 'Paid' | 'Pending' | 'Assigned' | '';
   requested: string;
@@ -52,14 +52,14 @@ export function membershipData(invoices: readonly Invoice[], day: Day): Membersh
   };
 }
 
-/** What is late of what a member was asked to pay. */
+/** The overdue part of a member's invoices. */
 export function overdueAmount(invoices: readonly Invoice[], now = Date.now()): number {
   return sumAmounts(
     invoices.filter((invoice) => isOwed(invoice) && invoice.paymentDueTimestamp < now).map(amountDue),
   );
 }
 
-/** In the reader's words. */
+/** Translates yes or no to the reader's language. */
 type YesOrNo = (is: boolean) => string;
 type Say = (key: string) => string;
 
@@ -70,7 +70,7 @@ export interface AnswerTools {
   day: Day;
 }
 
-/** An answer in words. Who declared something is named, with what they are to the member. */
+/** An answer as text. For a declaration, it names the person who has signed it and their relationship to the member. */
 export function printedAnswer(
   question: RegistrationOption,
   answer: RegistrationAnswer | undefined,
@@ -81,7 +81,7 @@ export function printedAnswer(
   if (question.type === 'BOOLEAN' || hasOutdatedAnswer({ ...question, value: answer }))
     return answerText(question, answer, yesOrNo);
   if (question.type === 'DECLARATION') {
-    // Who left it open in a form that was sent has agreed to nothing.
+    // The form was sent without signing this declaration.
     if (!answer.booleanValue) return '';
     const by = find(answer.userValue ?? 0);
     const relation = by?.dependants?.[addressBookId]?.[userAccountId]?.relationshipType;
@@ -99,7 +99,10 @@ export type LabelKind = 'registrationGroup' | 'trainingGroups' | 'clubSection' |
 const isTraining = (label: ContactLabel) =>
   !label.displayRegistration && !label.displayTeam && !label.displayAddressBook;
 
-/** The names of the groups of one kind that a member plays in or looks after. */
+/**
+ * The names of the member's groups of this kind. Only groups where they are a player or manager count, except for
+ * training groups.
+ */
 export function labelNames(
   { addressLabels }: Pick<Contact, 'addressLabels'>,
   kind: LabelKind,
@@ -127,14 +130,14 @@ export interface ProfileTools {
   say: Say;
   labels: ReadonlyMap<number, ContactLabel>;
   seasonId: number;
-  /** Those who have signed the club's forms; undefined when that couldn't be read. */
+  /** The ids of members who have signed the form. Undefined if this couldn't be loaded. */
   signed?: ReadonlySet<number>;
   day: Day;
 }
 
 const numberOf = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
 
-/** What a report says of a member in a column of their profile. */
+/** The value of a profile column for a member. */
 export function profileValue(key: string, member: CentreMember, tools: ProfileTools): string | number {
   const { labels, seasonId, signed, day, yesOrNo, say } = tools;
   const gender = parseGender(member.gender);
@@ -142,7 +145,7 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
   const { address, guardiansList, dependantsList, position } = member;
   const guardian = /^guardian([12])(Name|Number|Email)$/.exec(key);
   if (guardian) {
-    // The club writes to who answers for a child, not to an aunt or a parent without rights.
+    // Only guardians are included, and not other relatives or parents without rights.
     const ids = guardianIdsOf(member, member.addressBookId);
     const answering = guardiansList.filter(({ userAccountId }) => ids.includes(userAccountId));
     const one = answering[Number(guardian[1]) - 1];
@@ -153,13 +156,13 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
   const values: Record<string, () => string | number | null | undefined> = {
     membershipId: () => member.userAccountId,
     gender: () => (gender ? say(`contactDetail.genders.${gender}`) : member.gender),
-    // Parents and helpers, too, each with their role.
+    // This includes the teams of parents and helpers, with their role.
     teams: () => unescapeMarkup(member.teams ?? ''),
     admin: () => yes(member.voucherAdministrator),
     reFormComplete: () => signed && yes(signed.has(member.userAccountId)),
     seasonOptIn: () => yes(seasonId > 0 && address.requireOptInSeasonId === seasonId),
     ehCovid: () => yes(member.brivelSettings?.ehParticipation),
-    // A number that was taken away is -1.
+    // The number is -1 if it was removed.
     pcMatch: () => Math.max(0, address.clubData?.playCricket?.memberId ?? 0) || '',
     ngbReg: () => member.brivelSettings?.ngbMembershipId || yes(member.brivelSettings?.ngbRegistration),
     mobile: () => numberOf(member),
@@ -194,7 +197,7 @@ const labelKinds: Record<LabelKind, true> = {
   actualTeam: true,
 };
 
-/** What a report says of one invoice. */
+/** The value of a column for an invoice. */
 export function invoiceValue(
   key: string,
   invoice: Invoice | undefined,

@@ -6,7 +6,7 @@ it.each([
   [42, '09777777742'],
   [123456, '09777123456'],
   [12345678901, '12345678901'],
-])('makes a number of eleven digits for %d', (userAccountId, mobile) => {
+])('creates a number with eleven digits for %d', (userAccountId, mobile) => {
   const details = sampleDetails({ userAccountId } as CurrentUser, 'ab', 'sample.test');
   expect(details).toMatchObject({
     primaryMob: mobile,
@@ -22,4 +22,4 @@ it.each([
   ['CHILD:/registrationForm/membership?returnUrl=x', 'RegistrationForm'],
   ['CHILD:/app/dashboard', ''],
   ['something else', undefined],
-])('%s is the step %s', (message, step) => expect(stepOf(message)).toBe(step));
+])('recognises %s as the step %s', (message, step) => expect(stepOf(message)).toBe(step));

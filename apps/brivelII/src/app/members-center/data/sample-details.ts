@@ -1,6 +1,9 @@
 import type { CurrentUser } from '@common/wire/session';
 
-/** Who tries the registration joins as a person made of their own number, whom they find again. */
+/**
+ * The data of a test member for previews of the registration. It contains the administrator's id, so that they can find
+ * this member again.
+ */
 export function sampleDetails(
   { userAccountId, gender, occupation, address }: CurrentUser,
   club: string,
@@ -43,7 +46,7 @@ const events: [text: RegExp, step: PreviewStep][] = [
   [/RegistrationForm|\/registrationForm\/membership/, 'RegistrationForm'],
 ];
 
-/** Where the registration in the frame is, by what it says. Undefined for what isn't about that. */
+/** The current step of the registration in the frame. Undefined if the message is about something else. */
 export function stepOf(message: string): PreviewStep | undefined {
   const colon = message.indexOf(':');
   if (colon < 0) return undefined;

@@ -9,7 +9,7 @@ import { firstDefinedValue } from '@common/loadable';
 import { dependantIdsOf, guardianIdsOf, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
-/** Whom an earlier try of the registration left in the club. */
+/** Finds and deletes the test member from an earlier preview of the registration. */
 @Injectable({ providedIn: 'root' })
 export class SampleMemberService {
   private readonly alerts = inject(AlertsService);
@@ -19,7 +19,7 @@ export class SampleMemberService {
   private readonly memberships = inject(MembershipStatusService);
   private readonly invoices = inject(ClubInvoicesService);
 
-  /** False when nobody can tell, which the person was told. */
+  /** Finds the test member. If the members can't be loaded, it shows the error and returns false. */
   async find(email: string): Promise<Contact | undefined | false> {
     const members = await this.members.getMembers();
     return (
@@ -27,7 +27,10 @@ export class SampleMemberService {
     );
   }
 
-  /** With the children whom nobody else looks after, who go first. A no to any question ends it. */
+  /**
+   * Deletes the test member, after the children who have no other guardian. Returns false if the person says no to any
+   * question.
+   */
   async deleteMember(member: Contact): Promise<boolean> {
     for (const id of dependantIdsOf(member, member.addressBookId)) {
       const [child] = await this.addressBook.getMissingContact(id, true);
@@ -41,7 +44,7 @@ export class SampleMemberService {
       this.alerts.confirm(`contactDetail.deleteMem.${header}`, `contactDetail.deleteMem.${text}`, 'Yes');
     if (hasMembership && !(await ask('hasMembership', 'hasMembershipQuestion'))) return false;
 
-    // Without an answer nobody knows what they owe.
+    // If the unpaid invoices can't be loaded, the member isn't deleted.
     const due = await this.invoices.getLeftUnpaid(member.userAccountId);
     if (!due || (due.length && !(await ask('unpaid', 'unpaidQuestion')))) return false;
     return !!(await this.addressBook.markAsDeleted(member.userAccountId));

@@ -9,7 +9,7 @@ import { SampleMemberService } from './sample-member.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-it('deletes the children whom nobody else looks after, and no niece', async () => {
+it('deletes children without another guardian, but no other relatives', async () => {
   const { world, enter } = await signIn('Gwenllian Prys-Abercrombie');
   const member = (name: string) =>
     world.membership('saltmarsh', world.personNamed(name).userAccountId) ?? expect.fail(name);

@@ -1,4 +1,4 @@
-/** Spreadsheets often have more columns than anybody filled in, and rows with nothing in them. */
+/** Removes empty rows, and empty columns at the end. Spreadsheets often contain many of them. */
 export function withoutEmptyEdges(rows: readonly string[][]): string[][] {
   const filled = rows.filter((row) => row.some((cell) => cell.trim()));
   const width = Math.max(

@@ -8,10 +8,10 @@ import { MembersTableService } from './members-table.service';
 
 export type ShirtField = 'shirtNo' | 'position';
 
-/** However many are saved, none of them is waited for longer than its own answer. */
+/** The time limit for saving all members. It is long, because each request has its own limit. */
 const PATIENCE = 600_000;
 
-/** Turns the table of members into a form for their shirt numbers, or for where they play. */
+/** Edits the shirt numbers or positions of members directly in the table. */
 @Injectable()
 export class ShirtEditorService {
   private readonly alerts = inject(AlertsService);
@@ -19,12 +19,12 @@ export class ShirtEditorService {
   private readonly loader = inject(LoaderService);
   private readonly table = inject(MembersTableService);
 
-  /** What is being edited. */
+  /** The column that is being edited. */
   readonly mode = signal<ShirtField | undefined>(undefined);
   private readonly typed = signal<ReadonlyMap<number, string>>(new Map());
   readonly membersChanges = computed(() => this.typed().size);
 
-  /** Asks what to edit. */
+  /** Asks whether to edit shirt numbers or positions. */
   async editShirtNumbers(): Promise<void> {
     const mode = await this.alerts.ask('membersCenter.shirts.title', 'membersCenter.shirts.question', {
       cancel: 'Cancel',
@@ -48,16 +48,16 @@ export class ShirtEditorService {
     this.typed.set(new Map(isSame ? others : [...others, [userAccountId, value]]));
   }
 
-  /** One after the other. What was refused stays to be tried again. */
+  /** Saves the members one after another. Those that are refused stay in the table, for another attempt. */
   readonly saveShirtNumbers = new Task(async () => {
     const mode = this.mode();
     if (!mode) return;
 
-    // Also those who still wait to be let in: the table may show them.
+    // This includes people who wait to be accepted, because the table can show them.
     const edited = (this.table.allMembers() ?? []).filter(({ userAccountId }) =>
       this.typed().has(userAccountId),
     );
-    // Whoever has gone from the table has no row to be tried again.
+    // Members who are no longer in the table have no row to try again, so their changes are dropped.
     const ids = new Set(edited.map(({ userAccountId }) => userAccountId));
     this.typed.update((typed) => new Map([...typed].filter(([id]) => ids.has(id))));
     const work = async () => {
@@ -91,7 +91,8 @@ export class ShirtEditorService {
   }
 
   private async save(known: Contact, mode: ShirtField): Promise<void> {
-    // Somebody may have changed the other of the two meanwhile. Of who has left the club the server says so below.
+    // Shirt number and position are saved together, so the other value has to be up to date. If the member has left the
+    // club, the server refuses the request below.
     const member = (await this.addressBook.readContact(known.userAccountId)) ?? known;
     const { userAccountId, address } = member;
     const value = (field: ShirtField) =>

@@ -12,7 +12,7 @@ import { ShirtEditorService } from './shirt-editor.service';
 const member = (userAccountId: number) =>
   ({ userAccountId, address: { addressId: userAccountId, addressBookId: 1 } }) as Contact;
 
-it('saves the others when one has left the club, whose number stays to be seen', async () => {
+it('saves the other members if one has left the club, and keeps that member’s number visible', async () => {
   const members = [1, 2, 3].map(member);
   const saved: number[] = [];
   const updateProfileFields = vi.fn(async ({ targetUserAccountId: id }: { targetUserAccountId: number }) => {

@@ -7,7 +7,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { filterQuestions } from '@common/registration-questions';
 import type { RegistrationAnswer } from '@common/wire/registration';
 
-/** Knows who has been through the club's registration form: it ends with declarations to sign. */
+/** Finds out who has completed the registration form. It ends with declarations that have to be signed. */
 @Injectable({ providedIn: 'root' })
 export class SignedFormsService {
   private readonly alerts = inject(AlertsService);
@@ -15,7 +15,10 @@ export class SignedFormsService {
   private readonly language = inject(LanguageService);
   private readonly registration = inject(ClubRegistrationOptionsService);
 
-  /** Undefined when it can't be found out, and false when the form has nothing to sign. The person is told of both. */
+  /**
+   * The ids of members who have signed. Undefined if the request fails, and false if there is nothing to sign. In both
+   * cases the person sees the reason.
+   */
   async whoSigned(): Promise<ReadonlySet<number> | false | undefined> {
     const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
     if (!answer) return undefined;
@@ -25,7 +28,7 @@ export class SignedFormsService {
 
     const questions = await this.registration.getClubRegistrationOptions(this.clubs.getCurrentClub());
     if (!questions) return undefined;
-    // In a new club everybody has yet to sign.
+    // In a new club, nobody has signed the form yet.
     if (filterQuestions(questions, { live: true }).some(({ type }) => type === 'DECLARATION')) return signed;
 
     const text = (key: string) => this.language.text(`membersCenter.forms.${key}`);
@@ -37,7 +40,7 @@ export class SignedFormsService {
   }
 }
 
-/** The form is also saved with declarations that were left open. */
+/** The members who have really signed a declaration. The form can also be saved without this. */
 export const signers = (answers: readonly RegistrationAnswer[]): Set<number> =>
   new Set(
     answers

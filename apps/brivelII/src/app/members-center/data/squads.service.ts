@@ -11,9 +11,9 @@ import { MembersTableService } from './members-table.service';
 
 export interface SquadLabel {
   contactLabel: ContactLabel;
-  /** How many others it stands below. */
+  /** The number of levels above this group. */
   depthIndex: number;
-  /** How many of the ticked members are on it. */
+  /** The number of selected members who are on this team. */
   count: number;
 }
 
@@ -25,7 +25,10 @@ const isParentOn = ({ addressLabels }: Contact, { contactLabelId }: Pick<Contact
     (place) => place.contactLabelId === contactLabelId && place.clubRole.name === 'Guardian',
   );
 
-/** Who is on a child's team only for the child follows it to the next one, and plays there as little. */
+/**
+ * Whether a parent is only on the team because of a selected child. They are then moved together with the child, and
+ * don't become a player.
+ */
 function comesAlong(parent: Contact, ticked: readonly Contact[]): boolean {
   const childIds = new Set(dependantIdsOf(parent, parent.addressBookId));
   return ticked.some(
@@ -35,7 +38,7 @@ function comesAlong(parent: Contact, ticked: readonly Contact[]): boolean {
   );
 }
 
-/** Who looks after the team that moves, and plays with none of them, is no player because of that. */
+/** Whether a member only manages the team that is being moved. They must not become a player of the new one. */
 function leads(
   member: Contact,
   ticked: readonly Contact[],
@@ -43,7 +46,7 @@ function leads(
 ): boolean {
   const playsThere = ({ addressLabels }: Contact, { contactLabelId: id }: AddressLabel) =>
     addressLabels.some((one) => isLive(one) && one.contactLabelId === id && one.clubRole.isPlayer);
-  // What somebody was in a season that is over says nothing of this one.
+  // Only roles from this season count.
   const shared = member.addressLabels.filter(
     (place) =>
       isLive(place) &&
@@ -55,7 +58,7 @@ function leads(
   );
 }
 
-/** Puts all ticked members on a team, or takes them off it. Made for the table of all members. */
+/** Adds all selected members to a team, or removes them from it. It belongs to the table of all members. */
 @Injectable()
 export class SquadsService {
   private readonly alerts = inject(AlertsService);
@@ -67,10 +70,10 @@ export class SquadsService {
   private readonly toasts = inject(ToastService);
 
   readonly selectedUsers = this.table.selectedUsers;
-  /** Of the sections that the table shows, in the club's order. */
+  /** The teams and groups of the sections in the table, in the club's order. */
   readonly viewContactLabels = computed<SquadLabel[]>(() => {
     const byId = this.table.labels();
-    // Who runs only a section can't put anybody elsewhere.
+    // People who only manage some sections can't add members to others.
     const [chosen, managed] = [this.table.currentSections(), this.table.managedSections() ?? []];
     const sections = (chosen.length ? chosen : managed).map(({ contactLabelId }) => contactLabelId);
     const within = sections.length ? withDescendantLabels(sections, byId) : undefined;
@@ -91,7 +94,7 @@ export class SquadsService {
     this.table.tick(this.selectedUsers().filter((member) => member.userAccountId !== userAccountId));
   }
 
-  /** Who is there already keeps their role. */
+  /** Adds the selected members to a team. Those who are already on it keep their role. */
   async allocate(label: ContactLabel, sendNotifications: boolean): Promise<void> {
     const ticked = this.selectedUsers();
     const newcomers = ticked.filter((member) => !isOn(member, label));
@@ -119,12 +122,13 @@ export class SquadsService {
   async deAllocate(label: ContactLabel): Promise<void> {
     const { name, contactLabelId } = label;
     const here = this.selectedUsers().filter((member) => isOn(member, label));
-    // Parents leave by themselves with their last child: after that nobody could take them off.
+    // Parents are removed automatically with their last child. They come first, because they couldn't be removed
+    // afterwards.
     const members = [
       ...here.filter((member) => isParentOn(member, label)),
       ...here.filter((member) => !isParentOn(member, label)),
     ];
-    // Places of seasons that are over stay, and lead nobody to the club.
+    // Roles from previous seasons don't count, because they give no access to the club.
     const current = this.table.labels();
     const others = members.filter(({ addressLabels }) =>
       addressLabels.some(
@@ -135,7 +139,7 @@ export class SquadsService {
     const alone = members.length - others.length;
     if (!(await this.ask('remove', members.length, name, { alone }))) return;
 
-    // Who is on no team now can be put on another.
+    // Keeps members without a team in the table, so that they can be added to another one.
     this.table.arrive(members.map(({ userAccountId }) => userAccountId));
     await this.each('remove', members, name, async ({ userAccountId, addressLabels }) => {
       const isHere = (place: AddressLabel) => isLive(place) && place.contactLabelId === contactLabelId;
@@ -178,7 +182,7 @@ export class SquadsService {
       { canStop: true },
     );
     const left = members.filter(({ userAccountId }) => !done.has(userAccountId));
-    // Who is left stays ticked, for another try.
+    // Members for whom this has failed stay selected, for another attempt.
     this.table.tick(left);
     const result = this.language.text(`squads.${what}.done`, { count: done.size, name });
     if (!left.length) return void this.toasts.presentToast(result);

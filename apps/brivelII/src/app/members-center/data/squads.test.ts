@@ -13,7 +13,7 @@ import { signIn } from '../../../../../server/src/testing/device';
 import { MembersTableService } from './members-table.service';
 import { SquadsService } from './squads.service';
 
-it('keeps what a colleague changes of a member while others are put on a team', async () => {
+it('keeps changes by a colleague while members are being added to a team', async () => {
   vi.useFakeTimers();
   const { world, enter } = await signIn('Gwenllian Prys-Abercrombie');
   const book = TestBed.inject(AddressBookService);
@@ -62,7 +62,7 @@ it('keeps what a colleague changes of a member while others are put on a team', 
   expect(isThere).toEqual([true, true]);
 });
 
-it('says who loses their last team, whatever they were on in seasons that are over', async () => {
+it('tells who loses their last team, without counting previous seasons', async () => {
   await signIn('Gwenllian Prys-Abercrombie');
   const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   const [otters, former] = [1, 2].map(
@@ -85,7 +85,7 @@ it('says who loses their last team, whatever they were on in seasons that are ov
   expect(confirm.mock.calls[0]?.[1]).toContain('squads.alone');
 });
 
-it('makes no player of who only leads the team that moves, unless they are ticked without it', async () => {
+it('doesn’t turn the coach into a player when a team is moved, unless the coach is selected alone', async () => {
   await signIn('Gwenllian Prys-Abercrombie');
   const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   const on = (contactLabelId: number, isPlayer: boolean) => ({
@@ -96,7 +96,7 @@ it('makes no player of who only leads the team that moves, unless they are ticke
   const player = { dob: '1/5/1990', dependants: {}, addressLabels: [on(1, true)] };
   const coach = { dependants: {}, addressLabels: [on(1, false), on(2, true)] };
   const playingCoach = { dependants: {}, addressLabels: [on(1, false), on(1, true)] };
-  // Team 9 is that of last season, where the coach still played, and another one coached.
+  // Team 9 is from the last season. There, one of the coaches still played, and somebody else was the coach.
   const veteran = { ...player, addressLabels: [on(1, true), on(9, true)] };
   const formerPlayer = { dependants: {}, addressLabels: [on(1, false), on(9, true)] };
   const formerCoach = { dependants: {}, addressLabels: [on(2, true), on(9, false)] };

@@ -21,7 +21,7 @@ const PATIENCE = 5000;
 
 export type WaitingDecision = 'accept' | 'decline' | 'return';
 
-/** Lets people into the club, or not. Their guardians who wait as well go with them. */
+/** Accepts or declines people who want to join the club, together with their guardians if they are waiting, too. */
 @Injectable({ providedIn: 'root' })
 export class WaitingDecisionService {
   private readonly account = inject(UserAccountService);
@@ -32,8 +32,8 @@ export class WaitingDecisionService {
   private readonly language = inject(LanguageService);
 
   /**
-   * Answers with the applicant as they are now, and the guardians who went with them; false when it wasn't saved,
-   * which the person was told.
+   * Saves a decision. Returns the applicant and the guardians who were included. If this fails, it shows the error and
+   * returns false.
    */
   async decide(applicant: Contact, decision: WaitingDecision): Promise<[Contact, ...Contact[]] | false> {
     if (decision === 'accept' && !(await this.isSomebodyNew(applicant))) return false;
@@ -49,7 +49,7 @@ export class WaitingDecisionService {
       if (decision === 'decline' && (wantsToPlay(guardian) || this.bringsOthers(guardian, applicant)))
         continue;
       const saved = await this.save(guardian, applicant, decision);
-      // The applicant is decided on all the same; the guardian still waits.
+      // The applicant's decision is already saved. Only the guardian is still waiting.
       if (!saved) break;
       decided.push(saved);
     }
@@ -57,8 +57,9 @@ export class WaitingDecisionService {
   }
 
   /**
-   * Another parent brought the child before: those who brought them now answer for that entry, too, and the second one
-   * goes. They are in as soon as the child is. Answers with them; false when it wasn't saved, which the person was told.
+   * Both parents have registered the same child. This connects the second parent with the existing child, and removes
+   * the second entry. The parents are accepted as soon as the child is. Returns the parents, or false after showing the
+   * error if this fails.
    */
   async join(applicant: Contact, member: Contact): Promise<Contact[] | false> {
     const { addressBookId, guardians, userAccountId } = applicant;
@@ -79,11 +80,13 @@ export class WaitingDecisionService {
     return parents;
   }
 
-  /** Two parents may have registered the same child. */
+  /**
+   * Asks for confirmation if the child seems to be in the club already, because both parents may have registered them.
+   */
   private async isSomebodyNew(applicant: Contact): Promise<boolean> {
     if (ageGroupOf(applicant) !== 'under18') return true;
 
-    // A new device knows the members only after a while.
+    // On a new device, the members may not be loaded yet.
     await withTimeout(this.addressBook.whole(), PATIENCE);
     const member = sameChild(applicant, this.addressBook.getViewAddressBook());
     if (!member) return true;
@@ -94,7 +97,7 @@ export class WaitingDecisionService {
     return this.alerts.confirm(text('another'), explanation, text('anotherYes'));
   }
 
-  /** Another child may still come in, and the parent along. */
+  /** Whether the guardian has another child who may still be accepted. */
   private bringsOthers(guardian: Contact, { userAccountId }: Contact): boolean {
     return dependantIdsOf(guardian, guardian.addressBookId).some((id) => {
       const child = id === userAccountId ? undefined : this.addressBook.getContactSync(id, true);
@@ -133,6 +136,6 @@ export class WaitingDecisionService {
   }
 }
 
-/** Who asked for a place of their own, too, is decided on by itself. */
+/** Whether a guardian wants to play, too. They then need a decision of their own. */
 const wantsToPlay = ({ addressLabels }: Contact) =>
   addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer);

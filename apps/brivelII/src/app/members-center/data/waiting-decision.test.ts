@@ -10,7 +10,7 @@ import { World } from '../../../../../server/src/world';
 import { sameChild } from './applicants';
 import { WaitingDecisionService } from './waiting-decision.service';
 
-it('lets a child in with the guardian who waits, and the table of members shows both', async () => {
+it('accepts a child together with the waiting guardian, and shows both in the table of members', async () => {
   vi.useFakeTimers();
   const world = new World();
   const member = (name: string) => world.membership('saltmarsh', world.personNamed(name).userAccountId)!;
@@ -33,7 +33,7 @@ it('lets a child in with the guardian who waits, and the table of members shows 
   expect(device.asked('updateProfile')).toHaveLength(2);
 });
 
-it('leaves a father who wants to play, too, where he waits when his child is declined', async () => {
+it('keeps a father waiting who wants to play, too, if his child is declined', async () => {
   vi.useFakeTimers();
   const world = new World();
   const [{ teamId = 0 } = {}] = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'team');
@@ -60,7 +60,7 @@ it('leaves a father who wants to play, too, where he waits when his child is dec
   expect(decided && decided.map(({ firstName }) => firstName)).toEqual(['Leo', 'Ana']);
 });
 
-it('gives a child whom two parents registered both of them, and lets the second one in', async () => {
+it('connects both parents with a child whom both have registered, and accepts the second one', async () => {
   vi.useFakeTimers();
   const world = new World();
   const sami = world.personNamed('Sami Haddad');
@@ -93,7 +93,7 @@ it('gives a child whom two parents registered both of them, and lets the second 
   expect(world.outbox.letters.at(-1)).toMatchObject({ to: father.email });
 });
 
-it('joins two entries of a child who both wait, and lets both parents in with the child', async () => {
+it('merges two entries of a child who are both waiting, and accepts both parents with the child', async () => {
   vi.useFakeTimers();
   const world = new World();
   const enter = (firstName: string, since: number, guardianIds: number[] = []) => {

@@ -9,14 +9,17 @@ import { firstValueFrom } from 'rxjs';
 
 const TEMPLATE = '/vel/templates/brivel/registration/newUser/userConfirmation';
 
-/** The mail that greets new members. */
+/** Creates a preview of the email for new members. */
 @Injectable({ providedIn: 'root' })
 export class WelcomeMailService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
   private readonly toasts = inject(ToastService);
 
-  /** As a member with the person's own name gets it. */
+  /**
+   * The email as the signed-in person would get it. If the template can't be loaded, it shows an error and returns
+   * undefined.
+   */
   async asReceived(subject: string, text: string): Promise<{ subject: string; html: string } | undefined> {
     const answer = this.http.absoluteGetText(`${Environment.webHost}${TEMPLATE}`);
     const page = await firstValueFrom(answer).catch(() => undefined);

@@ -5,10 +5,10 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type AppVersionsReport, compareVersions } from '../data/club-usage';
 
-/** Below this the app lacks much of what the club uses. */
+/** Versions below this one lack many features that clubs use. */
 const OUTDATED = '2.0.00';
 
-/** Which versions of the app the members have. Closes with those who shall be asked to get the new one. */
+/** Shows which versions of the app the members have. Closes with the ids of those who should be asked to update it. */
 @Component({
   selector: 'app-app-version-report',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

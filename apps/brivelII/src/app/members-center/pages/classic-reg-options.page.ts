@@ -22,7 +22,7 @@ import { regQuestionBuilder, regQuestionEditor } from '../reg-forms.screens';
 
 type List = 'main' | 'privacy';
 
-/** The questions of a club with the earlier form, and below them what it says about people's data. */
+/** The questions of a club that still uses the old form, followed by its privacy notices. */
 @Component({
   selector: 'app-classic-reg-options',
   imports: [
@@ -56,17 +56,17 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   private readonly privacyOptions = computed(() =>
     filterRegistarOptions(this.options(), 'Privacy notice', 'ALL'),
   );
-  /** Suggestions only: the club has none of its own, and so no privacy notices either. */
+  /** True if the club has no questions of its own, but only suggestions. Then it has no privacy notices, either. */
   protected readonly brivelQuestions = computed(
     () => !!this.options().length && this.options().every(({ clubOption }) => !clubOption),
   );
-  /** Who makes the product changes here what all clubs are offered. */
+  /** True in Brivel's own club, where the suggestions for all clubs are edited. */
   protected readonly adminView = computed(() => this.brivelQuestions() && isTemplateClub(this.currentClub()));
   protected readonly lists = computed(() => [
     { list: 'main' as const, questions: this.regOptionsNotPrivacy() },
     ...(this.brivelQuestions() ? [] : [{ list: 'privacy' as const, questions: this.privacyOptions() }]),
   ]);
-  /** The lists that show their switches. */
+  /** Whether each list shows the switches for its questions. */
   protected readonly switching = signal<Record<List, boolean>>({ main: false, privacy: false });
 
   protected readonly sectionOf = ({ tag }: RegistrationOption) => sectionName(tag, this.language);
@@ -129,14 +129,14 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
     this.options.set((await this.list.reorder(placed, place)) || before);
   }
 
-  /** Without a question it makes another. */
+  /** Edits a question, or creates a new one if there is none. */
   protected async editQuestion(theRegOption?: RegistrationOption): Promise<void> {
     const currentClub = this.currentClub();
     const isProduct = this.adminView();
     const inputs = { theRegOption, currentClub };
     const clubRegistrationOptionsLength = this.options().length;
     const look = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
-    // Only the newer editor saves a question for all clubs.
+    // Only the new editor can save questions for all clubs.
     const closed = isProduct
       ? await this.modals.open(regQuestionEditor, inputs, look)
       : await this.modals.open(regQuestionBuilder, { ...inputs, clubRegistrationOptionsLength }, look);

@@ -50,17 +50,17 @@ import {
 } from '../data/contacts-table';
 import { mobileReader } from '../data/mobile-reader';
 
-/** Between one request and the next. */
+/** The pause between two requests, in milliseconds. */
 const PAUSE = 100;
 const PATIENCE = 5000;
 const ROW = 49;
 const HEAD = 41;
-/** So many names fit into an alert. */
+/** The maximum number of names in an alert. */
 const NAMED = 20;
 
 type NumberedRow = ImportRow & { number: number; isRepeated: boolean; isKnown: boolean };
 
-/** A sheet as a table: what its columns hold, what is wrong in it, and then everybody comes into the club. */
+/** Shows a spreadsheet as a table. The person checks its columns and cells, and then adds everybody to the club. */
 @Component({
   selector: 'app-contacts-import',
   imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
@@ -80,7 +80,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
 
-  /** The rows of a sheet. */
+  /** The rows of the spreadsheet. */
   readonly data = input.required<string[][]>();
   readonly nameRef = input('');
   readonly currentClub = input.required<ClubRecord>();
@@ -94,11 +94,11 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   protected readonly minimumFieldsReady = signal(false);
   protected readonly viewReady = signal(false);
   private readonly isTouched = signal(false);
-  /** Some are in the club now, which whoever opened this has to show. */
+  /** True if members were added, so that the table of members has to be updated. */
   protected readonly hasImported = signal(false);
 
   private readonly everybody = toSignal(this.addressBook.viewAddressBook);
-  /** Who is in the club already. */
+  /** The current members of the club. */
   private readonly others = computed(() =>
     (this.everybody() ?? []).filter((member) => !isDeletedMember(member)),
   );
@@ -122,12 +122,15 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   );
   private shownProblem = -1;
   private headingRow = -1;
-  /** Rows that the person left out, because they can't be taken as they are. */
+  /** Rows with errors that the person has left out. */
   private readonly aside = signal<readonly ImportRow[]>([]);
-  /** What nobody has said of a column. */
+  /** The number of columns whose kind of data isn't known yet. */
   protected readonly unset = computed(() => this.columns().filter(({ field }) => !field).length);
 
-  /** Who can't be added as they are; and when there is nobody of those, who seems to be there already. */
+  /**
+   * The rows that can be left out: those that can't be added, or if there are none, those of people who seem to be in
+   * the club already.
+   */
   protected readonly leavable = computed(() => {
     const unfit = this.rows().filter(isUnfit);
     const rows = unfit.length ? unfit : this.numbered().filter(({ isKnown }) => isKnown);
@@ -197,7 +200,8 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
         this.rows.update((all) => all.slice(headingRow + 1));
       }
     }
-    // A new device learns only after a while who is in the club already.
+    // On a new device, the members may not be loaded yet. They are needed to recognise people who are already in the
+    // club.
     await withTimeout(this.addressBook.whole(), PATIENCE);
     await this.checkValid();
   }
@@ -212,7 +216,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
 
     const choice = await this.alerts.choose(
       'contactsImport.setColumn',
-      // The row with the names of the columns may be deleted by now.
+      // The heading may be empty if its row was deleted.
       column.heading.trim() || undefined,
       this.choices().map((value) => ({
         label: this.labelOf(value),
@@ -235,7 +239,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     await this.checkValid();
   }
 
-  /** Most lists hold more than the club needs here. */
+  /** Removes all columns without a known kind of data, because most lists contain more than the club needs here. */
   protected async deleteUnset(): Promise<void> {
     this.isTouched.set(true);
     const kept = this.columns().map(({ field }) => !!field);
@@ -244,7 +248,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     await this.checkValid();
   }
 
-  /** They come back into sight once the others are in. */
+  /** Removes these rows from the table. They appear again when the others have been added. */
   protected async leaveOut(): Promise<void> {
     this.isTouched.set(true);
     const { ids, areKnown } = this.leavable();
@@ -311,7 +315,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     void this.moreInfo.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
-  /** Back to the first step. */
+  /** Returns to the choice of a file. */
   protected async chooseOther(): Promise<void> {
     if (await this.canLeave()) {
       await this.close('otherFile');
@@ -333,7 +337,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     return this.alerts.confirm('contactsImport.leave', text, 'contactsImport.leaveYes');
   }
 
-  /** After a change of one row the person was told of all numbers already. */
+  /** Checks all cells. `isQuiet` leaves out the message about phone numbers, which the person has already seen. */
   private async checkValid(isQuiet = false): Promise<void> {
     const say = (name: string, type: 'inst' | 'error') =>
       this.errorMessage.set({ message: `contactsImport.checks.${name}`, type });
@@ -357,13 +361,15 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     }
     this.minimumFieldsReady.set(true);
     if (marks.has('badDate')) return say('badDate', 'error');
-    // Who brings the same list again has to hear first that it changes nobody.
+    // This message comes first. If somebody imports the same list again, they have to know that it doesn't update
+    // existing members.
     if (knownRows(rows, this.columns(), this.others()).size) return say('known', 'inst');
     say(repeatedRows(rows, this.columns()).size ? 'repeated' : 'done', 'inst');
   }
 
   private async importAll(contactLabelId: number, clubRoleId: number): Promise<void> {
-    // What stands in a row that is brought in is somebody's data, and no heading for the others.
+    // Without a heading row, the first person's data is used as headings. It has to disappear when this person is
+    // added.
     const rows = this.rows();
     this.columns.update((columns) =>
       columns.map((column, at) =>
@@ -388,9 +394,9 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       'contactsImport.importing',
       this.rows(),
       async (row) => {
-        // Else each newcomer has all rows compared with the club again.
+        // This prevents all rows from being compared with the members again after each new person.
         this.minimumFieldsReady.set(false);
-        // Whoever stops doesn't wait for the last answer.
+        // This is the reason for the current row if the person stops before the answer arrives.
         refusals.set(row.id, this.language.text('contactsImport.unanswered'));
         let reason = '';
         const person = personOf(row, this.columns(), options, this.data());
@@ -453,7 +459,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     }
   }
 
-  /** Who isn't in yet, with the reason, to be mended where the list comes from. */
+  /** Downloads the people who weren't added with the reasons, so that the list can be corrected. */
   private async download(): Promise<void> {
     await this.downloads.makeCVS(
       [...this.columns().map((column) => column.heading || this.labelOf(column)), ''],

@@ -59,13 +59,13 @@ import {
 } from '../data/report-values';
 import { signers } from '../data/signed-forms.service';
 
-/** The server answers many questions one after the other. */
+/** The pause between requests, so that the server isn't overloaded. */
 const PAUSE = 200;
 const MANY = 50;
 
 type Answers = ReadonlyMap<number, RegistrationAnswer>;
 
-/** Puts a spreadsheet of members together: what it says of them, and in which order. */
+/** Creates a spreadsheet of members. The person chooses its columns and their order. */
 @Component({
   selector: 'app-download-wizard',
   imports: [ionic, ModalHeadComponent, NotLoadedComponent, TranslatePipe],
@@ -88,10 +88,10 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   private readonly toasts = inject(ToastService);
 
   readonly viewMembers = input.required<Contact[]>();
-  /** From the payments centre, where each invoice has a line. */
+  /** Set if the report was opened on the payments page. Each invoice then has its own line. */
   readonly viewMembershipInvoices = input<{ contact: Contact; invoices: Invoice[] }[]>();
   readonly columns = input.required<CentreColumns>();
-  /** Also those whom the report leaves out: they may have signed for others. */
+  /** All members, including those who aren't in the report. They may have signed declarations for others. */
   readonly allMembers = input.required<Contact[]>();
   readonly clubSeason = input<ClubSeason>();
 
@@ -102,7 +102,10 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     labelsById((this.allLabels() ?? []).filter((label) => isLive(label) && isInCurrentSeason(label))),
   );
 
-  /** Answers are for administrators, money for who keeps it; the server holds it so, too. */
+  /**
+   * The kinds of columns that the person may see. Only administrators see answers, and only people who manage payments
+   * see these. The server checks the same.
+   */
   protected readonly kinds = computed(() => {
     const { clubAdmin, canManagePayments, canManageSectionPayments } = this.rights();
     return columnKinds.filter((kind) => {
@@ -174,7 +177,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       const question = questions.get(id);
       return question && by ? printedAnswer(question, answers.get(id)?.get(by.userAccountId), by, tools) : '';
     };
-    // An empty column of allergies would tell that nobody has any.
+    // If a column couldn't be loaded, its heading says so. An empty column of allergies could be misunderstood.
     const heading = (field: OrderedField) => {
       const { registrationOptionId: id = 0, label = '' } = field.data ?? {};
       const isMissing = {
@@ -187,7 +190,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       return isMissing ? `${name} (${this.language.text('downloadWizard.notLoaded')})` : name;
     };
     const rows = this.lines().map(({ contact, invoice }) => {
-      // Once a line: a large club would wait for it.
+      // This is calculated only once for each line, because it is slow in a large club.
       const known = this.centre.calcFields(contact, { addressBookId }, members);
       return this.ordered().map((field) => cell(field, known, invoice));
     });
@@ -259,7 +262,10 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     this.ordered.set(fieldsOfTemplate(template, offered));
   }
 
-  /** Keeps the chosen columns for the club. One of the same name gives way, after a question. */
+  /**
+   * Saves the selected columns as a template for the club. If the name already exists, it asks before replacing that
+   * template.
+   */
   protected readonly saveTemplate = new Task(async () => {
     const field = { placeholder: 'downloadWizard.templateName' };
     const title = await this.alerts.prompt(
@@ -284,13 +290,13 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       ];
       return { clientSettings: { ...clientSettings, reportTemplates } };
     });
-    // Why not, the person was told.
+    // If saving has failed, the person has already seen the error.
     if (saved) {
       await this.toasts.presentToast('downloadWizard.saved');
     }
   });
 
-  /** For whom a question is. */
+  /** The translation key of the group of members who are asked this question. */
   protected detailOf({ data }: OrderedField): string {
     const id = data?.registrationOptionId;
     const { clubOption } =
@@ -298,7 +304,10 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return clubOption ? `downloadWizard.ageGroups.${clubOption.ageGroup}` : '';
   }
 
-  /** One for each member, and where invoices are told, one for each of them, with the member's part of it. */
+  /**
+   * The lines of the report: one for each member, or one for each invoice if the columns need them. A shared invoice is
+   * divided among the members.
+   */
   private lines(): { contact: Contact; invoice?: Invoice }[] {
     const rows = this.viewMembershipInvoices();
     const tellsInvoices = this.ordered().some(
@@ -334,7 +343,8 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const id = clubOption?.clubRegistrationOptionId;
     const answer = id && (await this.registration.clubRegistrationOptionAnswers(id, type));
     if (!answer) return undefined;
-    // The first one counts.
+    // If there are several answers, the first one counts. So the list is reversed, because later entries replace
+    // earlier ones.
     const values = answer.registrationOptionValues.map((one): [number, RegistrationAnswer] => [
       one.userAccountId,
       one,
@@ -342,7 +352,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return new Map(values.reverse());
   }
 
-  /** Who has signed a declaration has been through the club's forms. */
+  /** The ids of members who have completed the form, which means that they have signed a declaration. */
   private async loadSigned(): Promise<Set<number> | undefined> {
     if (!this.ordered().some(({ label }) => label === 'reFormComplete')) return undefined;
     const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
@@ -355,7 +365,10 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const keys = this.ordered().flatMap(({ type, data }) => (type === 'payments' ? (data?.label ?? []) : []));
     const memberships = new Map<number, MembershipData>();
     const late = new Map<number, number>();
-    /** A column that couldn't be read stays empty: nobody may take it for "nothing to pay". */
+    /**
+     * Whether each kind of payment was loaded. Otherwise the column stays empty, so that nobody thinks that there is
+     * nothing to pay.
+     */
     const isKnown = { memInvoice: false, outstandingPayments: false };
     const kinds = [
       ...(keys.some((key) => key.startsWith('memInvoice')) ? (['memInvoice'] as const) : []),
@@ -372,7 +385,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       isKnown[kind] = true;
       const byMember = invoicesByMember(found);
       for (const [id, all] of byMember) {
-        // What a family owes together isn't owed by each of them.
+        // If a family has a shared invoice, each member gets only their own part.
         const invoices = all.map((invoice) => shareOf(invoice, id));
         if (kind === 'outstandingPayments') {
           late.set(id, overdueAmount(invoices));
@@ -394,7 +407,9 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     };
   }
 
-  /** Without what is on its way, and what the monthly payment takes. What somebody pays later is still outstanding. */
+  /**
+   * The unpaid invoices of these members. Payments that are in progress or will be taken automatically aren't included.
+   */
   private async owedBy(ids: number[]): Promise<Invoice[] | false> {
     const club = this.club();
     const due = await this.invoices.getPaymentsDue(ids);

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What can be done with a family link. */
+/** The menu of a family link. */
 @Component({
   selector: 'app-family-link-options',
   imports: [ionic, TranslatePipe],

@@ -39,13 +39,13 @@ type Side = 'guardian' | 'dependant';
 
 interface FamilyLink {
   id: string;
-  /** What the relative is to the member. */
+  /** Whether the relative is the member's guardian or dependant. */
   side: Side;
   relative: Contact;
   relation: UserRelation;
 }
 
-/** A member between those who answer for them and those for whom they answer. */
+/** Shows a member between their guardians and dependants, and edits these links. */
 @Component({
   selector: 'app-family-links',
   imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
@@ -65,11 +65,11 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   readonly members = input.required<Contact[]>();
   readonly contactLabels = input.required<ContactLabel[]>();
 
-  /** With what has changed since the page was opened. */
+  /** All members with the latest changes. */
   private readonly latest = toSignal(inject(PaymentCenterService).getMembers(true));
   private readonly all = computed(() => this.latest() ?? this.members());
   private readonly byId = computed(() => new Map(this.all().map((one) => [one.userAccountId, one])));
-  /** Who may be linked. */
+  /** The members who can be linked. */
   private readonly candidates = computed(() => {
     const ids = new Set(this.members().map(({ userAccountId }) => userAccountId));
     return this.all().filter(({ userAccountId }) => ids.has(userAccountId));
@@ -161,7 +161,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     }
   }
 
-  /** Who is there only for this one leaves the club with the link. */
+  /** Whether the guardian stays in the club if this link is removed. People who are only there for this child don't. */
   private staysWithout(guardian: Contact, dependant: Contact): boolean {
     const labels = labelsById(this.contactLabels().filter(isInCurrentSeason));
     const { addressLabels, dependants } = guardian;
@@ -185,7 +185,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     });
   }
 
-  /** From the name of each link to the member's card. */
+  /** Draws a line from each relative to the member's card. */
   private drawLines(): void {
     const family = this.family()?.nativeElement;
     const own = this.own()?.nativeElement;

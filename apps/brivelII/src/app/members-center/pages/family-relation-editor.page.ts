@@ -13,10 +13,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 const sides = ['guardian', 'dependant'] as const;
 type Side = (typeof sides)[number];
 
-/** So many names are enough to see that more has to be typed. */
+/** The number of names in the list. If there are more, the person has to type more of the name. */
 const LISTED = 20;
 
-/** Who answers for whom, and what they are to each other. */
+/** Chooses a guardian, a dependant and their relationship. */
 @Component({
   selector: 'app-family-relation-editor',
   imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
@@ -149,7 +149,7 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
     guardian: this.search(this.typed().guardian),
     dependant: this.search(this.typed().dependant),
   }));
-  /** Who has a link already, which a new one would replace. */
+  /** People who are already linked. A new link would replace the old one. */
   protected readonly linked = computed(() => {
     const { guardian, dependant } = this.people();
     return new Set(

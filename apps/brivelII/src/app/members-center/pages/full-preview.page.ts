@@ -37,13 +37,13 @@ import { SampleMemberService } from '../data/sample-member.service';
 interface Row {
   label: string;
   text: string;
-  /** Nothing to enter: the page has done so itself. */
+  /** True if there is nothing to enter, because the page has already filled this in. */
   isSaid?: boolean;
-  /** What types it into the page in the frame, if that asks for it. */
+  /** The message that fills this in on the previewed page, if it asks for it. */
   command?: { action: string; data: object };
 }
 
-/** The whole way into the club, in a frame, with details of a person who doesn't exist. */
+/** A preview of the whole registration in a frame, with the data of a test member. */
 @Component({
   selector: 'app-full-preview',
   imports: [ionic, ShapeButtonsComponent, TranslatePipe],
@@ -69,7 +69,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   private readonly theFrame = viewChild<ElementRef<HTMLIFrameElement>>('frame');
   protected readonly responsiveShape = signal<Shape>('desktop');
   protected readonly childPage = signal<PreviewStep>('');
-  /** Of the team whose page is in view. */
+  /** The code of the team whose page is shown. */
   private readonly teamCode = signal('');
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
@@ -135,7 +135,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
         takeUntilDestroyed(inject(DestroyRef)),
       )
       .subscribe(({ data }) => this.receiveMessage(data));
-    // Another size begins anew, since pages look at the size when they open.
+    // After a change of size, the preview starts again, because pages only check the size when they open.
     effect(() => {
       this.responsiveShape();
       if (this.hasEntered) {
@@ -177,7 +177,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     }
   }
 
-  /** Looks for who is left of an earlier try, and begins. */
+  /** Looks for the test member from an earlier preview, and then starts. */
   private async resized(): Promise<void> {
     const look = { message: 'regForms.test.checking' };
     const known = await this.loader.withLoader(
@@ -224,7 +224,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     this.load(assumeLink({ userAccountId, userHash, lastClubCode: club }));
   }
 
-  /** An empty page between makes the frame begin anew at the address that it had. */
+  /** Opens an address in the frame. The empty page in between makes it load again even if the address is the same. */
   private load(path: string): void {
     const frame = this.theFrame()?.nativeElement;
     if (!frame || !this.host) return;

@@ -16,7 +16,7 @@ import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
 import { withoutEmptyEdges } from '../data/sheet-rows';
 
-/** Takes a spreadsheet, and says how it has to look. */
+/** Asks for a spreadsheet, and explains its format. */
 @Component({
   selector: 'app-import-file',
   imports: [ionic, ModalHeadComponent, DndDirective, TranslatePipe],
@@ -80,7 +80,7 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
   private readonly language = inject(LanguageService);
   private readonly spreadsheets = inject(SpreadsheetsService);
 
-  /** The sheet has numbers for members who are there already. */
+  /** True if the spreadsheet contains membership numbers for existing members. */
   readonly memNumbers = input(false);
 
   protected readonly example = computed<string[][]>(() => {
@@ -101,7 +101,7 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
   protected readonly read = new Task(async (file: File | undefined) => {
     const sheets = file && (await this.spreadsheets.read(file));
     if (!sheets) return;
-    // A wrong number is named by its line in the sheet, so all lines are kept.
+    // Errors name the line in the spreadsheet, so empty lines have to be kept.
     const tidy = this.memNumbers() ? (rows: string[][]) => rows : withoutEmptyEdges;
     await this.close(sheets.map(({ name, rows }) => ({ name, rows: tidy(rows) })));
   });

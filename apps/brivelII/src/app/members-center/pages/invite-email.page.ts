@@ -16,7 +16,9 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Writes to the ticked members: an invitation to the app, or the question whether they stay for the season. */
+/**
+ * Sends an email to the selected members: an invitation to the app, or the question whether they stay for the season.
+ */
 @Component({
   selector: 'app-invite-email',
   imports: [ionic, TranslatePipe],
@@ -111,10 +113,10 @@ export class InviteEmailComponent implements OnInit {
   readonly isSeasonOptIn = input(false);
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
-  /** It was left: the table takes its ticks away. */
+  /** Called when the page is closed, so that the table can clear its selection. */
   readonly callBack = input<() => unknown>();
 
-  /** Whoever is ticked in the table now. */
+  /** The members who are selected in the table. */
   protected readonly selectedUsers = toSignal(inject(ClubProductsService).getSelectedUsers(), {
     initialValue: [],
   });
@@ -154,7 +156,8 @@ export class InviteEmailComponent implements OnInit {
     const left = count - sent;
     if (!count) return void this.toasts.presentToast('inviteEmail.testSent');
 
-    // Those who never opened the club are written to only with an invitation.
+    // People who have never opened the club can only get an invitation, so some of the selected members may be left
+    // out.
     const some = this.isSeasonOptIn() ? 'optIn.sentSome' : 'sentSome';
     const result = this.language.text(`inviteEmail.${left ? some : 'sent'}`, { count: sent, left });
     void this.toasts.presentToast(result);
@@ -186,7 +189,7 @@ export class InviteEmailComponent implements OnInit {
     this.isWritten = true;
   }
 
-  /** Asks before words are lost that nobody has sent. */
+  /** Asks for confirmation if there is unsent text. */
   protected async onCancel(): Promise<void> {
     const text = 'sendNotifications.leave';
     const isSure =

@@ -10,7 +10,7 @@ import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { MatchRow } from '../data/member-matching';
 
-/** Which member a name from outside stands for. */
+/** Chooses the member who belongs to a name from an imported list. */
 @Component({
   selector: 'app-match-member-picker',
   imports: [

@@ -8,7 +8,7 @@ import { memberToolIcons } from '../data/member-tool-icons';
 import type { MemberTool } from '../data/member-tools';
 import type { ToolChoice } from '../members-center.screens';
 
-/** All that can be done from the table of members. */
+/** The menu of tools for the table of members. */
 @Component({
   selector: 'app-member-tools',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -49,7 +49,7 @@ import type { ToolChoice } from '../members-center.screens';
 })
 export class MemberToolsPage extends ModalScreen<ToolChoice> {
   readonly tools = input.required<readonly MemberTool[]>();
-  /** There is a report of who has which version of the app. */
+  /** Whether there is a report about the versions of the app. */
   readonly hasVersions = input(false);
 
   protected readonly main = computed(() => this.tools().filter(({ group }) => group === 'main'));

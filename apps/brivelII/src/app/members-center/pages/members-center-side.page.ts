@@ -28,7 +28,10 @@ import { isShown } from '../data/members-in-scope';
 import { MembersTableService } from '../data/members-table.service';
 import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-center.screens';
 
-/** The club's members in figures, and what can be done for them. It stands beside the table; a phone has it alone. */
+/**
+ * Shows statistics about the club's members, with tools for them. It is beside the table, or a page of its own on a
+ * phone.
+ */
 @Component({
   selector: 'app-member-center-right',
   imports: [
@@ -89,7 +92,7 @@ export class MembersCenterSidePage {
   });
   protected readonly currentClub = this.table.currentClub;
 
-  /** As many as the table lists without a search. */
+  /** The members who are counted. These are the same as in the table without a search. */
   protected readonly counted = computed(() =>
     (this.mobile() ? this.table.placed() : this.table.everybody())?.filter((member) =>
       isShown(member, this.currentClub()),
@@ -100,12 +103,15 @@ export class MembersCenterSidePage {
     loader: async () => {
       const all = await this.cps.getAllClubSeasons({ force: true });
       const latest = all && (await this.cps.getLatestClubSeason(true));
-      // A club whose seasons could not be had isn't one without any.
+      // If the seasons couldn't be loaded, the page must not say that there are none.
       return all && latest !== false ? { all, latest: latest ?? undefined } : undefined;
     },
   });
   protected readonly latestSeason = computed(() => this.seasons.hasValue() && this.seasons.value().latest);
-  /** Several seasons may be live while the next one is being prepared, but only one of them should have begun. */
+  /**
+   * Whether the seasons are in order. Several can be live while the next one is being prepared, but only one of them
+   * should have begun.
+   */
   protected readonly notMultipleLive = computed(() => {
     if (!this.seasons.hasValue()) return false;
     const live = this.seasons.value().all.filter((season) => season.live && !isArchivedSeason(season));
@@ -116,7 +122,7 @@ export class MembersCenterSidePage {
     const season = this.latestSeason();
     return !!season && this.table.seasonId() === season.clubSeasonId;
   });
-  /** Members may be asked about the next season while this one still runs. */
+  /** The season about which members are asked, if it isn't the current one. This can be the next season. */
   protected readonly otherOptInSeason = computed(() => {
     if (!this.seasons.hasValue() || this.isOptInRequired()) return undefined;
     return this.seasons.value().all.find(({ clubSeasonId }) => clubSeasonId === this.table.seasonId());
@@ -154,7 +160,7 @@ export class MembersCenterSidePage {
     return this.chatOpener.openSupportChat();
   }
 
-  /** A file with everybody's data has to be looked after. */
+  /** Asks the person to protect the data before the file is created. */
   private async downloadView(): Promise<void> {
     const alert = await this.alerts.create({
       header: 'manageClub.membersCenter.downloadWarningHeading',
@@ -232,7 +238,7 @@ export class MembersCenterSidePage {
     await this.toasts.presentToast(this.language.text('membersCenter.season.saved', { title: season.title }));
   }
 
-  /** Once something was changed. */
+  /** Loads the seasons again if the change was made. */
   private async reload(change: Promise<unknown>): Promise<void> {
     if (await change) {
       this.seasons.reload();

@@ -11,7 +11,7 @@ import { MembersTableComponent } from '../components/members-table.component';
 import { MembersTableService } from '../data/members-table.service';
 import { MembersCenterSidePage } from './members-center-side.page';
 
-/** All members of the club in one table, and beside it what can be done for them. A phone has only a summary. */
+/** The table of all members, with a pane for tools beside it. On a phone there is only a summary. */
 @Component({
   selector: 'app-members-center',
   imports: [ionic, CoversPageDirective, MembersCenterSidePage, MembersTableComponent],
@@ -39,7 +39,7 @@ export class MembersCenterPage implements AsksBeforeLeaving {
   protected readonly pane = inject(RightPaneService);
   protected readonly table = inject(MembersTableService);
 
-  /** Begins with who waits to be let in. */
+  /** Shows the people who wait to be accepted first. */
   readonly waiting = input(false);
 
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
@@ -54,7 +54,10 @@ export class MembersCenterPage implements AsksBeforeLeaving {
     effect(() => this.pane.attach(this.nav()));
   }
 
-  /** The administration's first page takes its place, with all that is being written; others leave it as it is. */
+  /**
+   * Only the first page of the administration replaces this one, so unsaved changes would be lost. Other pages keep it
+   * open.
+   */
   async canDeactivate(): Promise<boolean> {
     const next = this.router.currentNavigation()?.finalUrl?.toString() ?? '';
     if (!/^\/app\/manage\/?$/.test(next)) return true;

@@ -4,7 +4,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { MenuOption } from '../reg-forms.screens';
 
-/** Closes with what was chosen. */
+/** A small menu. Closes with the chosen value. */
 @Component({
   selector: 'app-option-menu',
   imports: [ionic, TranslatePipe],

@@ -46,7 +46,7 @@ const PAUSE = 300;
 const ROW = 49;
 const HEAD = 41;
 
-/** Finds the members to whom numbers from outside belong, and keeps them there. */
+/** Matches a list of numbers with the club's members, and saves the numbers there. */
 @Component({
   selector: 'app-pc-user-import',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -61,9 +61,9 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
 
-  /** Whom this person may change. */
+  /** The members whom the person can edit. */
   readonly members = input.required<readonly Contact[]>();
-  /** The rows of a sheet, or players of Play-Cricket. */
+  /** The rows of a spreadsheet, or the players from Play-Cricket. */
   readonly playerData = input.required<string[][] | PlayCricketPlayer[]>();
   readonly forMemNum = input(false);
   readonly currentClub = input.required<ClubRecord>();
@@ -71,11 +71,11 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
 
   protected readonly rows = signal<MatchRow[] | undefined>(undefined);
   protected readonly typed = signal('');
-  /** False once a number was taken from a member. */
+  /** False if a number was removed from a member. */
   protected readonly saveDisabled = signal(true);
   private readonly candidates = signal<Contact[]>([]);
 
-  /** The person has said who somebody is. */
+  /** True if the person has chosen a member for a name. */
   protected readonly hasChanges = signal(false);
 
   protected readonly hasExpiry = computed(() => !!this.rows()?.some(({ expiry }) => expiry));
@@ -208,7 +208,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     this.change({ ...row, member });
   }
 
-  /** What the member had so far, and has no more once this is saved. */
+  /** The member's old number or expiry date, which will be replaced. */
   protected before({ member, number, alreadyMatched, isRenewed }: MatchRow): string {
     const known = member && storedNumber(member, this.forMemNum());
     if (isRenewed) return clubMembershipOf(member?.address).expiry ?? '';
@@ -223,9 +223,12 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     this.rows.update((rows) => rows?.map((row) => (row.id === changed.id ? changed : row)));
   }
 
-  /** The member as they are now; without a row their number is taken away. Nothing when that wasn't saved. */
+  /**
+   * Saves the number of a member, or removes it if there is no row. Returns the updated member, or undefined if this
+   * fails.
+   */
   private async keep(known: Contact, row?: MatchRow): Promise<Contact | undefined> {
-    // How they pay is kept there, too, and may have changed since the list was loaded.
+    // The same field also contains payment settings, which may have changed since the list was loaded.
     const member = await toastOnError(this.toasts, this.addressBook.readContact(known.userAccountId));
     if (!member) return undefined;
 

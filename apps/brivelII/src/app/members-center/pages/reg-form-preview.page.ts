@@ -7,7 +7,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ShapeButtonsComponent, type Shape } from '../components/shape-buttons.component';
 import type { PreviewData } from '../data/form-preview.service';
 
-/** The club's questions in a frame, as on a phone, a tablet or a computer. Nothing is saved there. */
+/** Shows the club's questions in a frame, as on a phone, a tablet or a computer. Nothing is saved there. */
 @Component({
   selector: 'app-reg-form-preview',
   imports: [ionic, ModalHeadComponent, SafePipe, ShapeButtonsComponent, TranslatePipe],

@@ -39,7 +39,7 @@ import {
   regQuestionEditor,
 } from '../reg-forms.screens';
 
-/** Clubs that were made later never had the earlier form. */
+/** Clubs created after this time have never had the old form. */
 const newFormsSince = 1_659_308_400_000;
 const centred = { cssClass: 'modal-fullscreen-center' };
 const switches = ['registrationCompulsory', 'newMembersInactive', 'postcodeRequired', 'waitingRoom'] as const;
@@ -48,13 +48,13 @@ interface WelcomeForm {
   welcomeSubject: string;
   welcomeEmail: string;
   welcomeLive: boolean;
-  /** The text is another one than that with which the editor began. */
+  /** True if the text has changed since the editor was opened. */
   hasNewText: boolean;
-  /** As the club had it all then: what others change meanwhile stays. */
+  /** The settings when editing began. They are compared when saving, so that changes by others aren't overwritten. */
   before: NonNullable<ContactLabel['registrationSettings']>;
 }
 
-/** How people join the club: what they are asked, whether they wait, and the mail that greets them. */
+/** The settings for registration: the questions, the waiting room and the email for new members. */
 @Component({
   selector: 'app-reg-forms-settings',
   imports: [ionic, NotLoadedComponent, RichTextComponent, SafePipe, StandardHeaderComponent, TranslatePipe],
@@ -81,7 +81,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   protected readonly settings = computed(() => this.saved.settingsOf(this.currentClub()));
   protected readonly isDeveloper = toSignal(this.account.isDeveloper, { initialValue: false });
   private readonly isNew = Environment.newRegistrationForms;
-  /** A new club has no earlier form. */
+  /** Whether the club uses the new form. Clubs that were created later always do. */
   private readonly usesNew = computed(() => {
     const { createdDateTimestamp } = this.currentClub();
     return this.isNew && (!!this.settings().use2022Forms || createdDateTimestamp > newFormsSince);
@@ -89,7 +89,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   protected readonly isTemplate = computed(() => isTemplateClub(this.currentClub()));
 
-  /** False when they could not be had. */
+  /** The questions of the club. False if they couldn't be loaded. */
   private readonly clubRegistrationOptions = signal<RegistrationOption[] | false | undefined>(undefined);
   protected readonly counts = computed(() => {
     const known = this.clubRegistrationOptions();
@@ -97,7 +97,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   });
 
   private readonly known = toSignal(this.labels.currentContactLabels);
-  /** What people join the club through. */
+  /** The groups that new members can join. */
   protected readonly viewRegGroups = computed(() =>
     this.known()
       ? this.labels
@@ -112,7 +112,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   });
   private readonly shownId = computed(() => this.selectedContactLabel()?.contactLabelId);
   protected readonly touched = linkedSignal({ source: this.shownId, computation: () => false });
-  /** Another group brings its own mail; news of the same one leave alone what is being written. */
+  /** The email of the selected group. Changes from the server don't replace a text that is being edited. */
   protected readonly welcomeEmailForm = linkedSignal<ContactLabel | undefined, WelcomeForm>({
     source: this.selectedContactLabel,
     computation: (label, previous) => {
@@ -126,7 +126,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
       return { welcomeSubject, welcomeEmail, welcomeLive, before, hasNewText: false };
     },
   });
-  /** The section whose mail people get instead, until this one is switched on. */
+  /** The name of the section whose email new members get as long as this one is switched off. */
   protected readonly greetedBy = computed(() => {
     const [label, labels] = [this.selectedContactLabel(), this.known() ?? []];
     const above = label && checkForWelcomeLabels(label, labels);
@@ -143,7 +143,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     await this.getClubQuestions();
   }
 
-  /** Asks before a mail is lost that nobody has saved. */
+  /** Asks for confirmation if the email has unsaved changes. */
   async canDeactivate(): Promise<boolean> {
     return (
       !this.touched() || this.alerts.confirm('regForms.leave', 'regForms.leaveMail', 'regForms.leaveYes')
@@ -155,7 +155,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     this.clubRegistrationOptions.update((known) => options || known || false);
   }
 
-  /** What all clubs are offered, for who makes the product. */
+  /** Edits the suggestions for all clubs. Only Brivel's own club can do this. */
   protected readonly getBrivelQuestions = new Task(async () => {
     const clubRegistrationOptions = await this.ros.getBrivelOptions(true);
     if (!clubRegistrationOptions) return;
@@ -191,7 +191,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     await this.getClubQuestions();
   }
 
-  /** A club that has no earlier form to lose gets the new one without a question. */
+  /** Changes the club to the new form. If the club has never used the old one, this happens without asking. */
   private async upgrade(club: ClubRecord): Promise<'preview' | 'stay'> {
     const { createdDateTimestamp, editedRegistrationOptions = -1 } = club;
     const hasNone = createdDateTimestamp > newFormsSince || editedRegistrationOptions < 0;
@@ -231,7 +231,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   protected readonly reviewMedical = new Task(() => this.medical.run(this.currentClub()));
 
-  /** The whole way into the club, with details that are made up. */
+  /** Opens a preview of the whole registration with test data. */
   protected async previewRegistration(): Promise<void> {
     const way = await this.alerts.ask('regForms.test.header', 'regForms.test.message', {
       cancel: 'Cancel',
@@ -255,7 +255,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     if (await this.canDeactivate()) {
       this.chosen.set(detail.value);
     }
-    // The field names the group whose mail is below it.
+    // The person wants to stay, so the field shows the current group again.
     else {
       target.value = this.shownId();
     }

@@ -23,7 +23,7 @@ import { QuestionListService } from '../data/question-list.service';
 import { withoutTags } from '../data/question-text';
 import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
 
-/** The club's questions and privacy notices, in the order in which members get them. */
+/** The club's questions and privacy notices, in the order in which members see them. */
 @Component({
   selector: 'app-reg-options-list',
   imports: [
@@ -55,14 +55,14 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   protected readonly listFilters = ageGroups;
   protected readonly selectedSegment = signal<FormSegment>('Registration Form');
   protected readonly activeFilter = signal<RegistrationAgeGroup>('ALL');
-  /** Undefined until they are known. */
+  /** Undefined until the questions are loaded. */
   protected readonly registerOptions = signal<RegistrationOption[] | undefined>(undefined);
   protected readonly isMissing = signal(false);
   protected readonly filteredRegisterQuestions = computed(() => {
     const known = this.registerOptions();
     return known && filterRegistarOptions(known, this.selectedSegment(), this.activeFilter());
   });
-  /** A part of the list has no order of its own. */
+  /** Questions can't be moved in a filtered list. */
   protected readonly canReorder = computed(
     () => this.activeFilter() === 'ALL' || this.selectedSegment() === 'Privacy notice',
   );
@@ -130,7 +130,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
         target.checked = !isLive;
         return;
       }
-      // The other suggestions come along, and wait to be switched on.
+      // The club's other suggestions were added, too, but are still switched off. So the list is loaded again.
       return this.getRegistrationOptionsByTeamId();
     }
     await this.list.makeLive(option, isLive, (changed) =>
@@ -162,7 +162,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     }
   }
 
-  /** Without a question it makes another. */
+  /** Edits a question, or creates a new one if there is none. */
   protected async addQuestions(theRegOption?: RegistrationOption): Promise<void> {
     if (this.justDropped) return;
     const tag = this.selectedSegment() === 'Privacy notice' ? 'Privacy Notice' : undefined;

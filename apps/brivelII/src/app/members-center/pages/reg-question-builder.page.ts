@@ -7,7 +7,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { QuestionFieldsComponent } from '../components/question-fields.component';
 import { QuestionEditing } from '../data/question-editing';
 
-/** One question of the earlier form, below a look at it as members get it. */
+/** Edits a question of the old form, with a preview above it. */
 @Component({
   selector: 'app-reg-question-builder',
   imports: [ionic, ModalHeadComponent, QuestionFieldsComponent, RegQuestionComponent, TranslatePipe],
@@ -42,10 +42,10 @@ import { QuestionEditing } from '../data/question-editing';
   `,
 })
 export class RegQuestionBuilder extends QuestionEditing {
-  /** How many the club has. */
+  /** The number of questions that the club has. */
   readonly clubRegistrationOptionsLength = input(0);
 
-  /** The product suggests it, and the club doesn't ask it yet. */
+  /** True if the question is only a suggestion that the club doesn't use yet. */
   protected readonly brivelQuestion = computed(
     () => !this.isNew() && !this.isOwn() && !this.settings().dravoVoucherId,
   );

@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { QuestionFieldsComponent } from '../components/question-fields.component';
 import { QuestionEditing } from '../data/question-editing';
 
-/** One question that the club asks, with a look at it as members get it. */
+/** Edits a question, with a preview of how members see it. */
 @Component({
   selector: 'app-reg-question-editor',
   imports: [ionic, ModalHeadComponent, QuestionFieldsComponent, RegQuestionComponent, TranslatePipe],

@@ -35,12 +35,15 @@ const heads: Record<Kind, string[]> = {
 
 interface Row {
   key: string;
-  /** As `heads` names them. */
+  /** The cells, in the order of `heads`. */
   cells: string[];
   actions: { text: string; values?: object; run: () => unknown }[];
 }
 
-/** Guardians who are not where their children are, and children without one. */
+/**
+ * Finds guardians who aren't on the teams of their children, and children without a guardian, and offers to correct
+ * this.
+ */
 @Component({
   selector: 'app-review-guardians',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -82,9 +85,9 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   readonly contactLabels = input.required<ContactLabel[]>();
 
   protected readonly kinds = kinds;
-  /** Empty for the summary. */
+  /** The open list. Empty for the summary. */
   protected readonly review = signal<Kind | ''>('');
-  /** As they were at first: what is done stays in sight with its mark. */
+  /** The lists as they were opened. Corrected entries stay visible with a mark. */
   protected readonly lists = signal<GuardianReview | undefined>(undefined);
   protected readonly guardians = computed(() => this.lists()?.guardians);
   protected readonly isAllWell = computed(() => {
@@ -122,7 +125,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   });
 
   ngOnInit(): void {
-    // A large club takes a moment; the shapes are drawn first.
+    // This can take a moment in a large club, so the placeholders are rendered first.
     setTimeout(() => this.find());
   }
 
@@ -131,7 +134,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     this.review.set(kind);
   }
 
-  /** Back to the summary, without what was put in order meanwhile. */
+  /** Returns to the summary, which no longer contains the corrected entries. */
   protected toSummary(): void {
     this.find();
     this.review.set('');
@@ -152,7 +155,8 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
 
     this.resolveAllWorking.set(true);
     try {
-      // Each as it stands once those before it are done: nobody loses their last place.
+      // Each row is read again after the previous one is done. Otherwise somebody could lose their last role in the
+      // club.
       for (const { key } of open) {
         await this.rows()
           .find((row) => row.key === key)
@@ -232,11 +236,12 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const key = `${guardian.userAccountId} ${contactLabel.contactLabelId}`;
     const remove = () => this.remove(guardian, contactLabel, place.addressLabelId);
     const { addressLabels } = this.byId().get(guardian.userAccountId) ?? guardian;
-    // A place of an earlier season lets nobody into the club.
+    // Roles from previous seasons don't count, because they give no access to the club.
     const isHere = (id: number) => this.contactLabels().some((label) => label.contactLabelId === id);
     const places = addressLabels.filter((one) => isLive(one) && isHere(one.contactLabelId));
     const isOnly = places.length < 2;
-    // Without any place they would be shut out of the club.
+    // The new role is added before the old one is removed. Without any role, the guardian would lose access to the
+    // club.
     const move = async () => !!better && (await this.add(guardian, better)) && remove();
     return {
       key,

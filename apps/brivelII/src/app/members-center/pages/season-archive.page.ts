@@ -12,7 +12,7 @@ import { isArchivedSeason } from '@common/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Ends a season and begins another that was prepared. Closes with "reload" once that is done. */
+/** Archives a season and starts another one. Closes with "reload" when this is done. */
 @Component({
   selector: 'app-season-archive-dialog',
   imports: [ionic, ModalHeadComponent, NotLoadedComponent, TranslatePipe],
@@ -113,13 +113,13 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
   private readonly current = computed(() =>
     ((this.seasons.hasValue() && this.seasons.value()) || []).filter((season) => !isArchivedSeason(season)),
   );
-  /** One that is still to come may be live already; it goes on from the one that runs. */
+  /** The seasons that can be archived. A season may be live before it begins, so those that have begun come first. */
   protected readonly canBeArchived = computed(() => {
     const live = this.current().filter((season) => season.live);
     const begun = live.filter(({ startTimestamp }) => startTimestamp <= Date.now());
     return begun.length ? begun : live;
   });
-  /** One that was prepared; also another that members see already. */
+  /** The seasons that can replace the archived one. */
   protected readonly canGoLive = computed(() => {
     const old = this.selectedSeason()?.clubSeasonId;
     return this.current().filter(({ clubSeasonId }) => clubSeasonId !== old);
@@ -140,7 +140,7 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
     }
   });
 
-  /** Nobody brings a season back that others are still playing. */
+  /** Asks for confirmation if the season hasn't ended yet, because it can't be restored. */
   private async isOver({ title, endTimestamp }: ClubSeason): Promise<boolean> {
     if (endTimestamp < Date.now()) return true;
     const day = this.dates.toFormat(endTimestamp, 'd MMMM yyyy');
@@ -152,14 +152,14 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
     this.chosen.update((chosen) => ({ ...chosen, [key]: clubSeasonId }));
   }
 
-  /** Where there is no choice nobody has to make one. */
+  /** The chosen season. If there is only one, nobody has to choose it. */
   private pick<Season extends { clubSeasonId: number }>(key: string, seasons: Season[]): Season | undefined {
     return seasons.length === 1
       ? seasons[0]
       : seasons.find(({ clubSeasonId }) => clubSeasonId === this.chosen()[key]);
   }
 
-  /** Who closes it after the seasons have changed needs them afresh, too. */
+  /** If the seasons have changed, they also have to be loaded again when the page is closed in another way. */
   protected override resultOnDismiss() {
     return this.productConflicts() ? 'reload' : undefined;
   }

@@ -4,7 +4,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { SeasonOption } from '../members-center.screens';
 
-/** What can be done with the club's season. */
+/** The menu of the club's season. */
 @Component({
   selector: 'app-season-options',
   imports: [ionic, TranslatePipe],

@@ -10,7 +10,7 @@ import { TickedMembersComponent } from '../components/ticked-members.component';
 import { kindsOf } from '../data/label-kinds';
 import { SquadsService } from '../data/squads.service';
 
-/** Puts all ticked members on a team. */
+/** Adds all selected members to a team. */
 @Component({
   selector: 'app-squad-allocator',
   imports: [ionic, ContactLabelIconComponent, TickedMembersComponent, TranslatePipe],
@@ -82,7 +82,7 @@ export class SquadAllocatorComponent {
   protected readonly squads = inject(SquadsService);
   private readonly stack = inject(IonNav, { optional: true });
 
-  /** It was left: the table takes its ticks away. */
+  /** Called when the page is closed, so that the table can clear its selection. */
   readonly callBack = input<() => unknown>();
 
   protected readonly kindsOf = kindsOf;

@@ -8,7 +8,7 @@ import { TickedMembersComponent } from '../components/ticked-members.component';
 import { kindsOf } from '../data/label-kinds';
 import { SquadsService } from '../data/squads.service';
 
-/** Takes all ticked members off a team. */
+/** Removes all selected members from a team. */
 @Component({
   selector: 'app-squad-de-allocator',
   imports: [ionic, ContactLabelIconComponent, TickedMembersComponent, TranslatePipe],
@@ -67,11 +67,11 @@ export class SquadDeAllocatorComponent {
   protected readonly squads = inject(SquadsService);
   private readonly stack = inject(IonNav, { optional: true });
 
-  /** It was left: the table takes its ticks away. */
+  /** Called when the page is closed, so that the table can clear its selection. */
   readonly callBack = input<() => unknown>();
 
   protected readonly kindsOf = kindsOf;
-  /** Where somebody of those who are ticked is. */
+  /** The teams with at least one of the selected members. */
   protected readonly shown = computed(() => this.squads.viewContactLabels().filter(({ count }) => count));
 
   protected async onCancel(): Promise<void> {

@@ -42,11 +42,11 @@ import { type Applicant, applicantsOf, familyOf, isIn, lacksBirthday, sameChild 
 import { DeclinedPaymentsService } from '../data/declined-payments.service';
 import { WaitingDecisionService } from '../data/waiting-decision.service';
 
-/** So long the list waits for what else is known of the applicants. */
+/** How long the list waits for additional data about the applicants, in milliseconds. */
 const PATIENCE = 3000;
 const EVERYBODY = -1;
 
-/** Who asked to join the club. An administrator lets them in here. */
+/** Lists the people who want to join the club, so that an administrator can accept or decline them. */
 @Component({
   selector: 'app-waiting-room',
   imports: [
@@ -95,14 +95,19 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly isKnown = computed(() => !!this.waiting());
   private readonly all = computed(() => applicantsOf(this.waiting() ?? [], this.contactLabels()));
   protected readonly sectionContactLabels = computed(() => this.all().sections);
-  /** What was decided since the list came: those cards keep their place, so that no tap meets the next one. */
+  /**
+   * The decisions since the list was loaded. These cards stay in place, so that nobody taps the next one by mistake.
+   */
   protected readonly decided = signal<ReadonlyMap<number, 'accept' | 'decline'>>(new Map());
-  /** Who was let in since then: guardians come with a child, and have no card beside the child's. */
+  /**
+   * The people who were accepted since then. Guardians are accepted with their child, and may have no card of their
+   * own.
+   */
   private readonly letIn = new Map<number, Contact>();
-  /** How many have asked to join since the list came. */
+  /** The number of people who have applied since the list was loaded. */
   protected readonly newcomers = signal(0);
   private readonly chosenSection = signal(EVERYBODY);
-  /** Of a section from which nobody is left there is no button any more. */
+  /** The id of the selected section. If it has no more applicants, everybody is shown. */
   protected readonly selectedSectionId = computed(() => {
     const id = this.chosenSection();
     return this.sectionContactLabels().some(({ contactLabelId }) => contactLabelId === id) ? id : EVERYBODY;
@@ -135,7 +140,7 @@ export class WaitingRoomPage implements OnDestroy {
       ]),
     );
   });
-  /** Children whom the club knows already, or who wait twice, by who waits in their name. */
+  /** The existing entry for each applicant who seems to be the same child. */
   protected readonly sameChildren = computed(() => {
     const members = this.everybody() ?? [];
     const open = this.all().open.map(({ contact }) => contact);
@@ -152,36 +157,37 @@ export class WaitingRoomPage implements OnDestroy {
     ),
   );
 
-  /** Undefined until it is known. */
+  /** The state of the applicants' forms. Undefined until it is loaded. */
   protected readonly forms = signal<ApplicantForms | undefined>(undefined);
   protected readonly sent = computed(() => {
     const forms = this.forms();
     return typeof forms === 'object' ? forms : undefined;
   });
-  /** What the list didn't wait for any longer has its place kept free. */
+  /** The data that wasn't loaded in time. Its space is reserved, so that the cards don't move when it arrives. */
   protected readonly late = signal({ sections: false, forms: false });
   protected readonly onDesktop = innerWidth > 768;
-  /** A card that was decided stays as long as its person is looked at. */
+  /** True while an applicant's page is open. Their card has to stay until it is closed. */
   private isReviewing = false;
 
   protected readonly loading = new Task(async () => {
     const user = this.account.getCurrentUser();
-    // Some who wait may be members already.
+    // The address book is needed to find applicants who are already members.
     const book = this.addressBook.whole();
     this.labels.forgetWaiting();
     const found = await firstValueFrom(this.labels.getWaitingRoomUsers(user));
     const isTold = found.length > 0 || (await this.labels.knowsWaiting());
     this.hasFailed.set(!isTold);
-    // Who was there before stays in sight.
+    // If loading has failed, the previous list stays visible.
     if (!isTold) return;
 
     const guardians = found.flatMap((one) => guardianIdsOf(one, one.addressBookId));
     const told = Promise.allSettled([
-      // They may have written since they came.
+      // The guardians may have written a message to the club since they registered.
       this.addressBook.getMissingContactList([...new Set(guardians)]),
       found.length && this.applicantForms.check().then((forms) => this.forms.set(forms ?? this.forms())),
     ]);
-    // What stands above the buttons would push them from under a thumb.
+    // This data appears above the buttons. It is loaded first, because the buttons would otherwise move while somebody
+    // is about to tap them.
     const above = [told, firstDefinedValue(this.labels.currentContactLabels), found.length && book];
     if (!this.isKnown()) {
       await withTimeout(Promise.all(above), PATIENCE);
@@ -266,7 +272,7 @@ export class WaitingRoomPage implements OnDestroy {
     await this.modals.open(memberProfile, { contact, inModal: true, updateContact }, sidePanel);
   }
 
-  /** What was decided on the applicant's own page, or by another administrator. */
+  /** Applies a decision that was made on the applicant's page, or by another administrator. */
   private updateContact(changed: Contact): void {
     const { userAccountId, address } = changed;
     const isIt = ({ userAccountId: id }: Contact) => id === userAccountId;
@@ -275,7 +281,7 @@ export class WaitingRoomPage implements OnDestroy {
     const wasDeclined = this.all().declined.some(({ contact }) => isIt(contact));
     if (wasDeclined && decision === 'decline') return;
 
-    // Their card comes back among the others.
+    // The applicant is no longer declined, so their card returns to the list.
     if (wasDeclined) {
       this.waiting.update((waiting) => waiting?.map((one) => (isIt(one) ? changed : one)));
     }
@@ -287,7 +293,10 @@ export class WaitingRoomPage implements OnDestroy {
     this.tellAdministrators();
   }
 
-  /** Those who came meanwhile push no card away from under a thumb. */
+  /**
+   * Counts new applicants, but doesn't add them to the list. Otherwise the cards would move while somebody is about to
+   * tap them.
+   */
   private async lookForNewcomers(): Promise<Contact[]> {
     const known = new Set(this.waiting()?.map(({ userAccountId }) => userAccountId));
     const user = this.account.getCurrentUser();
@@ -338,12 +347,12 @@ export class WaitingRoomPage implements OnDestroy {
     }
   }
 
-  /** A second later, as the answer to what was decided comes to the address book by then. */
+  /** Updates the number of applicants. This waits for a second, until the address book has the decision. */
   private tellAdministrators(): void {
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
   }
 
-  /** What two parents registered becomes one child, with both. */
+  /** Merges the two entries of a child whom both parents have registered. */
   protected readonly joining = new Task(async (contact: Contact, member: Contact) => {
     const names = this.families().get(contact.userAccountId)?.guardians ?? '';
     const text = (key: string) =>
@@ -358,7 +367,7 @@ export class WaitingRoomPage implements OnDestroy {
     this.tellAdministrators();
   });
 
-  /** One answer at a time: nobody is let in whose entry is just being removed. */
+  /** Only one decision can be made at a time, because two of them could concern the same family. */
   protected readonly isDeciding = computed(() => this.deciding.running() || this.joining.running());
 
   protected readonly undoing = new Task(async (contact: Contact) => {
@@ -371,7 +380,10 @@ export class WaitingRoomPage implements OnDestroy {
     this.tellAdministrators();
   });
 
-  /** With the guardians who were let in along with a child, unless another child of theirs is in. */
+  /**
+   * Undoes an acceptance. This includes the guardians who were accepted with the child, unless they have another
+   * accepted child.
+   */
   private async takeBack(contact: Contact): Promise<Contact[] | false> {
     const { userAccountId, addressBookId } = contact;
     const waited = new Map(this.waiting()?.map((known) => [known.userAccountId, known]));

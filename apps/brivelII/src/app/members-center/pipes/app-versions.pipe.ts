@@ -1,7 +1,10 @@
 import { Pipe, type PipeTransform } from '@angular/core';
 import { appVersions } from '../data/app-versions';
 
-/** `brivelSettings.appVersions | appVersions: true`: "iOS: 3.1.0, Drd: 3.0.12", or each in an element of its own. */
+/**
+ * Shows the versions of the app on a member's phones, such as "iOS: 3.1.0, Drd: 3.0.12". Without `plainText`, each
+ * version has its own HTML element.
+ */
 @Pipe({ name: 'appVersions' })
 export class AppVersionsPipe implements PipeTransform {
   transform(versions: Record<string, string> | undefined, plainText = false): string {

@@ -1,7 +1,10 @@
 import { Pipe, type PipeTransform } from '@angular/core';
 import { isKeyword } from '../data/member-search';
 
-/** Which classes a search has by its tags: `searchList | matchingTokenClasses`. Phrases stand behind the keywords. */
+/**
+ * The CSS classes for a search field with these tags, as in `searchList | matchingTokenClasses`. Keywords always come
+ * before other text.
+ */
 @Pipe({ name: 'matchingTokenClasses' })
 export class MatchingTokenClassesPipe implements PipeTransform {
   transform(tokens: readonly string[] = []): string {
