@@ -2,7 +2,7 @@ import type { Injector } from '@angular/core';
 import { RightsService } from '@app/session/data/rights.service';
 import { wait } from '@common/wait';
 
-/** This waits for the start of the app, and for what the person opens first. */
+/** The download waits for this time, so that it doesn't delay the start of the app and the first page. */
 const LATER = 5000;
 
 const tools = [

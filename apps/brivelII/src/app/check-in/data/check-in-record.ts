@@ -8,11 +8,11 @@ export type PersonValues = Record<'firstName' | 'lastName' | 'number' | 'email',
 
 /** The person who is checking in. */
 export interface CheckInContact {
-  /** 0 for people without an account. */
+  /** The person's id, or 0 for people without an account. */
   userAccountId: number;
   name: string;
   firstName: string;
-  /** Empty if it wasn't given. The same holds for the email address. */
+  /** The phone number. Empty if it wasn't given, like the email address. */
   number: string;
   email: string;
   /** The time at which the check-in began. */
@@ -25,7 +25,7 @@ export interface CheckInContact {
 export interface CheckInRecord {
   who: Who;
   hereTo?: HereTo;
-  /** Undefined if the venue has no events, or the right one isn't listed. */
+  /** The event for which the person has come. Undefined if the venue has no events, or the right one isn't listed. */
   eventFixture?: VenueEvent;
   contact?: CheckInContact;
 }

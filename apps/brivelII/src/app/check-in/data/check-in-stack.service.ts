@@ -8,7 +8,7 @@ import type { IonNav } from '@ionic/angular/ion-nav';
 @Injectable({ providedIn: 'root' })
 export class CheckInStackService {
   async push(stack: IonNav, page: Type<unknown>, inputs?: Record<string, unknown>): Promise<void> {
-    // Without `modal`, because that belongs to the previous entry.
+    // Leave out `modal`, because it belongs to the previous entry.
     history.pushState({ ...history.state, modal: undefined, checkInStep: true }, '');
     await stack.push(page, inputs);
   }

@@ -55,7 +55,7 @@ export class CheckInService {
     }
   }
 
-  /** Returns false if the server refuses or can't be reached, after telling the person. */
+  /** Sends a check-in. Returns false if the server refuses or can't be reached, after telling the person. */
   async doCheckIn(checkInData: CheckInData, loggedIn: true): Promise<CheckInReportRow | false>;
   async doCheckIn(checkInData: CheckInData, loggedIn: boolean): Promise<CheckInReportRow | boolean>;
   async doCheckIn(data: CheckInData, loggedIn: boolean): Promise<CheckInReportRow | boolean> {

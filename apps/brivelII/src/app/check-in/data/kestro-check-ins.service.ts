@@ -43,8 +43,8 @@ export class KestroCheckInsService {
   }
 
   /**
-   * Does the same for a list that is already on the screen. Returns undefined if that fails, without a message, so that
-   * the list can stay.
+   * Loads the check-ins again for a list on the screen. If that fails, returns undefined without a message, so that the
+   * list can stay.
    */
   async lookAgain(
     kestroUrl: string,

@@ -59,7 +59,7 @@ export class CheckinPage implements OnInit {
   protected readonly theForm = signal<{ form: PersonForm; isValid: boolean } | undefined>(undefined);
   /** What was typed before the page was loaded again. */
   protected readonly typed = signal<PersonValues | undefined>(undefined);
-  /** Undefined until they are loaded. */
+  /** The member's dependants. Undefined until they are loaded. */
   private readonly dependants = signal<Attendee[] | undefined>(undefined);
   private readonly adding = signal<PersonValues | undefined>(undefined);
   private readonly added = signal<PersonValues | undefined>(undefined);

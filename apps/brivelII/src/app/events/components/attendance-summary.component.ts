@@ -60,7 +60,7 @@ export class AttendanceSummaryComponent {
 
     this.eventRights.members();
     const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
-      // The same people as in the list that a tap opens.
+      // Socials list all parents, so count them, too.
       showGuardians: event.eventType === 'Social',
     });
     // People whose name isn't loaded yet may be parents, who don't count.

@@ -73,8 +73,8 @@ export class AvailabilityViewComponent {
   /** Shows whose answer this is. */
   readonly labelMe = input(false, { transform: booleanAttribute });
   /**
-   * Set after the deadline, when only managers can change answers. Selected players can still confirm that they will
-   * play.
+   * Hides the answers after the deadline, when only managers can change them. Selected players can still confirm that
+   * they will play.
    */
   readonly hideIfNotSelected = input(false);
   /** Shows only a small icon that opens the question, where there is little room. */

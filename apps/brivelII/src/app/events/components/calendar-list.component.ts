@@ -139,7 +139,7 @@ export class CalendarListComponent {
     }
   }
 
-  /** False while another page covers the list. */
+  /** Whether the list is visible. It isn't while another page covers it. */
   isOnScreen(): boolean {
     return !!this.scroller()?.nativeElement.clientHeight;
   }

@@ -65,7 +65,7 @@ export class EventHeadComponent {
     if (event.eventType !== 'Fixture' || !hasScore(event)) return undefined;
     return [scoreText(event.homeScore) || '0', scoreText(event.awayScore) || '0'];
   });
-  /** Whether the date needs a year, because the shirt has no room for it. */
+  /** Whether the year has to be shown beside the shirt, which only has room for the day and month. */
   protected readonly isFar = computed(() => this.dates.needsYear(this.event().startDate));
   /** The result in words, because the scores of a cricket match don't show who has won. */
   protected readonly sentence = computed(() =>

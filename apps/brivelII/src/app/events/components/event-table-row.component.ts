@@ -52,7 +52,7 @@ export class EventTableRowComponent {
     return score;
   });
   protected readonly isCricket = computed(() => isCricketMatch(this.event()));
-  /** Undefined for a friendly, which has the id -1. */
+  /** The name of the competition. Undefined for a friendly, which has the id -1. */
   protected readonly competition = computed(() => {
     const { competitionId } = this.event();
     return this.competitions().find((competition) => competition.competitionId === competitionId)?.title;

@@ -43,7 +43,7 @@ export class EventTimeComponent {
   private readonly dates = inject(DateTimeService);
 
   readonly label = input.required<string>();
-  /** -1 if the time isn't set. */
+  /** The time, or -1 if it isn't set. */
   readonly time = input.required<number>();
   readonly added = output();
   readonly cleared = output();

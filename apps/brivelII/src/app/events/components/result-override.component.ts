@@ -75,7 +75,7 @@ export class ResultOverrideComponent {
   protected readonly longest = LONGEST_SENTENCE;
   protected readonly results: ResultOverride['result'][] = ['win', 'lose', 'draw', 'wdraw', 'ldraw', 'tie'];
 
-  /** This is now the person's own correction, which the league's platform doesn't overwrite. */
+  /** Emits the correction. It is now the person's own, which the league's platform doesn't overwrite. */
   protected change({ result, sentence }: ResultOverride, fields: Partial<ResultOverride>): void {
     this.overrideChange.emit({ result, sentence, ...fields });
   }

@@ -110,7 +110,7 @@ export class UpcomingEventsComponent {
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
   private readonly all = toSignal(this.events.comingEvents);
   private readonly basics = inject(ClubBasicsService);
-  /** False if the data couldn't be loaded. */
+  /** Each of these signals is false if its data couldn't be loaded. */
   private readonly knowsLabels = toSignal(this.basics.labels);
   private readonly knowsFamily = toSignal(this.basics.family);
   private readonly lacksEvents = toSignal(this.events.hasFailed);

@@ -57,7 +57,7 @@ export class CompetitionsService {
   );
 
   /**
-   * The same competitions for a list on the screen, or false if they couldn't be loaded. The screen can then offer
+   * The competitions for a list on the screen, or false if they couldn't be loaded. The screen can then offer
    * `loadAgain`.
    */
   readonly listed: Observable<Loadable<Competition[]>> = combineLatest([
@@ -105,7 +105,7 @@ export class CompetitionsService {
     return new Map((await this.getAllComps()).map((competition) => [competition.competitionId, competition]));
   }
 
-  /** Returns a blank competition for -1, and false for one that the club doesn't have. */
+  /** The competition with this id. Returns a blank one for -1, and false for one that the club doesn't have. */
   getCompetitionById(competitionId: number): Competition | false {
     if (competitionId === -1) return blank();
     return this.live.find((competition) => competition.competitionId === competitionId) ?? false;
@@ -119,7 +119,7 @@ export class CompetitionsService {
     return answer && (answer.competitions.find((one) => one.competitionId === competitionId) ?? competition);
   }
 
-  /** Returns false if the server refuses, after telling the person. */
+  /** Creates or changes a competition. Returns false if the server refuses, after telling the person. */
   saveCompetition(competition: Competition): Promise<Competition | false> {
     const { competitionId, title, description, website, contactLabelIds = [] } = competition;
     const { flId, compType, leagueId } = competition.competitionData;

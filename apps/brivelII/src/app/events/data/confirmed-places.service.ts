@@ -33,7 +33,7 @@ export class ConfirmedPlacesService {
     return this.since(eventFixtureId, asked).reduce(putUser, users);
   }
 
-  /** Does the same for the signed-in person's own place, which is part of the event. */
+  /** Updates the signed-in person's own place, which is part of the event, in the same way as the list. */
   inEvent(event: EventFixture, asked: number): EventFixture {
     const own = event.eventUserStatus?.userAccountId;
     const places = this.since(event.eventFixtureId, asked).filter((one) => one.userAccountId === own);

@@ -62,7 +62,7 @@ export class EventChangesService {
       const planned = { ...event, notificationText };
       const made =
         dates.length < 2
-          ? // As the last of a series, which may still be on its way: then this is the same one.
+          ? // This request equals the last one of a series. If that is still being sent, the server saves it once.
             await this.batches.create(planned, { sendPrompts, publishICal: true })
           : await this.batches.createMultiple(planned, sendPrompts, left);
       if (!made || made === 'settings') return made ?? false;

@@ -47,7 +47,7 @@ export interface DateMark {
   eventFixtureId?: number;
 }
 
-/** If more people than this are invited, those who are missing in the address book aren't loaded one by one. */
+/** At a social with more people than this, those who are missing in the address book aren't loaded one by one. */
 const MANY = 250;
 
 /** What many screens need to show events. */

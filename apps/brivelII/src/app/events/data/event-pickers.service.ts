@@ -316,7 +316,7 @@ export class EventPickersService {
       canManageEvent(event, contact, labelsById(this.contactLabels() ?? []), place);
     return {
       isManager: manages(eventUser),
-      // Whether they manage the event without a special role in it.
+      // Whether the invited person would also manage the event without a special role.
       defaultManager: manages(null),
       managerReason: { isAdmin, isCreator, teamManager },
     };

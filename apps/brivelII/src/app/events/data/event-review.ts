@@ -165,7 +165,7 @@ export function treasurerSummary(rows: readonly PaymentReviewRow[], find: Find):
 
 export interface TeamTicketGroup {
   contactLabelId: number;
-  /** Empty for people who are on none of the event's teams. */
+  /** The name of the team. Empty for people who are on none of the event's teams. */
   name: string;
   attendees: { contact: Contact; ticketInfo?: PaymentReviewRow }[];
   attendeesPaidLength: number;

@@ -24,7 +24,7 @@ export const roleOptions: readonly RoleOption[] = [
   ...['coach', 'nonPlayer', 'umpire', 'referee', 'scorer', 'physio'].map((name) => option(name, false)),
 ];
 
-/** Returns a text such as "captainManager". Other screens read the rights from its words. */
+/** The role as the server stores it, for example "captainManager". Other screens read the rights from its words. */
 export function toUserType({ name, managerOptional }: RoleOption, manages: boolean): string {
   return managerOptional && manages ? `${name}Manager` : name;
 }

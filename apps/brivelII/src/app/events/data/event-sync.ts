@@ -90,7 +90,7 @@ export abstract class EventSync {
    * included, so check `isLiveEvent`. Undefined until the events are loaded.
    */
   readonly viewEvents: Observable<EventFixture[] | undefined> = this.shown.asObservable();
-  /** The same events. Until they are loaded, only those of the coming weeks. */
+  /** The person's events. Until all of them are loaded, this contains only those of the coming weeks. */
   readonly comingEvents: Observable<EventFixture[] | undefined> = combineLatest([
     this.shown,
     this.stored.comingWeeks,

@@ -12,7 +12,9 @@ export interface InviteeRow {
 
 /** A row in the list from which a team is selected. */
 export interface SelectionRow extends InviteeRow {
-  /** 0 for people in the team. All others follow by their answer. */
+  /**
+   * The person's position in the list: 0 for people in the team, and a higher number for the others, by their answer.
+   */
   listOrder: number;
 }
 

@@ -36,7 +36,7 @@ export function fixturesAddress(page: string): string | undefined {
   return grab([fixtures, ...queries].join('?'), '.js-fixtures-list');
 }
 
-/** Fails if the page has no table. */
+/** Reads a league table. Fails if the page has none. */
 export function readHockeyTable(text: string): LeaguePages {
   return { league: clean(find(text, '.js-competition-table')), results: '', fixtures: '' };
 }
@@ -48,7 +48,10 @@ export function readLeague(text: string): LeaguePages {
   return { league, results, fixtures };
 }
 
-/** Empty between two seasons. The addresses of images are completed, because they are relative to the original page. */
+/**
+ * Reads the fixtures of a competition. They are empty between two seasons. The addresses of images are completed,
+ * because they are relative to the original page.
+ */
 export function readFixtures(text: string, page: string): string {
   const list = pageBody(text).querySelector('.js-fixtures-list');
   if (!list) return '';

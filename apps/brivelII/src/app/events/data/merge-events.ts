@@ -9,8 +9,8 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 export const isWithheld = (event: EventFixture) => !isExistingEvent(event) && event.creatorId === -1;
 
 /**
- * Returns the merged list and the events that are new or different in it. With `knownOnly`, new events aren't added,
- * but returned as `aside`.
+ * Merges new events into a list. Returns the list, and the events that are new or different in it. With `knownOnly`,
+ * new events aren't added, but returned as `aside`.
  */
 export function mergeEvents(
   known: readonly EventFixture[],

@@ -54,7 +54,10 @@ export interface Scorecards {
   cards: ReadonlyMap<number, CricketScorecard>;
   /** The number of matches that have a scorecard on the platform. */
   of: number;
-  /** Set if the platform is slow. Resolves when loading has finished, and says if there are more scorecards. */
+  /**
+   * Exists only if the platform is slow. The promise resolves when loading has finished, and says if there are more
+   * scorecards.
+   */
   late?: Promise<boolean>;
 }
 
@@ -211,7 +214,7 @@ export class PlayCricketService {
     return firstValueFrom(this.http.absoluteGetText(address).pipe(timeout(PLATFORM_TIMEOUT_MS)));
   }
 
-  /** Returns undefined if the platform has no scorecard, or doesn't answer. */
+  /** Loads a scorecard from the platform. Returns undefined if there is none, or the platform doesn't answer. */
   private async fetchScorecard(event: EventFixture, noSave = false): Promise<CricketScorecard | undefined> {
     const matchId = encodeURIComponent(event.platformData?.fixtureId ?? '');
     const address = `${Environment.webHost}/brivel/data/play-cricket/match-detail.jsp?matchId=${matchId}`;

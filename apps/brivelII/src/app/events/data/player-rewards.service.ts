@@ -61,7 +61,7 @@ export class PlayerRewardsService {
   private readonly loaded = signal<(ReturnType<typeof rewardsOfPlayers> & { clubTotal: number }) | undefined>(
     undefined,
   );
-  /** Undefined while the person hides the players' details. */
+  /** The amounts to show. Undefined while the person hides the players' details. */
   readonly figures = computed(() => (this.playerInfo() ? this.loaded() : undefined));
 
   readonly isOffered = computed(() => hasBegun(rewardsOf(this.view.currentClub())));

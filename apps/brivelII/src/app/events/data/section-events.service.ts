@@ -35,7 +35,7 @@ export class SectionEventsService {
 
   /** The ids of the teams. Empty for the whole club. */
   readonly contactLabelIds = signal<readonly number[]>([]);
-  /** Empty for all types. */
+  /** The types of events to show. Empty for all types. */
   readonly eventTypes = signal<readonly EventType[]>([]);
 
   /** The dates between which events are loaded. Undefined until then. */
@@ -59,7 +59,7 @@ export class SectionEventsService {
   private readonly teams = computed(() =>
     withDescendantLabels(this.contactLabelIds(), labelsById(this.eventRights.allLabels() ?? [])),
   );
-  /** Undefined until the events and the teams are loaded. */
+  /** The events to show. Undefined until the events and the teams are loaded. */
   readonly viewEvents = computed(() => {
     const window = this.window();
     if (!window || !this.eventRights.allLabels()) return undefined;

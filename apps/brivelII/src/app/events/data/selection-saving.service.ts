@@ -13,7 +13,7 @@ export class SelectionSavingService {
   private readonly events = inject(EventFixtureService);
   private readonly eums = inject(EventUserMapService);
 
-  /** Returns true once the server has saved the change. */
+  /** Sends one change to the server. Returns true once it is saved. */
   async save(update: SelectionUpdate): Promise<boolean> {
     const { eventFixtureId: id, userAccountId: who, action, newPosition = '' } = update;
     const place = this.eums.getEventUserMap(id).find(({ userAccountId }) => userAccountId === who);

@@ -21,7 +21,7 @@ const FEW = 50;
 const BATCH = 250;
 
 export interface Merge {
-  /** False for events that are shown, but not stored on the device. */
+  /** Whether to store the events on the device. If not, they are only shown until the app is closed. */
   persist?: boolean;
   /** Doesn't add new events to the calendar. They can still be found by their id. */
   knownOnly?: boolean;
@@ -77,7 +77,7 @@ export class StoredEventsService {
     return this.showComingWeeks(rows);
   }
 
-  /** Does the same with events from the server, because storing a long list takes a second. */
+  /** Publishes the events of the coming weeks from the server's answer, because storing a long list takes a second. */
   showComingWeeks(events: readonly EventFixture[]): boolean {
     const { from, until } = comingWeeks();
     const coming = events
@@ -154,8 +154,8 @@ export class StoredEventsService {
   }
 
   /**
-   * Returns a function that makes the row to store for an event. For an event that is already stored, it leaves out a
-   * long list of invited people. Call this before the changed events are published.
+   * Prepares events for the store. The returned function leaves out a long list of invited people if the event is
+   * already stored. Call this before the changed events are published.
    */
   private rowsOf(changed: readonly EventFixture[]): (event: EventFixture) => EventFixture {
     const known = new Set(changed.filter(({ eventFixtureId }) => this.get(eventFixtureId)));

@@ -31,7 +31,7 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
   private readonly alerts = inject(AlertsService);
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
 
-  /** Undefined for a new competition. */
+  /** The id of the competition. Undefined for a new one. */
   readonly competitionId = input<number>();
   readonly contactLabel = input<ContactLabel>();
   readonly importData = input<ImportedCell>();

@@ -681,7 +681,7 @@ export class EditEventComponent extends FormScreen<void> {
     return !!event && isVisibleToInvitees(event, event.eventUsersData?.data ?? []);
   }
 
-  /** Returns undefined if the person cancels. */
+  /** Asks for the reason of a cancellation. Returns undefined if the person cancels. */
   private async askReason(eventType: EventFixture['eventType']): Promise<string | undefined> {
     const reason = await this.alerts.prompt(
       `events.editEvent.cancel${eventType}`,

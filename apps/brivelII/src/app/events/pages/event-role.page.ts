@@ -45,7 +45,7 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
   );
   private readonly before = computed(() => fromUserType(this.eventUser().userType));
   protected readonly chosen = linkedSignal(() => this.before()?.name ?? INVITED);
-  /** Whether they manage the event, if the chosen role allows both. */
+  /** Whether the person manages the event, if the chosen role allows both. */
   protected readonly manages = linkedSignal(() => this.before()?.manager ?? false);
   protected readonly changes = signal(false);
 

@@ -39,7 +39,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 
 const WEEKS = 6;
-/** These sizes are in pixels. */
+/** Sizes in pixels: the height of a row and of the heading, and the widths of the columns. */
 const ROW = 61;
 const HEAD = 64;
 const NAME = 148;

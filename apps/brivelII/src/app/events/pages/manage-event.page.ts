@@ -155,7 +155,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
   /** The memberships that the teams require. Only managers see them. */
   protected readonly requirements = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
-  /** Whether it is known for anybody if they have paid. */
+  /** Whether the payments of at least one member are known. */
   protected readonly marksMembers = computed(() => {
     const members = [...(this.requirements()?.members.values() ?? [])];
     return members.some(({ checkedMembership }) => checkedMembership && !checkedMembership.isUnknown);
@@ -579,7 +579,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     });
   }
 
-  /** Returns false to keep the table open. */
+  /** Applies the ticks from the table. Returns false to keep the table open. */
   private async applyLongTerm({ removeFromDraft, addToDraft }: DraftChange): Promise<boolean> {
     if (removeFromDraft.length) {
       const names = removeFromDraft.map(({ contact }) => fullName(contact)).join(' & ');

@@ -45,7 +45,7 @@ export class MultiSelectComponent {
   protected readonly isEditing = this.paneMessages.editsSelection.asReadonly();
   protected readonly theEvent = signal<EventFixture | undefined>(undefined);
   protected readonly type = signal<Move | undefined>(undefined);
-  /** Whether they stay in the other teams of that day. */
+  /** Whether the marked people stay in the other teams of that day ("addTo") or leave them ("moveTo"). */
   protected readonly action = signal<'addTo' | 'moveTo'>('addTo');
   protected readonly savingSelectionChanges = signal(false);
   protected readonly target = computed(() => {

@@ -109,7 +109,7 @@ export class TicketsByTeamPage extends ModalScreen<void> {
       this.addressBook.getContactSync(id),
     ),
   );
-  /** -1 while all teams are listed. */
+  /** The id of the chosen team, or -1 while all teams are listed. */
   protected readonly selected = signal(-1);
   protected readonly group = computed(() =>
     this.groups().find(({ contactLabelId }) => contactLabelId === this.selected()),

@@ -15,7 +15,7 @@ import type { Method, Reply, Request } from '@common/wire/wire';
 /** An email with what happened to it for each recipient. */
 export interface MailStatsEntry {
   forwardEmail: ForwardedEmail;
-  /** Undefined if the details can't be loaded. */
+  /** What happened to the email. Undefined if the details can't be loaded. */
   items?: MailEventItem[];
   fromWs: 'statsScanner' | 'getEmailEventStats';
 }
@@ -106,8 +106,8 @@ export class BrivelMailService {
   }
 
   /**
-   * The same for several emails, from the delivery log. Each email is looked up only once in three minutes, and gets
-   * the time of that. Undefined if the log can't be read.
+   * What happened to several emails for each recipient, from the delivery log. Each email is looked up only once in
+   * three minutes, and gets the time of that. Undefined if the log can't be read.
    */
   async statsScanner(emails: readonly ForwardedEmail[]): Promise<MailStatsEntry[] | undefined> {
     if (!emails.length) return undefined;

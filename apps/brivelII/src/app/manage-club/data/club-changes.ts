@@ -5,7 +5,7 @@ import type { ClubRecord } from '@common/wire/session';
 export interface ClubEdits {
   /** Less than 1 if there is none. */
   requireOptInSeasonId?: number;
-  /** -1 if there is none. */
+  /** The date that decides who is a junior, or -1 if there is none. */
   juniorCutOffDate?: number;
   teamNews?: boolean;
   photoConsentAdminOnly?: boolean;

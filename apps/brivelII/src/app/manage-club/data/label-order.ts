@@ -3,7 +3,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 /** A team, group or section as a row in the club's tree. */
 export interface LabelRow {
   label: ContactLabel;
-  /** 0 for rows at the top. */
+  /** The level of the row in the tree. 0 for rows at the top. */
   depth: number;
 }
 

@@ -36,7 +36,10 @@ export class ClubOfficersPage {
   private readonly roles = inject(SpecialRolesService);
 
   private readonly addressBook = inject(AddressBookService);
-  /** Undefined until all members are loaded. In the first seconds, the list contains only the person themselves. */
+  /**
+   * The club's members. Undefined until all of them are loaded, because the list first contains only the person
+   * themselves.
+   */
   private readonly members = toSignal(
     combineLatest([this.addressBook.viewAddressBook, this.addressBook.full2022AddressBookReady]).pipe(
       map(([members, isComplete]) => (isComplete ? members : undefined)),

@@ -75,7 +75,7 @@ export class EmailReportsPage {
   protected readonly knowsAll = computed(() => !!this.members() || this.everybody.membersFailed());
 
   protected readonly search = signal('');
-  /** Undefined until the first page is loaded, and if that fails. */
+  /** The loaded emails. Undefined until the first page is there, and if that fails. */
   private readonly emails = signal<ForwardedEmail[] | undefined>(undefined);
   protected readonly hasMore = signal(false);
   protected readonly viewEmailList = computed(() => {

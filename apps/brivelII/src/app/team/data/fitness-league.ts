@@ -39,8 +39,8 @@ export function takesPart(address: Partial<ContactAddress> | null | undefined): 
 }
 
 /**
- * Whether a member has left the league. Other members can't see this, but the server sends them only people who take
- * part.
+ * Whether a member has left the league. Other members don't get this field, but the server sends them only people who
+ * take part.
  */
 const hasLeft = (address: Partial<ContactAddress> | null | undefined) =>
   (address?.fitnessLeagueOptOut ?? 0) > 1;
@@ -75,7 +75,7 @@ export function hasMixOfPlayers(contacts: readonly Contact[], label: ContactLabe
 
 export interface LeagueRow extends Record<ChartType, number> {
   contact: Contact;
-  /** The member's result as a part of the best one. */
+  /** The member's result as a percentage of the best one. */
   share: number;
   position: number;
 }

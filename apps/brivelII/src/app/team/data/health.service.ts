@@ -35,7 +35,7 @@ interface HealthPlugin {
 interface Workout {
   workoutType: string;
   startDate: string;
-  /** In seconds. */
+  /** The length of the activity, in seconds. */
   duration: number;
   totalEnergyBurned?: number;
   totalDistance?: number;

@@ -8,7 +8,7 @@ import type { LeagueFilter } from './fitness-league';
 export class LeagueChoicesService {
   private readonly sheets = inject(SheetsService);
 
-  /** Undefined if the person cancels. */
+  /** Asks which members the league should show. Returns undefined if the person cancels. */
   filter(current: LeagueFilter): Promise<LeagueFilter | undefined> {
     const filters = (['', 'playersOnly', 'nonPlayers'] as const).map((value) => ({
       label: `strivo.filter.${value || 'all'}`,

@@ -7,7 +7,7 @@ import { countStats, percentage, type StatKind } from './season-stats';
 /** A player's season in one team. */
 export interface TeamDetail {
   team: ContactLabel;
-  /** Undefined if only managers can see who played. */
+  /** The number of matches that the player has played. Undefined if only managers can see this. */
   appearances: number | undefined;
   /** The percentage of the team's past matches. */
   appearancePercentage: number;

@@ -32,7 +32,9 @@ export class SeasonPeriodService {
 
   readonly season = signal<ClubSeason | undefined>(undefined);
   readonly seasons = signal<ClubSeason[]>([]);
-  /** Undefined until the club's seasons are loaded. */
+  /**
+   * The first and last day of the chosen season, or of the last weeks. Undefined until the club's seasons are loaded.
+   */
   readonly period = computed(() => {
     if (!this.isKnown()) return undefined;
 

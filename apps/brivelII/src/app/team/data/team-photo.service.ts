@@ -20,7 +20,7 @@ export class TeamPhotoService {
   private readonly loader = inject(LoaderService);
   private readonly sheets = inject(SheetsService);
 
-  /** Returns the new photo as a data URL. */
+  /** Changes or removes the photo of a team. Returns a new photo as a data URL. */
   async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<string | undefined> {
     if (!hasPhoto(label)) return this.getNewImage(label, fileInput);
 

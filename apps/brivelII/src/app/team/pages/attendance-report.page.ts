@@ -90,7 +90,7 @@ export class AttendanceReportComponent {
       this.contactLabel() ??
       this.allLabels()?.find(({ contactLabelId }) => contactLabelId === Number(this.contactLabelId())),
   );
-  /** The same team in the chosen season, if that isn't the current one. */
+  /** The team's record for the chosen season, if that isn't the current one. */
   private readonly teamThen = signal<ContactLabel | undefined>(undefined);
   protected readonly isUnknown = computed(() => !!this.allLabels() && !this.team());
   protected readonly incSelection = signal(false);

@@ -261,7 +261,7 @@ export class TeamPage extends LinkedModalScreen {
     loader: ({ params: { id } }) => this.loadNextWeeks(id),
   });
   private readonly known = toSignal(inject(EventUserMapService).getClubCalendarEvents());
-  /** The same matches with their latest changes. */
+  /** The team's next matches, with everything that has changed since they were loaded. */
   private readonly clubEvents = computed(() => {
     const events = this.nextWeeks.hasValue() && this.nextWeeks.value();
     if (!events) return undefined;

@@ -22,7 +22,9 @@ export class ImportFixturesService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  /** Returns false if the server refuses, after telling the person. */
+  /**
+   * Lets the server read the matches from a league's website. Returns false if it refuses, after telling the person.
+   */
   async matchScrape(
     teamId: string,
     type: MatchScrape['type'],
@@ -211,7 +213,7 @@ export function fullTimeTeam(text: string): LeagueTeam | undefined {
   return /^\d+$/.test(teamId) ? { teamId, website: fullTimePage(teamId) } : undefined;
 }
 
-/** Does the same for Play-Cricket, where each club has its own subdomain. */
+/** Finds a team on Play-Cricket by its number, or by the address of its page. Each club has its own subdomain there. */
 export function playCricketTeam(text: string): LeagueTeam | undefined {
   const known = text.trim();
   if (/^\d+$/.test(known)) return { teamId: known, website: `${Environment.playCricketSite}/Teams/${known}` };

@@ -30,7 +30,7 @@ export interface ImportCell {
   /** Further details from the league. */
   srcData?: PlatformData & Record<string, unknown>;
   field?: CellMatch;
-  /** Undefined until the cell has been checked. */
+  /** Whether the cell can be used. Undefined until it has been checked. */
   valid?: boolean;
   /** The id of the match that was found, or -1 for none or a friendly. */
   matchValue?: number;
@@ -257,7 +257,10 @@ export function withTeam(
   });
 }
 
-/** Does the same for a league or cup. Without `matched`, it is a friendly, and `friendly` is the text for that. */
+/**
+ * Sets the league or cup for a cell, and for all cells with the same text in this column. Without `matched`, it is a
+ * friendly, and `friendly` is the text for that.
+ */
 export function withCompetition(
   table: ImportTable,
   at: number,
