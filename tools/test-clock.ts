@@ -1,5 +1,5 @@
-// Tests always start at the same time of the same day. To try another moment: NOW=2027-03-28T00:30 npx vitest run
-// events/
+// Tests always start at the same time of the same day. To try another moment:
+//   NOW=2027-03-28T00:30 npx vitest run events/
 const ahead = new Date(process.env['NOW'] ?? '2026-11-11T10:00').getTime() - Date.now();
 
 globalThis.Date = new Proxy(Date, {

@@ -60,8 +60,8 @@ function tell(kind: string, way: string, more = ''): void {
 }
 
 /**
- * The translation keys of all areas, and the texts in other languages. If one of them appears on a page, a translation
- * is missing.
+ * The translation keys of all areas, and the English texts that have a translation. If one of them appears on a page, a
+ * translation is missing.
  */
 const keys = new Set<string>();
 const foreign = new Set<string>();

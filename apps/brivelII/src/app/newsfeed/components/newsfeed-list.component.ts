@@ -250,7 +250,7 @@ export class NewsfeedListComponent {
     await this.modals.open(newPost, {}, { cssClass: 'inset-growing-modal' });
   }
 
-  /** Opens the media library's upload, for many photos and videos with their own captions and tags. */
+  /** Opens the upload for a post with many photos and videos, each with its own caption and tags. */
   protected async startUpload(): Promise<void> {
     const { MediaService } = await import('@app/vimbly/data/media.service');
     await this.injector.get(MediaService).createModal();

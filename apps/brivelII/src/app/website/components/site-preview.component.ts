@@ -145,7 +145,7 @@ export class SitePreviewComponent {
     this.inSight = page;
     const turn = ++this.turn;
     try {
-      // Another preview may be open on top of this one, and show another page.
+      // Use the returned page, because another preview may be open and show a different one.
       const target = await this.renderService.render(page, 'PREVIEW', pageOffset);
       if (target && turn === this.turn) {
         this.send({ page: { html: target.htmlData } });

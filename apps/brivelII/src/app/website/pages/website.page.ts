@@ -19,7 +19,7 @@ import { PublishService } from '../data/publish.service';
 import { SiteFilesService } from '../data/site-files.service';
 import { pageFinder } from '../website.screens';
 
-/** Until this time, a notice said that the tools were recently updated. */
+/** The time until which the tools show the badge "updated". */
 const UPDATED = 1593594000000;
 
 /** The home page for webmasters, with the website's visits and the tools to edit it. */
