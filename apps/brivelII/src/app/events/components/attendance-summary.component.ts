@@ -63,7 +63,7 @@ export class AttendanceSummaryComponent {
       // Socials list all parents, so count them, too.
       showGuardians: event.eventType === 'Social',
     });
-    // People whose name isn't loaded yet may be parents, who don't count.
+    // People whose name isn't loaded yet may be parents, who only count at socials.
     const isPartial = summary.missing.some(({ userAccountId }) => userAccountId > 0);
     return isPartial && !this.isBookWhole() ? undefined : countAttendance(event, summary);
   });

@@ -244,7 +244,10 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     );
   }
 
-  /** Keeps the person's own score, and shows what others enter from now on in all other fields. */
+  /**
+   * Stores the changed fields with the current result. In all other fields, the person sees what others enter from now
+   * on.
+   */
   private change(fields: ResultEdits['fields']): void {
     const [before, { homeScore, awayScore, homeFixture }] = [resultOf(this.known()), this.draft()];
     const own = { homeScore, awayScore, homeFixture, ...fields };

@@ -9,7 +9,7 @@ export interface TeamDetail {
   team: ContactLabel;
   /** The number of matches that the player has played. Undefined if only managers can see this. */
   appearances: number | undefined;
-  /** The percentage of the team's past matches. */
+  /** The percentage of the team's past matches in which the player took part. */
   appearancePercentage: number;
   /** What the player did, without anything that is zero. */
   stats: { kind: StatKind; count: number }[];
