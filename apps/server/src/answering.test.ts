@@ -45,7 +45,7 @@ it.each([
   ['null for a text', { firstName: null }, 'updateProfile.updateFields.firstName'],
   ['a record for a text', { lastName: { toString: 1 } }, 'updateProfile.updateFields.lastName'],
   ['a text without an end', { firstName: 'x'.repeat(20_000) }, 'Please shorten it'],
-])('refuses %s, before a handler has it', async (_, updateFields, words) => {
+])('refuses %s before any handler receives it', async (_, updateFields, words) => {
   const { world, ask } = setUp();
   const { userAccountId: targetUserAccountId } = world.personNamed('Noor Haddad');
   const who = { addressId: 1, addressBookId: 101, targetUserAccountId };
@@ -53,7 +53,7 @@ it.each([
   expect(answer.responseMessage).toContain(words);
 });
 
-it('refuses a request that lacks a field, or that would take long for its size', async () => {
+it('refuses a request without a required field, or one that would take too long to process', async () => {
   const { ask } = setUp();
   const deep = '['.repeat(5000) + ']'.repeat(5000);
   const cases: [string, object, string][] = [
@@ -71,14 +71,14 @@ it('refuses a request that lacks a field, or that would take long for its size',
   }
 });
 
-it('knows who asks by the hash, since a method may name another person', async () => {
+it('identifies the sender by the credential, because a method may name another person', async () => {
   const { world, answering, ask } = setUp();
   await ask('Noor Haddad', 'syncEvents', { userAccountId: 1002 });
   const { userAccountId } = world.personNamed('Noor Haddad');
   expect(answering.received).toMatchObject([{ userAccountId, fields: { userAccountId: 1002 } }]);
 });
 
-it('does once what is asked again, and answers the same', async () => {
+it('handles a repeated request only once, and returns the same answer', async () => {
   const { ask } = setUp();
   const first = ask('Maëlle Kowalczyk', 'saveEvent', training, 'same');
   const again = ask('Maëlle Kowalczyk', 'saveEvent', training, 'same');
@@ -88,7 +88,7 @@ it('does once what is asked again, and answers the same', async () => {
   expect(saved).toHaveLength(1);
 });
 
-it('remembers what somebody asked, however much others ask', async () => {
+it('remembers a member’s request, however many requests others make', async () => {
   const { ask } = setUp(5000);
   const save = () => ask('Maëlle Kowalczyk', 'saveEvent', training, 'same');
   const { responseData } = await save();
@@ -109,7 +109,7 @@ it('delays, refuses or drops only the next answer of a method', async () => {
   expect(next.eventFixtureId).toBe(known.eventFixtureId + 1);
 });
 
-it('lets managers manage their teams and what lies below, administrators all, nobody another club', () => {
+it('lets managers manage their own teams and those below, administrators all teams, and nobody another club', () => {
   const { world } = setUp();
   const team = (name: string) => world.teamsOf('saltmarsh').find((one) => one.name === name)!.teamId;
   const may = (name: string, teamName: string, club = 'saltmarsh') =>
@@ -126,7 +126,7 @@ it('lets managers manage their teams and what lies below, administrators all, no
   expect(may('Gwenllian Prys-Abercrombie', 'Under 10 Sprats', 'hollowood')).toBe(false);
 });
 
-it('gives every start the same people, and no two people one name', () => {
+it('creates the same people at every start, and no address twice', () => {
   const [one, other] = [new World({ key: 'k' }), new World({ key: 'k' })];
   expect([...one.accounts.values()].map(({ email }) => email)).toEqual(
     [...other.accounts.values()].map(({ email }) => email),
@@ -136,7 +136,7 @@ it('gives every start the same people, and no two people one name', () => {
   expect(new Set(emails).size).toBe(emails.length);
 });
 
-it('lets a page that draws an event show it, and do nothing else', async () => {
+it('lets a page that draws an event show the event, but do nothing else', async () => {
   const { world, ask } = setUp();
   const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
   const userHash = world.issuePass({ userAccountId, club: 'saltmarsh', eventFixtureId: 1 });
@@ -153,7 +153,7 @@ it('lets a page that draws an event show it, and do nothing else', async () => {
   expect(await draw('syncEvents', { club: 'tern' })).toMatchObject(no);
 });
 
-it('tells who draws the website what visitors may know of the club, and no address', async () => {
+it('gives the website only public information about the club, and no e-mail addresses', async () => {
   const { world, ask } = setUp();
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   const userHash = world.issuePass({ purpose: 'render', userAccountId, club: 'saltmarsh' });
@@ -167,7 +167,7 @@ it('tells who draws the website what visitors may know of the club, and no addre
   expect(club.sitesData.clubEmail).toEqual({ general: ['*'], juniors: [] });
 });
 
-it('shows nobody who plays to a widget on the web', async () => {
+it('hides members from a widget on the web', async () => {
   const { world, ask } = setUp();
   const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
   const apiKey = world.issuePass({ userAccountId, club: 'saltmarsh' });
@@ -176,7 +176,7 @@ it('shows nobody who plays to a widget on the web', async () => {
   expect(await show('getContacts')).toMatchObject({ responseType: 'error' });
 });
 
-it('keeps the notes of events from a widget on the web', async () => {
+it('hides the notes of events from a widget on the web', async () => {
   const { world, ask } = setUp();
   const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
   const { events } = calendarOf(world, 'saltmarsh');
@@ -191,7 +191,7 @@ it('keeps the notes of events from a widget on the web', async () => {
   expect((await show({ userHash: '', apiKey })).notes).toBe('');
   events.set(eventFixtureId, { ...event!, notes: '<p>Conceded</p><p>Their keeper was ill</p>' });
   expect((await show({ userHash: '', apiKey })).notes).toBe('Conceded');
-  // What a committee plans for itself isn't there at all.
+  // Events of a committee are not shown at all.
   const { teamId } = world.teamsOf('saltmarsh').find(({ kind }) => kind === 'group')!;
   events.set(eventFixtureId, { ...event!, contactLabelIds: [teamId] });
   expect((await show({})).eventFixtureId).toBe(eventFixtureId);

@@ -15,7 +15,7 @@ function setUp() {
   return { world, ask, id };
 }
 
-it('links a relative who sees no more of a child than others, until they answer for it', async () => {
+it('shows a relative a child’s details only while they are the child’s guardian', async () => {
   const { ask, id, world } = setUp();
   const [wren, sami] = [id('Wren Ito'), id('Sami Haddad')];
   const link = { guardianUserId: wren, dependantUserId: sami, relationshipType: 'Aunt' };
@@ -33,7 +33,7 @@ it('links a relative who sees no more of a child than others, until they answer 
     world.membership('saltmarsh', wren)?.roles.some(({ name }) => name === 'Guardian') ?? false;
   await ask(administrator, 'addUserRelation', { ...link, guardian: true });
   expect([await detailsOfSami(), isOnTeam()]).toEqual([true, true]);
-  // Separated parents: one of them has no rights any more.
+  // One of two separated parents loses the rights of a guardian.
   await ask(administrator, 'addUserRelation', { ...link, guardian: false });
   expect([await detailsOfSami(), isOnTeam()]).toEqual([false, false]);
   const turned = { guardianUserId: sami, dependantUserId: wren, relationshipType: 'Son', guardian: true };
@@ -44,7 +44,7 @@ it('links a relative who sees no more of a child than others, until they answer 
   expect(await ask(administrator, 'deleteUserRelation', ids)).toEqual({ deleted: false });
 });
 
-it('leaves a mother her say in all clubs, whatever an administrator does', async () => {
+it('restores a mother’s rights in all clubs if an administrator makes her a guardian again', async () => {
   const { ask, id, world } = setUp();
   const guardianUserId = id('Noor Haddad');
   const child = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
@@ -60,11 +60,11 @@ it('leaves a mother her say in all clubs, whatever an administrator does', async
   expect(parents).toEqual([[guardianUserId], [], [guardianUserId]]);
 });
 
-describe('somebody whom only an officer named', () => {
+describe('a guardian named only by an administrator', () => {
   const founder = 'Tomasz Quill';
   const named = () => {
     const { world, ask, id } = setUp();
-    /** They run one club, which the child has opened, and it joins another later. */
+    /** The guardian runs a club that the child has opened. The child joins another club later. */
     const claim = async (child: number, joined = Date.now() - 1000) => {
       world.join('tern', id(founder), { administrator: true });
       world.join('tern', child, { joined });
@@ -84,14 +84,14 @@ describe('somebody whom only an officer named', () => {
     return { world, ask, id, claim, inChats, child };
   };
 
-  it('answers for a child in no other club, also after taking its parents away in theirs', async () => {
+  it('has no rights over the child in other clubs, even after removing the child’s parents in their own club', async () => {
     const { world, ask, id, claim, inChats, child } = named();
     const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
     await claim(sami);
     expect(inChats(sami)).toEqual([sami, noor]);
     const venue = [...calendarOf(world, 'saltmarsh').venues.values()].find(({ kestroUrl }) => kestroUrl)!;
     const data = { kestroUrl: venue.kestroUrl, userAccountId: sami, eventFixtureId: 0, name: 'Sami Haddad' };
-    // He comes as any visitor does.
+    // The founder can check him in only as a visitor.
     const [his, hers] = [id(founder), noor].map((who) => checkInAt(world, data as never, who).userAccountId);
     expect([his, hers]).toEqual([0, sami]);
 
@@ -105,7 +105,7 @@ describe('somebody whom only an officer named', () => {
     expect(world.outbox.letters.at(-1)?.to).toBe(world.personNamed('Noor Haddad').email);
   });
 
-  it('reads along where an adult writes to a child alone, until a family names its parents, and runs no club', async () => {
+  it('joins a conversation between the child and one adult until a family names the parents, unless the guardian runs a club', async () => {
     const { world, id, claim, inChats, child } = named();
     const { userAccountId } = child();
     await claim(userAccountId);
@@ -120,7 +120,7 @@ describe('somebody whom only an officer named', () => {
     expect(inChats(userAccountId, true)).toEqual([userAccountId]);
   });
 
-  it('does so again after the child was deleted and is invited back, as in the club that knew it first', async () => {
+  it('joins such a conversation again after the first club has deleted the child and invited them back', async () => {
     const { world, ask, id, claim, inChats, child } = named();
     const kofi = child();
     const { userAccountId } = kofi;
@@ -141,7 +141,7 @@ describe('somebody whom only an officer named', () => {
   });
 });
 
-it('has a child’s parents from earlier clubs read along until one of its own is in the club without running it', async () => {
+it('adds a child’s parents from earlier clubs to conversations until a parent who does not run the club is a member', async () => {
   const { id, world } = setUp();
   const [father, mother] = [id('Noor Haddad'), id('Bo Li')];
   const son = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
@@ -154,7 +154,7 @@ it('has a child’s parents from earlier clubs read along until one of its own i
   here.administrator = true;
   expect(readers()).toEqual([mother, father]);
   here.administrator = false;
-  // The club typed her in, and she never came; or a form named her, and nobody has shown to read there.
+  // The club entered her, but she never signed in. Or a form named her with an address that nobody has proved.
   here.entered = world.accounts.get(mother);
   expect(readers()).toEqual([mother, father]);
   delete here.entered;
@@ -163,7 +163,7 @@ it('has a child’s parents from earlier clubs read along until one of its own i
   expect(readers()).toEqual([mother, father]);
 });
 
-it('lets a guardian go with the last child, whatever team they were on in a season that is over', async () => {
+it('removes a guardian together with the last child, even if the guardian was on a team in a past season', async () => {
   const { ask, world } = setUp();
   const join = (firstName: string, fields: object = {}) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '' });
@@ -183,7 +183,7 @@ it('lets a guardian go with the last child, whatever team they were on in a seas
   expect(world.membership('saltmarsh', adult.userAccountId)).toBeUndefined();
 });
 
-it('keeps a treasurer without a team in the club who answers for nobody there any more', async () => {
+it('keeps a treasurer without a team in the club after they stop being a guardian', async () => {
   const { ask, world } = setUp();
   const join = (firstName: string, fields: object = {}) =>
     world.join(
@@ -197,7 +197,7 @@ it('keeps a treasurer without a team in the club who answers for nobody there an
   expect(world.membership('saltmarsh', guardianUserId)?.treasurer).toBe(true);
 });
 
-it('has no child answer for another, as when a son is called like his father', async () => {
+it('does not make one child the guardian of another, even if father and son share a name', async () => {
   const { ask, id } = setUp();
   const [sami, laila] = [id('Sami Haddad'), id('Laila Haddad')];
   const link = { guardianUserId: sami, dependantUserId: laila, relationshipType: 'Brother' };
@@ -205,7 +205,7 @@ it('has no child answer for another, as when a son is called like his father', a
   await ask(administrator, 'addUserRelation', { ...link, guardian: false });
 });
 
-it('tells who is out of the club no more of it', async () => {
+it('hides a club’s notifications from former members', async () => {
   const { ask, id, world } = setUp();
   const wren = id('Wren Ito');
   const message = { userAccountIds: [wren], message: 'The car park is closed', targetUrl: '' };
@@ -219,7 +219,7 @@ it('tells who is out of the club no more of it', async () => {
   expect(await clubs()).not.toContain('saltmarsh');
 });
 
-it('invites members of the club only, and without any sends the sender a test', async () => {
+it('invites only members of the club, and sends the sender a test if nobody is chosen', async () => {
   const { ask, id, world } = setUp();
   const mail = { isSeasonOptIn: false, subject: 'Join us', paragraphs: ['One', 'Two'] };
   const stranger = world.addAccount({ firstName: 'No', lastName: 'Member', email: 'no@people.example' });
@@ -235,7 +235,7 @@ it('invites members of the club only, and without any sends the sender a test', 
   ]);
 });
 
-it('notifies who still waits to be let in, for those who may know of them', async () => {
+it('lets only people who can see the waiting room notify its members', async () => {
   const { ask, id } = setUp();
   const waiting = id('Priyanka Venkataraghavan');
   const notification = { userAccountIds: [waiting], message: 'Come by on Friday', showNotification: true };

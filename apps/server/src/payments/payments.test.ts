@@ -20,7 +20,7 @@ import { shopOf } from './products/shop';
 
 const one = (invoices: Invoice[]) => invoices[0] as Invoice;
 
-/** Nobody was asked for anything yet. */
+/** Deletes all invoices of the demo data. */
 function empty(world: World) {
   const ledger = ledgerOf(world)('saltmarsh');
   for (const { stripeInvoiceId } of ledger.live()) {
@@ -28,7 +28,7 @@ function empty(world: World) {
   }
 }
 
-it('gives a product a new price when it is changed, and keeps what was asked before', async () => {
+it('creates a new price when a product is changed, and keeps existing invoices', async () => {
   const { save, charge, named, ask } = await setUp();
   const made = await save(
     { title: ' Scarf ', stripeProductTypeId: ProductType.Merchandise, cost: 12.1, vat: 0.2 },
@@ -61,7 +61,7 @@ it('gives a product a new price when it is changed, and keeps what was asked bef
   expect((await named('Scarf')).cost).toBe(14);
 });
 
-it('names the size that somebody has just taken away', async () => {
+it('names a size that has just been removed', async () => {
   const { ask, charge, named } = await setUp();
   const hoodie = await named('Club hoodie');
   const [small] = hoodie.concessionaryProducts;
@@ -70,7 +70,7 @@ it('names the size that somebody has just taken away', async () => {
   await expect(charge({ ...hoodie, ...small! }, 'Wren Ito')).rejects.toThrow('“Club hoodie (Small)” is not');
 });
 
-it('tells a treasurer what the others owe whose app still lists somebody who has left', async () => {
+it('shows a treasurer what others owe, even if the app still lists a former member', async () => {
   const { ask, id, world, charge, named } = await setUp();
   const [gone, owes] = [id('Sami Haddad'), id('Wren Ito')];
   await charge(await named('Water bottle'), 'Wren Ito');
@@ -79,7 +79,7 @@ it('tells a treasurer what the others owe whose app still lists somebody who has
   expect((await ask(treasurer, 'getPaymentsDue', asked)).paymentsDue).not.toEqual([]);
 });
 
-it('keeps concessions apart by their names', async () => {
+it('allows no two concessions with the same name', async () => {
   const { ask } = await setUp();
   const [first, second] = (await ask(treasurer, 'getStripeConcessions', {})).stripeConcessions;
   const rename = (concessionType: string) =>
@@ -89,7 +89,7 @@ it('keeps concessions apart by their names', async () => {
   expect(renamed.stripeConcession.concessionType).toBe(first!.concessionType.toUpperCase());
 });
 
-it('gives a lower price to others when its type is changed, and keeps one that was deleted meanwhile', async () => {
+it('assigns a reduced price to another concession, and keeps a concession that was deleted in the meantime', async () => {
   const { ask, save } = await setUp();
   const price = { displayname: null, cost: 6 };
   const made = await save({ title: 'Ball', stripeProductTypeId: ProductType.Merchandise, cost: 9 }, [
@@ -110,7 +110,7 @@ it('gives a lower price to others when its type is changed, and keeps one that w
   ]);
 });
 
-it('says once who bought several of a thing, and names all guests', async () => {
+it('names the buyer of several items only once, and names every guest', async () => {
   const { ask, id, named } = await setUp();
   const notesOf = async (title: string, ...lines: [userAccountId: number, notes: string][]) => {
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named(title);
@@ -129,7 +129,7 @@ it('says once who bought several of a thing, and names all guests', async () => 
   expect(await notesOf('Winter ball ticket', [-1, 'Tom'], [-1, 'Tom'])).toBe('Tom, Tom');
 });
 
-it('lets members take back what they ordered, and not what the club asks for', async () => {
+it('lets members delete their own orders, but not the club’s charges', async () => {
   const { ask, charge, named, save, id, world } = await setUp();
   const hoodie = await named('Club hoodie');
   const remove = ({ stripeInvoiceId }: Invoice) =>
@@ -145,7 +145,7 @@ it('lets members take back what they ordered, and not what the club asks for', a
     description: '',
     paymentDueDate: -1,
     livemode: true,
-    // Whoever comes along may be a member as well.
+    // A guest can also be a member.
     invoiceItems: [-1, id('Noor Haddad')].map((userAccountId) => ({
       stripeInvoiceProductId: ticket,
       userAccountId,
@@ -153,12 +153,12 @@ it('lets members take back what they ordered, and not what the club asks for', a
     })),
   });
   const booked = one(booking.stripeInvoices);
-  // Also while the ball is off: else it would be owed again with it.
+  // This also works while the ball is cancelled. Otherwise the ticket would be owed again once the ball is reinstated.
   calendarOf(world, 'saltmarsh').events.set(ball.eventFixtureId, { ...ball, cancelledDate: Date.now() });
   await remove(booked);
   expect(ledgerOf(world)('saltmarsh').known(booked.stripeInvoiceId)).toBeUndefined();
 
-  // Neither what the club has credited a part of, nor what they have, nor a part of the price.
+  // Members can’t delete orders that the club has partly credited or handed over, or single instalments.
   const helped = one(await charge(hoodie, 'Wren Ito'));
   await ask(treasurer, 'recordPartPayment', {
     stripeInvoiceId: helped.stripeInvoiceId,
@@ -183,7 +183,7 @@ it('lets members take back what they ordered, and not what the club asks for', a
   );
 });
 
-it('lets treasurers make products, and administrators change them', async () => {
+it('lets treasurers create products, but only administrators change them', async () => {
   const { ask, named } = await setUp();
   const goods = { displayname: null, title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, cost: 5 };
   const save = (name: string, stripeProduct: Partial<SentProduct>) =>
@@ -200,7 +200,7 @@ it('lets treasurers make products, and administrators change them', async () => 
   expect((await named('Scarf')).cost).toBe(6);
 });
 
-it('lets nobody send the club’s money elsewhere', async () => {
+it('does not let anyone send the club’s money to another club’s account', async () => {
   const { save, named, world } = await setUp();
   const own = world.clubs.get('saltmarsh')!.stripeConnectedAccountId!;
   const others = [...world.clubs.values()].find(
@@ -218,7 +218,7 @@ it('lets nobody send the club’s money elsewhere', async () => {
   expect((await named('Scarf')).cost).toBe(6);
 });
 
-it('copies what the next season does not have, with the order of its choices', async () => {
+it('copies only products that the next season does not have, and keeps the order of their options', async () => {
   const { ask, named, save, products, clubSeasonId, world, id } = await setUp();
   const fee = await named('Match fee');
   const [student] = fee.concessionaryProducts;
@@ -228,7 +228,7 @@ it('copies what the next season does not have, with the order of its choices', a
   const season = { clubSeasonId: -1, startDate, endDate: -1, live: false, description: '' };
   await expect(ask(coach, 'createClubSeason', season)).rejects.toThrow('Only treasurers');
   const next = (await ask(treasurer, 'createClubSeason', season)).clubSeason;
-  // Until it is live everybody goes on in the one that runs, also who prepares it.
+  // Until the next season is live, everyone stays in the current one, including the treasurer who prepares it.
   for (const name of ['Wren Ito', treasurer]) {
     expect((await ask(name, 'latestClubSeason', {})).clubSeason?.clubSeasonId).toBe(clubSeasonId);
   }
@@ -237,7 +237,7 @@ it('copies what the next season does not have, with the order of its choices', a
   world.clubs.get('saltmarsh')!.requireOptInSeasonId = clubSeasonId;
   expect(await ask(treasurer, 'archiveSeason', { ...copy, copy: true })).toEqual({ skippedProducts: [] });
   expect(world.clubs.get('saltmarsh')!.requireOptInSeasonId).toBe(-1);
-  // Who looked after a team in the season that is over sees nothing of its people any more.
+  // A coach who managed a team only in the past season can no longer see its members’ details.
   const { contactLabels } = await ask(treasurer, 'getContactLabels', {});
   const otters = contactLabels.filter(({ name }) => name === 'Under 12 Otters');
   const [kept, now] = [clubSeasonId, 0].map((season) => otters.find((one) => one.archiveSeasonId === season));
@@ -265,7 +265,7 @@ it('copies what the next season does not have, with the order of its choices', a
   expect(skippedProducts).toHaveLength((await products(next.clubSeasonId)).length);
 });
 
-it('sells members only what is for them', async () => {
+it('sells members only the products that are meant for them', async () => {
   const { charge, named, save, id, ask } = await setUp();
   const hoodie = await named('Club hoodie');
   const expectNo = (product: Product, reason: string, by = 'Wren Ito') =>
@@ -279,7 +279,7 @@ it('sells members only what is for them', async () => {
   await expectNo(ended, 'Only treasurers');
   await expect(charge(ended, 'Wren Ito', { by: treasurer })).resolves.toHaveLength(1);
 
-  // Fines cost what somebody says, and parents know what their children owe.
+  // A fine can have any amount, and parents can see what their children owe.
   const fine = await named('Red card');
   expect(one(await charge(fine, 'Sami Haddad', { by: coach, amount: 3.5 })).amount).toBe(3.5);
   await expect(charge(fine, 'Sami Haddad', { by: coach, amount: -3 })).rejects.toThrow('enter an amount');
@@ -289,7 +289,7 @@ it('sells members only what is for them', async () => {
   await expect(due('Wren Ito')).rejects.toThrow('may not see');
 });
 
-it('lets a mother bring the son whom the club has declined only where members bring guests', async () => {
+it('lets a mother buy a ticket for a declined son only if the event allows guests', async () => {
   const { ask, id, named, world } = await setUp();
   const { events } = calendarOf(world, 'saltmarsh');
   const social = [...events.values()].find(({ eventType }) => eventType === 'Social')!;
@@ -316,7 +316,7 @@ it('lets a mother bring the son whom the club has declined only where members br
   expect((await book(true)).stripeInvoices).toHaveLength(1);
 });
 
-it('lets a coach fine who helps out in a match, and nobody else of another team', async () => {
+it('lets a coach fine a guest player in a match, but no other member of another team', async () => {
   const { ask, id, named, world } = await setUp();
   const calendar = calendarOf(world, 'saltmarsh');
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
@@ -342,7 +342,7 @@ it('lets a coach fine who helps out in a match, and nobody else of another team'
   expect(world.outbox.letters.at(-1)?.text).toContain('Boots at home again');
   await expect(fine(id('Bo Li'))).rejects.toThrow('may not ask');
 
-  // It was the wrong one.
+  // It was the wrong fine.
   const { currentStripeInvoiceProductId: late } = await named('Late for kick-off');
   const { updatedInvoices } = await ask(coach, 'transferInvoicesProduct', {
     stripeInvoiceId,
@@ -355,7 +355,7 @@ it('lets a coach fine who helps out in a match, and nobody else of another team'
   expect(one(updatedInvoices).invoiceProducts).toMatchObject([{ title: 'Late for kick-off' }]);
 });
 
-it('sells no more tickets than there are', async () => {
+it('sells no more tickets than there are places', async () => {
   const { world, ask, id, named } = await setUp();
   const { events } = calendarOf(world, 'saltmarsh');
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
@@ -381,7 +381,7 @@ it('sells no more tickets than there are', async () => {
   const ticket = one((await buy(2)).stripeInvoices);
   expect(ticket.amount).toBe(50);
 
-  // Nobody pays for a ball that is called off, until it takes place after all.
+  // Nobody pays for a cancelled ball until it is reinstated.
   const who = { targetUserAccountId: id('Wren Ito'), livemode: true };
   const isDue = async () =>
     (await ask('Wren Ito', 'getPaymentsDue', who)).paymentsDue.some(
@@ -403,7 +403,7 @@ it('sells no more tickets than there are', async () => {
   expect(await isDue()).toBe(true);
 });
 
-it('knows everywhere who has paid for a ticket, and takes their answer', async () => {
+it('shows everywhere who has paid for a ticket, and then accepts their answer', async () => {
   const { world, ask, id, named } = await setUp();
   const { events } = calendarOf(world, 'saltmarsh');
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
@@ -451,7 +451,7 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
     })),
   });
   const { stripeInvoiceId } = one(stripeInvoices);
-  // Who was credited a part owes the rest.
+  // A member whose invoice is partly credited still owes the rest.
   await ask(treasurer, 'recordPartPayment', {
     stripeInvoiceId,
     existingStripeInvoiceId: -1,
@@ -474,7 +474,7 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
   expect(eventUser).toMatchObject({ responseType: 'Yes', paid });
 });
 
-it('takes a pass for a paid place at each event that sells it, wherever it was bought', async () => {
+it('accepts a pass as payment at every event that sells it, wherever it was bought', async () => {
   const { world, ask, charge, id, named } = await setUp();
   const pass = await named('10-session training pass');
   const { events } = calendarOf(world, 'saltmarsh');
@@ -508,7 +508,7 @@ it('takes a pass for a paid place at each event that sells it, wherever it was b
   expect((await answer('Yes')).eventUser).toMatchObject({ responseType: 'Yes', paid: expect.any(Number) });
 });
 
-it('lets who waits for the club pay for the team that they would like to join', async () => {
+it('lets people in the waiting room pay for the team that they want to join', async () => {
   const { charge, named, ask, id } = await setUp();
   const membership = await named('Junior membership');
   const target = { by: 'Noor Haddad' };
@@ -519,7 +519,7 @@ it('lets who waits for the club pay for the team that they would like to join', 
   const who = { targetUserAccountId: id('Priyanka Venkataraghavan'), livemode: true };
   expect(await ask('Priyanka Venkataraghavan', 'getPaymentsDue', who)).toEqual({ paymentsDue: [] });
 
-  // She chooses another one, takes back what she ordered besides, and finds what she has paid.
+  // She chooses another membership, deletes an additional order, and can see her payments.
   const [first] = await charge(await named('Adult membership'), 'Priyanka Venkataraghavan');
   const { updatedInvoices } = await ask('Priyanka Venkataraghavan', 'transferInvoicesProduct', {
     ...who,
@@ -535,7 +535,7 @@ it('lets who waits for the club pay for the team that they would like to join', 
   await expect(ask('Priyanka Venkataraghavan', 'invoiceReport', {})).rejects.toThrow('accept you first');
 });
 
-it('makes an invoice for each instalment, a month apart', async () => {
+it('creates an invoice for each instalment, one month apart', async () => {
   const { charge, named, save, world } = await setUp();
   const plan = await charge(await named('Adult membership in instalments'), 'Wren Ito');
   const [first, second, third] = plan.map(({ stripeInvoiceId }) => stripeInvoiceId);
@@ -544,7 +544,7 @@ it('makes an invoice for each instalment, a month apart', async () => {
   const days = plan.map(({ paymentDueTimestamp }) => new Date(paymentDueTimestamp));
   expect((days[1]!.getMonth() - days[0]!.getMonth() + 12) % 12).toBe(1);
 
-  // Where the club is, the last day of a month may have begun when the server still has the one before.
+  // In the club’s time zone the last day of a month may have begun while the server still has the day before.
   world.clubs.get('saltmarsh')!.timezone = 'Europe/Madrid';
   const fields = { title: 'From the last day', instalmentCount: 3, instalmentCost: 5, cost: 5 };
   const paymentDueDateTimestamp = Date.parse('2030-12-31T00:00+01:00');
@@ -556,7 +556,7 @@ it('makes an invoice for each instalment, a month apart', async () => {
   expect(due).toEqual(wanted);
 });
 
-it('asks once for what costs less and is paid at once, while others pay in parts', async () => {
+it('charges a reduced price in one payment if only the full price has instalments', async () => {
   const { charge, save } = await setUp();
   const plan = await save(
     {
@@ -581,7 +581,7 @@ it('asks once for what costs less and is paid at once, while others pay in parts
   expect(await charge({ ...plan, ...atOnce! }, 'Wren Ito')).toMatchObject([{ amount: 90 }]);
 });
 
-it('asks who joins in the middle of a plan with fixed days for what is past today', async () => {
+it('makes past instalments of a plan with fixed dates due today for members who join later', async () => {
   const { charge, save } = await setUp();
   const [now, ahead] = [Date.now(), Date.parse('2090-01-01')];
   const plan = await save({
@@ -597,7 +597,7 @@ it('asks who joins in the middle of a plan with fixed days for what is past toda
   expect(third).toBe(ahead);
 });
 
-it('lets who is late pay in parts from today on', async () => {
+it('starts the instalments today if a member’s payment is already late', async () => {
   const { named, ask, id } = await setUp();
   const targetUserAccountId = id('Noor Haddad');
   const { paymentsDue } = await ask('Noor Haddad', 'getPaymentsDue', { targetUserAccountId, livemode: true });
@@ -615,7 +615,7 @@ it('lets who is late pay in parts from today on', async () => {
   expect(updatedInvoices.filter((one) => one.paymentDueTimestamp >= now)).toHaveLength(3);
 });
 
-it('lets members choose another membership until they have paid, and nothing else', async () => {
+it('lets members replace only an unpaid membership, and only with another membership', async () => {
   const { charge, named, ask, id } = await setUp();
   const single = await named('Adult membership');
   const plan = await named('Adult membership in instalments');
@@ -641,7 +641,7 @@ it('lets members choose another membership until they have paid, and nothing els
   await expect(change(one(updatedInvoices), single)).rejects.toThrow('Conflict');
 });
 
-it('goes on with the instalments that are left once the first one is deleted', async () => {
+it('continues with the remaining instalments after the first one was deleted', async () => {
   const { charge, ask, id, save, world } = await setUp();
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
   const fields = { stripeProductTypeId: ProductType.Membership, instalmentCount: 3, instalmentCost: 20 };
@@ -668,7 +668,7 @@ it('goes on with the instalments that are left once the first one is deleted', a
   expect(isOn()).toBe(true);
 });
 
-it('says that an invoice was changed when somebody else did it, not when its member chose another price', async () => {
+it('marks an invoice as changed if someone else changed it, but not if the member chose another price', async () => {
   const { charge, named, ask, id } = await setUp();
   const adult = await named('Adult membership');
   const student = adult.concessionaryProducts[0]!.currentStripeInvoiceProductId;
@@ -690,7 +690,7 @@ it('says that an invoice was changed when somebody else did it, not when its mem
   expect(await change('Wren Ito', student)).toMatchObject({ amount: 90, isAmended: false });
 });
 
-it('takes no payment twice, and lets nobody undo what was paid online', async () => {
+it('accepts no payment twice, and does not let anyone undo an online payment', async () => {
   const { charge, named, ask, id } = await setUp();
   const bottle = await named('Water bottle');
   const { stripeInvoiceId } = one(await charge(bottle, 'Wren Ito'));
@@ -722,11 +722,11 @@ it('takes no payment twice, and lets nobody undo what was paid online', async ()
 });
 
 it.each([
-  // What the other invoice brought, and what becomes of 32.00.
+  // The payment of the other invoice, and what becomes of the 32.00 to pay.
   ['more', 40, { amount: 32, paidTimestamp: expect.any(Number), paymentType: 'BACS' }, 8, undefined],
   ['less', 6.5, { amount: 25.5, paidTimestamp: -1 }, 0, 6.5],
 ])(
-  'moves the money of a paid invoice that brought %s, to the penny',
+  'moves the money of an invoice that brought %s than the other one costs, exact to the penny',
   async (_, brought, then, rest, credit) => {
     const { charge, named, ask, world } = await setUp();
     const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
@@ -740,7 +740,7 @@ it.each([
     expect(moved.stripeInvoice).toMatchObject(then);
     expect(moved.existingStripeInvoice?.clubIncome).toBe(rest);
     expect(moved.creditStripeInvoice?.amount).toBe(credit);
-    // It stays among what came in that month.
+    // The payment stays in the month in which it arrived.
     expect((moved.creditStripeInvoice ?? moved.stripeInvoice).paidTimestamp).toBe(paidTimestamp);
     if (!rest) {
       await expect(ask(treasurer, 'recordPartPayment', move)).rejects.toThrow('not paid');
@@ -748,7 +748,7 @@ it.each([
   },
 );
 
-it('gives money back to the invoice from which it came when that payment is undone', async () => {
+it('returns moved money to its original invoice when the payment is undone', async () => {
   const { charge, named, ask, world } = await setUp();
   const [cheap, dear] = [
     one(await charge(await named('Water bottle'), 'Wren Ito')),
@@ -778,7 +778,7 @@ it('gives money back to the invoice from which it came when that payment is undo
   expect(JSON.stringify(stripeInvoice)).not.toContain('paidFrom');
   expect(now(gift)).toMatchObject(whole);
 
-  // All of it is used, and comes back in whatever order.
+  // All of the money is used, and it can be returned in any order.
   await move(dear);
   await ask(treasurer, 'editInvoice', { ...cheap, amount: 8, amountCash: 8, notes: '' });
   await move(cheap);
@@ -788,13 +788,13 @@ it('gives money back to the invoice from which it came when that payment is undo
   await undo(cheap);
   expect(now(gift)).toMatchObject({ clubIncome: 40, ...paid });
 
-  // Nobody undoes a payment of which a part is elsewhere.
+  // A payment can’t be undone while part of it is on another invoice.
   await move(dear);
   await expect(undo(gift)).rejects.toThrow('moved to another invoice');
   expect(income()).toBe(40);
 });
 
-it('takes credits and moved money back, so that what was paid can always be used', async () => {
+it('returns credits and moved money, so that every payment can still be used', async () => {
   const { charge, named, ask, world } = await setUp();
   empty(world);
   const ledger = ledgerOf(world)('saltmarsh');
@@ -822,7 +822,7 @@ it('takes credits and moved money back, so that what was paid can always be used
     ask(treasurer, 'recordPartPayment', { ...again, amount: -1, clubIncome: -1, notes: 'Twice' }),
   ).rejects.toThrow('can’t be moved');
 
-  // Not while the rest is paid.
+  // This is not possible while the rest is paid.
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: 0 });
   await expect(remove(given.stripeInvoiceId)).rejects.toThrow('paid, too');
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
@@ -842,7 +842,7 @@ it('takes credits and moved money back, so that what was paid can always be used
   expect(ledger.live()).toHaveLength(1);
 });
 
-it('asks for the whole price again, in whatever pieces its money went and came back', async () => {
+it('restores the full price, however the payment was divided and returned', async () => {
   const { charge, named, ask, world } = await setUp();
   const bottle = await named('Water bottle');
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
@@ -870,7 +870,7 @@ it('asks for the whole price again, in whatever pieces its money went and came b
   const owed = { ...price, paidTimestamp: -1 };
   expect(ledgerOf(world)('saltmarsh').find(stripeInvoiceId)).toMatchObject(owed);
 
-  // Else what came back would count as all that there was to pay.
+  // Otherwise the returned money would count as the whole price.
   const part = (await credit(stripeInvoiceId, -1, 20)).creditStripeInvoice!;
   await takeCash();
   await credit(others[0].stripeInvoiceId, stripeInvoiceId);
@@ -883,7 +883,7 @@ it('asks for the whole price again, in whatever pieces its money went and came b
   expect(ledgerOf(world)('saltmarsh').find(stripeInvoiceId)).toMatchObject(owed);
 });
 
-it('asks for less at another rate, too, of who has paid or was credited a part', async () => {
+it('keeps a partial credit when a member changes to another rate', async () => {
   const { charge, named, ask, id } = await setUp();
   const adult = await named('Adult membership');
   const { stripeInvoiceId } = one(await charge(adult, 'Wren Ito'));
@@ -912,7 +912,7 @@ it('asks for less at another rate, too, of who has paid or was credited a part',
   await expect(change(student)).rejects.toThrow('Conflict');
 });
 
-it('asks for the rest of a plan at another rate, if a treasurer says so', async () => {
+it('lets only a treasurer change the rate of the remaining instalments', async () => {
   const { ask, charge, id, save, world } = await setUp();
   const plan = { instalmentCount: 3, instalmentPeriod: 1, instalmentPeriodType: 'MONTHS' } as const;
   const price = (cost: number) => ({ cost, costCash: cost, instalmentCost: cost, instalmentCostCash: cost });
@@ -936,7 +936,7 @@ it('asks for the rest of a plan at another rate, if a treasurer says so', async 
   expect(asked.map(({ amount }) => amount)).toEqual([60, 25, 25]);
 });
 
-it('counts what a member paid in part as money of the club, until that is undone', async () => {
+it('counts a member’s partial payment as the club’s income until it is undone', async () => {
   const { ask, charge, clubSeasonId, named, world } = await setUp();
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
   const fees = () => ask(treasurer, 'getOutstandingFees', { clubSeasonId });
@@ -967,7 +967,7 @@ it('counts what a member paid in part as money of the club, until that is undone
   expect(owed).toMatchObject({ amount: 32, paidTimestamp: -1, notes: '' });
 });
 
-it('keeps the cash that came for a part when the rest is deleted, until that is undone', async () => {
+it('keeps the cash from a partial payment after the rest is deleted, until the payment is undone', async () => {
   const { ask, charge, named, world } = await setUp();
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
   const give = (amount: number, clubIncome: number) =>
@@ -989,7 +989,7 @@ it('keeps the cash that came for a part when the rest is deleted, until that is 
   expect(isThere(cash)).toBe(false);
 });
 
-it('counts the cash that came for a deleted instalment with the rest of its plan', async () => {
+it('counts cash for a deleted instalment towards the rest of its plan', async () => {
   const { ask, charge, clubSeasonId, named } = await setUp();
   const [first, second] = await charge(await named('Adult membership in instalments'), 'Wren Ito');
   const filter = { clubSeasonId, invoiceSearchField: 'created' };
@@ -1004,14 +1004,14 @@ it('counts the cash that came for a deleted instalment with the rest of its plan
   expect([await partOf(first!.stripeInvoiceId), await partOf(stripeInvoiceId)]).toEqual([undefined, 4]);
 
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
-  // Also for who has the list already.
+  // Devices that already have the list receive this change too.
   expect(await partOf(first!.stripeInvoiceId, stripeInvoice.editedTimestamp + 1)).toBe(4);
   const part = { stripeInvoiceId: creditStripeInvoice!.stripeInvoiceId };
   await ask(treasurer, 'deleteStripeInvoice', part);
   expect(await partOf(first!.stripeInvoiceId)).toBeUndefined();
 });
 
-it('does nothing to an invoice that somebody has changed since it was shown', async () => {
+it('refuses to change an invoice that someone else has changed since it was shown', async () => {
   const { ask, charge, named } = await setUp();
   const shown = one(await charge(await named('Club hoodie'), 'Wren Ito'));
   const { stripeInvoiceId, userAccountId, amount: price } = shown;
@@ -1035,7 +1035,7 @@ it('does nothing to an invoice that somebody has changed since it was shown', as
       before: { ...before, notes: '' },
     });
   const changed = 'just changed this amount';
-  // It may be the same money.
+  // Both people may be recording the same money.
   await expect(note(12)).rejects.toThrow(changed);
   await expect(edit(30, '')).rejects.toThrow(changed);
   await expect(ask(administrator, 'deleteStripeInvoice', { stripeInvoiceId, before })).rejects.toThrow(
@@ -1045,12 +1045,12 @@ it('does nothing to an invoice that somebody has changed since it was shown', as
   const other = { stripeInvoiceId, stripeInvoiceProductId, targetUserAccountId: userAccountId };
   const transfer = { ...other, notifyUser: false, livemode: true, before };
   await expect(ask(administrator, 'transferInvoicesProduct', transfer)).rejects.toThrow(changed);
-  // Who only writes a note changes no amount.
+  // A note alone does not change the amount, so it is saved.
   const { updatedInvoice } = await edit(price, 'Size L');
   expect(updatedInvoice).toMatchObject({ amount: 20, notes: 'Size L\nIn cash' });
 });
 
-it('asks for the rest in either way when a credit is more than the price in cash', async () => {
+it('leaves the same rest to pay by card and in cash if a credit is higher than the cash price', async () => {
   const { ask, charge, named } = await setUp();
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
   await ask(treasurer, 'editInvoice', { stripeInvoiceId, amount: 32, amountCash: 28, notes: '' });
@@ -1077,13 +1077,13 @@ it('keeps a credit for a member who owes nothing', async () => {
   const credits = paymentsDue.filter(({ paymentType }) => paymentType === 'CREDIT');
   expect(credits).toMatchObject([{ amount: 12.5, notes: 'Petrol', paidTimestamp: -1 }]);
 
-  // Nobody is late with what the club owes them.
+  // A credit is never overdue.
   const news = () => notificationsOf(world).of(id('Wren Ito')).length;
   const before = news();
   noteOverdue(world, Date.now(), Date.now() + 3 * DAY_MS);
   expect(news()).toBe(before);
 
-  // It is the member's money, which the club can't take as well.
+  // The credit belongs to the member, so the club can’t collect it as well.
   const { stripeInvoiceId } = one(credits);
   const asked = { stripeInvoiceId, collectorId: 0 };
   for (const method of ['markCashPayment', 'paidByPOS', 'paidByBACS'] as const) {
@@ -1096,7 +1096,7 @@ it('keeps a credit for a member who owes nothing', async () => {
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
 });
 
-it('tells parents what is late for a child, until it is paid', async () => {
+it('notifies parents of a child’s overdue payment until it is paid', async () => {
   const { ask, charge, id, save, world } = await setUp();
   const socks = await save({ title: 'Socks', stripeProductTypeId: ProductType.Merchandise, cost: 9 });
   const { stripeInvoiceId } = one(await charge(socks, 'Sami Haddad'));
@@ -1112,7 +1112,7 @@ it('tells parents what is late for a child, until it is paid', async () => {
   expect(late()).toEqual([]);
 });
 
-it('counts what came as the club’s income: by card without its fee, and no credits', async () => {
+it('counts as income what the club received: card payments without fees, and no credits', async () => {
   const { ask, charge, id, named, world } = await setUp();
   empty(world);
   const card = { number: '4242424242424242', expMonth: 3, expYear: 2040, cvc: '123' };
@@ -1128,7 +1128,7 @@ it('counts what came as the club’s income: by card without its fee, and no cre
     livemode: true,
   });
   const byCard = first.amount + second.amount;
-  // 1.5 per cent of each, and 20p once.
+  // 1.5 per cent of each payment, and 20p once.
   const fees = paymentsMade.map(({ stripeFee = 0 }) => stripeFee);
   expect(fees[1]).toBeCloseTo(second.amount * 0.015, 2);
   expect(fees[0]).toBeCloseTo(first.amount * 0.015 + 0.2, 2);
@@ -1147,7 +1147,7 @@ it('counts what came as the club’s income: by card without its fee, and no cre
   expect(invoiceOverview.at(-1)?.income).toBe(byCard + third.amount - 1);
 });
 
-it('asks again for what somebody has made free, or settled with a credit, by mistake', async () => {
+it('charges an invoice again that was made free or credited by mistake', async () => {
   const { ask, charge, named } = await setUp();
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
   const edit = async (amount: number) => {
@@ -1163,7 +1163,7 @@ it('asks again for what somebody has made free, or settled with a credit, by mis
   expect(stripeInvoice).toMatchObject({ amount: 30, paymentType: null, paidTimestamp: -1 });
 });
 
-it('asks for what the club takes only in cash, and counts it in whichever way it comes', async () => {
+it('charges items that can only be paid in cash, and counts the payment however it arrives', async () => {
   const { ask, charge, id, named, world } = await setUp();
   empty(world);
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
@@ -1177,7 +1177,7 @@ it('asks for what the club takes only in cash, and counts it in whichever way it
   expect(stripeInvoice.clubIncome).toBe(15);
 });
 
-it('reminds parents of what they or their children owe, whoever of them was charged', async () => {
+it('reminds parents of their own and their children’s payments, whoever was charged', async () => {
   const { ask, charge, id, named, world } = await setUp();
   empty(world);
   const remind = (name: string) =>
@@ -1205,18 +1205,18 @@ it('reminds parents of what they or their children owe, whoever of them was char
   });
   await remind('Sami Haddad');
   expect(world.outbox.letters.at(-1)?.text).toContain('still to be paid for Sami Haddad');
-  // A treasurer who looks at the child finds the same.
+  // A treasurer who opens the child’s page sees the same.
   const due = { targetUserAccountId: id('Sami Haddad'), livemode: true };
   expect((await ask(treasurer, 'getPaymentsDue', due)).paymentsDue).toHaveLength(1);
 
-  // Nobody is reminded of what the club lets them put off.
+  // Nobody is reminded of a payment that the club allows them to defer.
   const ticket = one(await charge(await named('Winter ball ticket'), 'Wren Ito', { by: treasurer }));
   const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), overdueScanned: 0 };
   ledgerOf(world)('saltmarsh').note(ticket.stripeInvoiceId, putOff);
   await expect(remind('Wren Ito')).rejects.toThrow('nothing to pay');
 });
 
-it('counts the tax in what was paid in cash, and the usual one again when it wasn’t', async () => {
+it('calculates the tax from the cash price, and restores it if the cash payment is undone', async () => {
   const { ask, charge, save } = await setUp();
   const price = { cost: 12, costCash: 6, vat: 0.2 };
   const scarf = await save({ title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, ...price });
@@ -1226,7 +1226,7 @@ it('counts the tax in what was paid in cash, and the usual one again when it was
   expect([markedPaid.amountVat, stripeInvoice.amountVat]).toEqual([1, 2]);
 });
 
-it('counts the tax in money that was moved where the money is', async () => {
+it('moves the tax together with the money', async () => {
   const { ask, charge, save, world } = await setUp();
   const price = { cost: 12, costCash: 12, vat: 0.2 };
   const scarf = await save({ title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, ...price });
@@ -1242,7 +1242,7 @@ it('counts the tax in money that was moved where the money is', async () => {
   expect(tax()).toBe(2);
 });
 
-it('tells a team what its members paid for an evening of their whole section, without what a credit settled', async () => {
+it('shows a team what its members paid for a section’s event, without credited invoices', async () => {
   const { ask, clubSeasonId, id, named, world } = await setUp();
   empty(world);
   const quiz = [...calendarOf(world, 'saltmarsh').events.values()].find(({ title }) => /Quiz/.test(title))!;
@@ -1298,7 +1298,7 @@ it('tells a team what its members paid for an evening of their whole section, wi
   expect(row).toMatchObject(sums);
   expect(row?.event.spacesTaken).toBe(2);
 
-  // Who looks after the team finds behind the sums who has paid, though others manage the evening.
+  // The team’s manager can also see who has paid, although others manage the event.
   const known = async (by: string) => {
     const asked = { eventFixtureId: quiz.eventFixtureId, refresh: true };
     const { summary: all } = await ask(by, 'getEventInvoiceSummary', asked);
@@ -1307,7 +1307,7 @@ it('tells a team what its members paid for an evening of their whole section, wi
   expect([await known('Maëlle Kowalczyk'), await known('Tomasz Quill')]).toEqual([3, 0]);
 });
 
-it('charges the people of a match once, each as the last time', async () => {
+it('charges everyone at a match only once, at the same rate as last time', async () => {
   const { world, ask, named, clubSeasonId } = await setUp();
   const calendar = calendarOf(world, 'saltmarsh');
   const match = [...calendar.events.values()]
@@ -1326,7 +1326,7 @@ it('charges the people of a match once, each as the last time', async () => {
   const before = await predict();
   const costs = new Set(Object.values(before).map(({ cost }) => cost));
   expect(costs).toEqual(new Set([8, 4]));
-  // Who pays less for somebody else pays the same for themselves.
+  // A reduced price bought for someone else does not change the buyer’s own rate.
   const [payer, other] = Object.keys(before)
     .filter((userAccountId) => before[userAccountId]?.cost === 8)
     .map(Number) as [number, number];
@@ -1343,7 +1343,7 @@ it('charges the people of a match once, each as the last time', async () => {
   await buy(payer, other, student);
   const predictedProducts = await predict();
   expect([payer, other].map((id) => predictedProducts[id]?.cost)).toEqual([8, 4]);
-  // Who is no student any more pays in full, also when another product told.
+  // A former student pays the full price, even if another product showed the change.
   await buy(other, other, (await named('Adult membership')).currentStripeInvoiceProductId);
   expect((await predict())[other]?.cost).toBe(8);
   const confirmFeesJson = Object.entries(predictedProducts)
@@ -1373,13 +1373,13 @@ it('charges the people of a match once, each as the last time', async () => {
   const sums = { totalInvoiced, totalOwing: totalInvoiced, totalPaid: 0, finesTotal: 0 };
   expect(await row()).toMatchObject(sums);
 
-  // Nobody is asked again while a bank pays it.
+  // Nobody is asked again while a bank is processing the payment.
   const { stripeInvoiceId, userAccountId: paying } = fees[0]!;
   expect((await row())?.owingUserAccountIds).toContain(paying);
   ledgerOf(world)('saltmarsh').collect(stripeInvoiceId, 1, paying);
   expect((await row())?.owingUserAccountIds).not.toContain(paying);
 
-  // Somebody has called it off while the list of its people was open.
+  // Someone cancelled the match while the list of its players was open.
   calendar.events.set(eventFixtureId, { ...match, cancelledDate: Date.now() });
   await expect(confirm()).rejects.toThrow('The event is cancelled');
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = fee;
@@ -1394,7 +1394,7 @@ it('charges the people of a match once, each as the last time', async () => {
   await expect(late).rejects.toThrow('The event is cancelled');
 });
 
-it('charges nobody at a training when one of its people can’t be asked for that', async () => {
+it('charges nobody at a training session if one of the people can’t be charged', async () => {
   const { world, ask, id, named, clubSeasonId } = await setUp();
   const calendar = calendarOf(world, 'saltmarsh');
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
@@ -1419,7 +1419,7 @@ it('charges nobody at a training when one of its people can’t be asked for tha
   expect(ledgerOf(world)('saltmarsh').live((bill) => bill.eventFixtureId === eventFixtureId)).toEqual([]);
 });
 
-it('does all that a treasurer asks for, or nothing of it', async () => {
+it('completes all of a treasurer’s request or none of it', async () => {
   const { ask, clubSeasonId, id, named, products, save, world } = await setUp();
   const scarf = { title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, cost: 5 };
   const mark = (stripeProductIds: number[], isDeleted: boolean) =>
@@ -1445,7 +1445,7 @@ it('does all that a treasurer asks for, or nothing of it', async () => {
   expect(ledgerOf(world)('saltmarsh').live()).toEqual([]);
 });
 
-it('leaves of a group of products what another treasurer has changed meanwhile', async () => {
+it('keeps another treasurer’s changes to a group of products', async () => {
   const { ask, clubSeasonId, products } = await setUp();
   const [one, two, three] = (await products()).map(({ stripeProductId }) => ({
     stripeProductId,
@@ -1462,7 +1462,7 @@ it('leaves of a group of products what another treasurer has changed meanwhile',
   expect(new Set(linkedProducts)).toEqual(new Set([one, two, three]));
 });
 
-it('tells what changed among the memberships since a time, deleted ones too', async () => {
+it('returns the membership invoices that changed since a given time, including deleted ones', async () => {
   const { ask, clubSeasonId } = await setUp();
   const filter = { clubSeasonId, invoiceSearchField: 'created' };
   const report = async (name: string, syncTimestamp?: number) =>
@@ -1477,7 +1477,7 @@ it('tells what changed among the memberships since a time, deleted ones too', as
   expect(await report(treasurer)).toHaveLength(all.length - 1);
 });
 
-it('keeps an administrator who looks after other things from the club’s money', async () => {
+it('hides the club’s payments from an administrator without access to them', async () => {
   const { ask, clubSeasonId, id, world } = await setUp();
   const filter = { clubSeasonId, invoiceSearchField: 'created' };
   const payers = async () => {
@@ -1489,7 +1489,7 @@ it('keeps an administrator who looks after other things from the club’s money'
   expect(await payers()).toEqual([id(administrator)]);
   await expect(ask(administrator, 'invoiceReport', {})).rejects.toThrow('Only treasurers');
 
-  // A team of their own is another matter.
+  // They can still see the payments of a team that they manage.
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   const season = { clubSeasonId, limit: -1, getLite: true } as const;
   const fees = { ...season, contactLabelIds: [otters.teamId] };
@@ -1499,7 +1499,7 @@ it('keeps an administrator who looks after other things from the club’s money'
   expect((await payers()).length).toBeGreaterThan(5);
 });
 
-it('shows who keeps the books of a section what its members were asked, and nothing else', async () => {
+it('shows a section’s treasurer only the invoices of its members', async () => {
   const { ask, clubSeasonId, id, named, world } = await setUp();
   const report = async (name: string) => (await ask(name, 'invoiceReport', {})).stripeInvoices;
   await expect(report('Wren Ito')).rejects.toThrow('Only treasurers');
@@ -1514,13 +1514,13 @@ it('shows who keeps the books of a section what its members were asked, and noth
       return teamId === juniors.teamId || team?.parentId === juniors.teamId;
     });
   expect(shown.every(isJunior)).toBe(true);
-  // What a mother owes to the women's team is none of the juniors' business.
+  // What a mother owes to the women’s team does not concern the juniors.
   expect(all.some(({ userAccountId }) => userAccountId === id('Noor Haddad'))).toBe(true);
   expect(shown.some(({ userAccountId }) => userAccountId === id('Noor Haddad'))).toBe(false);
   const filter = { clubSeasonId: -1, startDate: -1, endDate: -1 };
   await expect(ask('Wren Ito', 'treasurerMatchFeeSummary', filter)).resolves.toBeTruthy();
 
-  // A part of what she pays for her son is the juniors', also when the rest is let go.
+  // Her partial payment for her son belongs to the juniors, even if the rest is deleted.
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Club hoodie');
   const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
     targetUserAccountId: id('Noor Haddad'),
@@ -1540,7 +1540,7 @@ it('shows who keeps the books of a section what its members were asked, and noth
   expect(await fees()).toBeCloseTo(before + 12);
 });
 
-it('tells who is asked to pay how much it is, and of a child the parents', async () => {
+it('tells charged members the amount, and writes to the parents of a child', async () => {
   const { world, ask, id, clubSeasonId, save } = await setUp();
   const plan = { cost: 16.66, instalmentCount: 3, instalmentCost: 16.67, instalmentPeriod: 1 };
   const made = await save({
@@ -1571,13 +1571,13 @@ it('tells who is asked to pay how much it is, and of a child the parents', async
   const news = notificationsOf(world).of(id('Noor Haddad')).at(-1);
   const about = { contentType: 'StripeInvoice', dependants: [id('Sami Haddad')] };
   expect(news).toMatchObject({ ...about, viewedMillis: '' });
-  // Nobody has to read that once it is paid.
+  // The notification is marked as read after the payment.
   const { stripeInvoiceId = 0 } = stripeInvoices[0] ?? {};
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
   expect(news?.viewedMillis).toBeTruthy();
 });
 
-it('lets who collects the money remind members of it, and nobody else', async () => {
+it('lets treasurers remind members of payments, but not other members', async () => {
   const { ask, id } = await setUp();
   const userAccountIds = ['Noor Haddad', 'Jó Baptista', 'Mateusz Łuczak'].map(id);
   const fields = {
@@ -1590,7 +1590,7 @@ it('lets who collects the money remind members of it, and nobody else', async ()
   await expect(ask('Wren Ito', 'sendNotification', fields)).rejects.toThrow('Only managers');
 });
 
-it('takes the days of what is sold along into the next season', async () => {
+it('moves the dates of products to the next season', async () => {
   const { ask, save, products, clubSeasonId } = await setUp();
   const { clubSeason } = await ask(treasurer, 'latestClubSeason', {});
   const { startTimestamp } = clubSeason!;
@@ -1619,7 +1619,7 @@ it('takes the days of what is sold along into the next season', async () => {
   expect(copy?.availableFromTimestamp).toBe(-1);
 });
 
-it('wants a membership that is required later on the same day as the others', async () => {
+it('gives a newly required membership the same due date as the others', async () => {
   const { ask, save, clubSeasonId } = await setUp();
   const requiredDueDate = Date.UTC(2031, 0, 31);
   await ask(treasurer, 'setRequiredProductType', { clubSeasonId, requiredDueDate });
@@ -1627,7 +1627,7 @@ it('wants a membership that is required later on the same day as the others', as
   expect(await save({ ...student, requiredByTeams: true })).toMatchObject({ requiredDueDate });
 });
 
-it('names a season after the year in which it is where the club is', async () => {
+it('names a season after the year in the club’s own time zone', async () => {
   const { ask, world } = await setUp();
   world.clubs.get('saltmarsh')!.timezone = 'Europe/Madrid';
   const [startDate, endDate] = ['2031-01-01T00:00+01:00', '2031-12-31T23:59+01:00'].map(Date.parse);
@@ -1635,7 +1635,7 @@ it('names a season after the year in which it is where the club is', async () =>
   expect((await ask(treasurer, 'createClubSeason', season)).clubSeason.title).toBe('2031');
 });
 
-it('goes on in the season that runs, also when the next one can be seen already', async () => {
+it('stays in the current season, even if the next one is already visible', async () => {
   const { ask, charge, clubSeasonId, world, id, named } = await setUp();
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
   const pass = await named('10-session training pass');
@@ -1648,7 +1648,7 @@ it('goes on in the season that runs, also when the next one can be seen already'
   await ask(treasurer, 'archiveSeason', change);
   expect(await latest()).toBe(next.clubSeason.clubSeasonId);
 
-  // An event of the new season still sells the ticket that it had.
+  // An event in the new season still sells its existing ticket.
   const events = [...calendarOf(world, 'saltmarsh').events.values()];
   const { eventFixtureId } = events.find(({ title }) => title === 'Winter ball')!;
   const buy = (at: number) =>
@@ -1673,7 +1673,7 @@ it('goes on in the season that runs, also when the next one can be seen already'
   expect(given.stripeInvoice.clubSeasonId).toBe(next.clubSeason.clubSeasonId);
 });
 
-it.each([true, false])('sells the next season’s prices at what is planned for it', async (isCopiedAtOnce) => {
+it.each([true, false])('sells the next season’s prices at that season’s events', async (isCopiedAtOnce) => {
   const { ask, charge, clubSeasonId, world, named, products, save } = await setUp();
   const [{ stripeProductId }, ball] = [
     await named('10-session training pass'),
@@ -1681,7 +1681,7 @@ it.each([true, false])('sells the next season’s prices at what is planned for 
   ];
   const { events } = calendarOf(world, 'saltmarsh');
   const startDate = Date.now() + 10 * DAY_MS;
-  // The season begins before its passes have to be paid.
+  // The season begins before its passes are due.
   const pass = await save({ stripeProductId, paymentDueDateTimestamp: startDate });
   const ids = [pass, ball].map(({ stripeProductId }) => stripeProductId);
   const [before, after, charged] = [...events.values()].slice(0, 3);
@@ -1702,7 +1702,7 @@ it.each([true, false])('sells the next season’s prices at what is planned for 
     (await products(next)).find((product) => product.title === title),
   );
   const [newPass, newBall] = await Promise.all(copies);
-  // Who has the old pass needs no other one.
+  // Members with the old pass don’t need a new one.
   expect(sold(after)).toEqual([newPass!.stripeProductId, pass.stripeProductId, newBall!.stripeProductId]);
   expect(await charge(newPass!, 'Wren Ito')).toHaveLength(1);
   events.delete(before!.eventFixtureId);
@@ -1720,7 +1720,7 @@ it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: 
   ['somebody was charged for', {}, 15, true, true],
   ['nobody was charged for', {}, 15, false, false],
 ])(
-  'keeps at an event of the next season the ticket that %s: %j',
+  'decides whether an event in the next season keeps a ticket that %s: %j',
   async (_, days, ahead, isCharged, stays) => {
     const { ask, clubSeasonId, id, save, world } = await setUp();
     empty(world);
@@ -1751,7 +1751,7 @@ it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: 
   },
 );
 
-it('has nobody pay a match in full for the size of their hoodie or as a second child, and no student’s fee who is none any more', async () => {
+it('keeps a member’s student rate for matches after other reductions, and ends it with a full membership', async () => {
   const { ask, charge, id, named, save, world } = await setUp();
   const [fee, hoodie] = [await named('Match fee'), await named('Club hoodie')];
   const [student, small] = [fee, hoodie].map((product) => product.concessionaryProducts[0]!);
@@ -1772,7 +1772,7 @@ it('has nobody pay a match in full for the size of their hoodie or as a second c
     await charge({ ...fee, ...price } as Product, 'Wren Ito', { by: treasurer });
   }
   expect(await proposed()).toBe(student!.stripeProductId);
-  // A junior is one also when the membership costs less for a second child.
+  // A reduction for a second child does not end the student rate either.
   const membership = { title: 'Juniors', stripeProductTypeId: ProductType.Membership, cost: 90 };
   const prices = [
     { stripeConcessionId: -1, concessionType: 'Second child' },
@@ -1788,7 +1788,7 @@ it('has nobody pay a match in full for the size of their hoodie or as a second c
   expect(await proposed()).toBe(fee.stripeProductId);
 });
 
-it('goes on selling the ticket of an event early in the next season where that one’s comes too late', async () => {
+it('keeps selling an event’s ticket early in the next season if the new ticket is on sale too late', async () => {
   const { ask, clubSeasonId, save, world } = await setUp();
   empty(world);
   const { events } = calendarOf(world, 'saltmarsh');
@@ -1810,7 +1810,7 @@ it('goes on selling the ticket of an event early in the next season where that o
   expect(events.get(social.eventFixtureId)!.stripeProductIds).toEqual([stripeProductId]);
 });
 
-it('lets a mother see and pay what her child owed when it left the club', async () => {
+it('lets a mother see and pay what her child owed when the child left the club', async () => {
   const { ask, charge, id, named, world } = await setUp();
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
   const [paid] = await charge(await named('Club hoodie'), 'Sami Haddad', { by: treasurer });
@@ -1826,7 +1826,7 @@ it('lets a mother see and pay what her child owed when it left the club', async 
   const [due, history] = await lists('Noor Haddad');
   expect(due).toContain(owed!.stripeInvoiceId);
   expect(history).toContain(paid!.stripeInvoiceId);
-  // The app asks once more for what is about to be paid.
+  // The app requests the invoice again just before it is paid.
   expect((await lists('Noor Haddad', sami))[0]).toEqual([owed!.stripeInvoiceId]);
   expect(await lists('Wren Ito', sami)).toEqual([[], []]);
   const letter = { templateId: Environment.paymentOverdueTemplate, name: '', email: '', dataMap: {} };
@@ -1849,7 +1849,7 @@ it('lets a mother see and pay what her child owed when it left the club', async 
   expect((await ask('Noor Haddad', 'makePayments', bottle)).paymentsMade).toHaveLength(1);
 });
 
-it('keeps what was paid for a member who was in the club twice', async () => {
+it('keeps the payments of a member who was entered twice', async () => {
   const { ask, charge, named, id, world } = await setUp();
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: id(treasurer) });
@@ -1863,7 +1863,7 @@ it('keeps what was paid for a member who was in the club twice', async () => {
   expect([paid.userAccountId, paid.stripeInvoiceItems[0]?.userAccountId]).toEqual([sameAs, sameAs]);
 });
 
-it('asks who was only invited for what the event sells, and in a match what players owe, at the club’s price', async () => {
+it('lets a coach charge a guest only what the event sells, and in a match only fines at the club’s price', async () => {
   const { ask, id, named, world } = await setUp();
   const calendar = calendarOf(world, 'saltmarsh');
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
@@ -1894,7 +1894,7 @@ it('asks who was only invited for what the event sells, and in a match what play
   await expect(charge('Fixture', 'Red card', 9999)).rejects.toThrow('the club’s price');
   expect(await charge('Fixture', 'Red card')).toBe(15);
 
-  // Nor by changing it, or by asking again and again.
+  // The coach can’t avoid this by changing the fine or by charging many fines.
   const ledger = ledgerOf(world)('saltmarsh');
   const { stripeInvoiceId } = ledger
     .live((bill) => bill.userAccountId === wren && bill.amount === 15)
@@ -1908,7 +1908,7 @@ it('asks who was only invited for what the event sells, and in a match what play
     await charge('Fixture', 'Red card');
   }
   await expect(charge('Fixture', 'Red card')).rejects.toThrow('so many fines');
-  // What takes the place of one of them is no sixth.
+  // Replacing one of the fines does not count as a sixth.
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Red card');
   const wish = {
     stripeInvoiceId,

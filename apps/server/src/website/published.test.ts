@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers());
 const pass = () => void vi.setSystemTime(Date.now() + 1000);
 const include = (part: string) => `<%- include(viewPath + 'partials/${part}.ejs' ) %>`;
 
-it('has pages and their parts drawn anew once something has changed in the club, or the day is over', async () => {
+it('draws pages again after changes in the club and at the end of the day', async () => {
   const world = new World();
   const ask = asking(world);
   const site = publishedSite(world, 'saltmarsh');
@@ -36,20 +36,20 @@ it('has pages and their parts drawn anew once something has changed in the club,
     expect(due()).toEqual([true, 'partials/menu.ejs']);
   }
   pass();
-  // The games of the day say themselves until when they hold.
+  // The list of today’s matches contains the time until which it is valid.
   const live = `<div class="refreshDue" refresh="${Date.now() - 1}" shortcode="saltmarsh">`;
   site.put([{ outputFilename: 'live.ejs', content: live }]);
   expect(site.isDue('live')).toBe(true);
 });
 
-it('knows its pages by the addresses that their records have', () => {
+it('finds pages by the addresses in their records', () => {
   const site = new PublishedSite('/sites/tern');
   site.put(['index', '404', 'about'].map((name) => ({ outputFilename: `${name}.ejs`, content: name })));
   expect(site.pages).toEqual(['/', '/404', 'about']);
   expect(site.serve('/404')).toBe('404');
 });
 
-it('lists the news with one tag, page by page, and offers only tags that tell them apart', () => {
+it('lists the news with one tag page by page, and offers only tags that distinguish the articles', () => {
   const site = new PublishedSite('/sites/tern');
   const news = Array.from({ length: 14 }, (_, at) => ({
     url: `n${at}`,
@@ -69,7 +69,7 @@ it('lists the news with one tag, page by page, and offers only tags that tell th
   expect(site.serve('news', { isGone: (url) => url !== 'n0' })).toBe('||1|1');
 });
 
-it('lists an article that is back, also when another one went meanwhile', () => {
+it('lists a restored article, even if another one was removed in the meantime', () => {
   const site = new PublishedSite('/sites/tern');
   site.put([
     { outputFilename: 'news.ejs', content: '<%= newsJson.map(({ url }) => url) %>' },
@@ -79,7 +79,7 @@ it('lists an article that is back, also when another one went meanwhile', () => 
   expect(site.serve('news', { isGone: (url) => url === 'fair' })).toBe('cup');
 });
 
-it('gives nobody a page that names who refused or left since, and leaves all others online', async () => {
+it('hides pages that name a person who has refused or left, and keeps all others online', async () => {
   const world = new World();
   const ask = asking(world);
   const wren = world.personNamed('Wren Ito').userAccountId;
@@ -109,9 +109,9 @@ it('gives nobody a page that names who refused or left since, and leaves all oth
     await change();
     expect([site.serve('about'), site.isDue('about')]).toEqual([undefined, true]);
     expect([site.serve('rules'), site.isDue('rules')]).toEqual(['Play fair', false]);
-    // The foot of all pages names her, too.
+    // The footer of all pages also names her.
     expect([site.isShown('contact'), site.dueParts('contact')]).toEqual([false, ['partials/footer.ejs']]);
-    // This one was begun while she could still be named.
+    // This page was started while she could still be named.
     put(begun);
     expect(site.serve('about')).toBeUndefined();
     pass();

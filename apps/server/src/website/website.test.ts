@@ -44,7 +44,7 @@ async function setUp() {
   };
   const get = async (path: string, credential = '') =>
     (await fetch(url + path, { headers: { authorization: `Bearer ${credential}` } })).status;
-  /** The form always names an administrator, which proves nothing. */
+  /** The form always names an administrator, but this does not prove who sends it. */
   const write = (
     fileName: string,
     credential?: string,
@@ -65,7 +65,7 @@ async function setUp() {
   return { world, hashOf, post, get, write, files, ask };
 }
 
-it('lets only those write a file of the website who may, by what they prove and not by what they say', async () => {
+it('lets only people with the right role save a website file, whatever the form claims', async () => {
   const { world, hashOf, write, files } = await setUp();
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!.teamId;
   const match = [...eventsOf(world)('saltmarsh').values()].find(
@@ -92,7 +92,7 @@ it('lets only those write a file of the website who may, by what they prove and 
   expect(await write('menu.json', hashOf(gwen))).toBe('saved');
 });
 
-it('refuses a file that isn’t what all pages of the site rely on, and none that the app writes', async () => {
+it('refuses a file that would break the site’s pages, and accepts every file that the app writes', async () => {
   const { write, files, hashOf } = await setUp();
   const older = JSON.stringify({ mainMenu: [{ anchorText: 'About', page: 'about', iconUrl: null }], old: 1 });
   for (const [name, contents, answer] of [
@@ -111,7 +111,7 @@ it('refuses a file that isn’t what all pages of the site rely on, and none tha
   }
 });
 
-it('refuses odd addresses and forms, and never fails at them', async () => {
+it('refuses unusual addresses and forms without an error', async () => {
   const { get, post } = await setUp();
   const failed = vi.spyOn(console, 'error').mockReturnValue();
   onTestFinished(() => failed.mockRestore());
@@ -123,7 +123,7 @@ it('refuses odd addresses and forms, and never fails at them', async () => {
   expect(failed).not.toHaveBeenCalled();
 });
 
-it('takes pictures from who writes about their team, and from no other member', async () => {
+it('accepts pictures from members who write about their team, but not from other members', async () => {
   const { world, hashOf, post } = await setUp();
   const folder = String(world.clubs.get('saltmarsh')?.dravoVoucherId);
   const form = {
@@ -137,7 +137,7 @@ it('takes pictures from who writes about their team, and from no other member', 
   expect(await bring('Noor Haddad')).toBe('error');
 });
 
-it('brings what visitors write to whom the settings name for it, or else to who runs the club', async () => {
+it('sends visitors’ messages to the people named in the settings, or otherwise to the administrators', async () => {
   const { world, post } = await setUp();
   const [bar, welfare] = ['bar@mail.example', world.personNamed('Wren Ito').email];
   const club = () => world.clubs.get('saltmarsh')!;
@@ -161,7 +161,7 @@ it('brings what visitors write to whom the settings name for it, or else to who 
   }
   // The page was published before the club renamed this list.
   expect(await readers('drinks')).toEqual([bar]);
-  // Who has left goes on reading until the club changes its list.
+  // A former member still gets the messages until the club changes its list.
   world.leave('saltmarsh', world.personNamed('Wren Ito').userAccountId);
   expect(await readers('welfare')).toEqual([welfare]);
   name({ bar: [bar], welfare: [] });
@@ -171,13 +171,13 @@ it('brings what visitors write to whom the settings name for it, or else to who 
   expect(await readers('general')).toEqual([officer]);
 });
 
-it('lets no visitor use up what others may write to the club', async () => {
+it('does not let one visitor use up the limit for other visitors’ messages', async () => {
   const { post } = await setUp();
   const recaptchaToken = localCaptchaToken('ContactWebMaster');
   const form = new URLSearchParams({ c: 'saltmarsh', to: 'general', recaptchaToken, content: 'Hello' });
   const write = (from: string) => post('/brivel/Websites/ContactWebMaster.do', form, '', from);
   const answers = new Set<unknown>();
-  // What stands before the proxy's own entry is the visitor's to invent.
+  // A visitor can invent every address before the proxy’s own entry.
   for (let message = 0; message < 210; message++) {
     answers.add(await write(`10.0.0.${message}, 192.0.2.1`));
   }
@@ -185,7 +185,7 @@ it('lets no visitor use up what others may write to the club', async () => {
   expect(await write('192.0.2.2')).toBe('sent');
 });
 
-it('brings to who runs the club what a visitor writes to a coach without the app', async () => {
+it('sends a message for a coach without the app to the administrators', async () => {
   const { world, post, ask } = await setUp();
   const coach = world.personNamed('Oluwaseun Adébáyò-Fairweather');
   coach.lastActive = -1;
@@ -201,26 +201,26 @@ it('brings to who runs the club what a visitor writes to a coach without the app
       subject: 'A message from the website for Oluwaseun Adébáyò-Fairweather',
     }),
   );
-  // He has the app by now, and is off the team whose page the visitor has open.
+  // The coach has the app by now, but is no longer on the team whose page the visitor has open.
   coach.lastActive = Date.now();
   publishedSite(world, 'saltmarsh').put([{ outputFilename: 'partials/card.ejs', content: '' }]);
   world.outbox.letters.length = 0;
   expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
   expect(world.outbox.letters.map(({ to }) => to)).toEqual([world.personNamed(gwen).email]);
-  // Nor does the club learn his own name from that, if he left without ever opening it.
+  // If the coach left without ever opening the club, the club does not learn his own name either.
   const place = world.membership('saltmarsh', coach.userAccountId)!;
   place.entered = { ...coach, firstName: 'Olu', lastName: 'A.' };
   await ask(gwen, 'deleteContact', { targetUserAccountId: coach.userAccountId });
   expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
   expect(world.outbox.letters.at(-1)?.subject).toBe('A message from the website for Olu A.');
-  // Whom the club never knew gets the same answer: it tells nobody who is there.
+  // The answer is the same for a person whom the club never knew, so it does not reveal who is a member.
   const other = createCipheriv('aes-128-ecb', Buffer.from(Environment.contactEmailKey, 'base64'), null);
   form.u = other.update('999999', 'utf8', 'base64') + other.final('base64');
   expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
   expect(world.outbox.letters.at(-1)?.subject).toBe('A message from the website');
 });
 
-it('names a coach who is off the team no longer as its contact, nor where it was published', async () => {
+it('removes a former coach from the team’s contacts, even on published pages', async () => {
   const { world, ask } = await setUp();
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
   const label = () => labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)!;
@@ -240,13 +240,13 @@ it('names a coach who is off the team no longer as its contact, nor where it was
   await ask(gwen, 'unLabelUser', { targetUserId: coach, contactLabelId: teamId, addressLabelId });
   expect(contacts()).toEqual(others);
   expect(contacts(site.originOf(url)?.teams?.get(teamId))).toEqual(others);
-  // Who is back in the club later isn't back on the page.
+  // A member who returns to the club does not return to the page.
   world.leave('saltmarsh', wren);
   expect(contacts()).not.toContain(wren);
   expect(contacts(site.originOf(url)?.teams?.get(teamId))).not.toContain(wren);
 });
 
-it('brings what a visitor writes to a member in words of the club’s language', async () => {
+it('sends a visitor’s message in the club’s language', async () => {
   const { world, post } = await setUp();
   const { userAccountId } = world.personNamed(gwen);
   const cipher = createCipheriv('aes-128-ecb', Buffer.from(Environment.contactEmailKey, 'base64'), null);
@@ -271,14 +271,14 @@ it.each([
   ['/the-teams/', 'the-teams/'],
   ['/the-teams/', 'the-teams'],
   ['/nuestra%20peña', 'nuestra%20pe%C3%B1a'],
-])('leads on from the old address %s', async (from, asked) => {
+])('redirects the old address %s', async (from, asked) => {
   const { world, files } = await setUp();
   files.set('redirects.json', JSON.stringify({ saltmarsh: [{ from, to: '/about', status: 301 }] }));
   const { status, headers } = await fetch(`${world.origin}/sites/saltmarsh/${asked}`, { redirect: 'manual' });
   expect([status, headers.get('location')]).toEqual([301, '/sites/saltmarsh/about']);
 });
 
-it('tells old addresses apart by what follows the "?", and leads nobody away from a page that there is', async () => {
+it('distinguishes old addresses by their parameters, and does not redirect from an existing page', async () => {
   const { world, files } = await setUp();
   const rule = (from: string, to: string) => ({ from, to, status: 301 });
   const rules = [
@@ -300,18 +300,18 @@ it('tells old addresses apart by what follows the "?", and leads nobody away fro
   expect(await lead('page.php?id=2&top=a+b')).toBe('/contact');
   expect(await lead('?p=7')).toBe('/contact');
   expect(await lead('about?old=1')).toBe('/contact');
-  // As it arrives from a post that shared it.
+  // A shared post adds this parameter.
   expect(await lead('page.php?fbclid=x&id=1')).toBe('/about');
-  // Only one page lay at this path.
+  // Only one old page had this path.
   expect(await lead('cup.php?year=9&from=mail')).toBe('/about');
   const { redirects } = publishedSite(world, 'saltmarsh');
-  // Two pages lay at the first, and the other would lead to itself.
+  // Two old pages had the first path, and the second one would redirect to itself.
   expect(['/page.php', '/gone'].map((path) => redirects?.get(path))).toEqual([undefined, undefined]);
   publishedSite(world, 'saltmarsh').put([{ outputFilename: 'about.ejs', content: 'About us' }]);
   expect(await lead('about?from=mail')).toBe(200);
 });
 
-it('leads on from where a page lay before, also when nobody has seen it there', async () => {
+it('redirects from a page’s former address, even if nobody has seen the page there', async () => {
   const { world } = await setUp();
   const { pages } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
   const about = [...pages.values()].find(({ url }) => url === 'about')!;
@@ -320,7 +320,7 @@ it('leads on from where a page lay before, also when nobody has seen it there', 
   expect(headers.get('location')).toBe('/sites/saltmarsh/ourStory');
 });
 
-it('fetches a picture of another site only when a club’s website shows it', async () => {
+it('loads a picture from another site only if a club’s website shows it', async () => {
   const { get, files } = await setUp();
   const asked: string[] = [];
   vi.spyOn(https, 'get').mockImplementation(((address: URL, _: object, answer: (found: object) => void) => {
@@ -341,7 +341,7 @@ it('fetches a picture of another site only when a club’s website shows it', as
   expect(asked).toEqual([shown]);
 });
 
-it('tells webmasters what a member would like to see on the first page', async () => {
+it('tells webmasters what a member suggests for the home page', async () => {
   const { ask } = await setUp();
   const websiteFeature = { websiteFeatureId: -1, title: 'Quiz night', contentType: 'article' };
   await ask('Wren Ito', 'requestFeature', { websiteFeature });
@@ -355,7 +355,7 @@ it('tells webmasters what a member would like to see on the first page', async (
   expect(await titles('Noor Haddad')).not.toContain('Quiz night');
 });
 
-it('takes a site from nobody without a pass for it', async () => {
+it('accepts publishing requests only with a valid pass for the site', async () => {
   const { world, hashOf, post, write } = await setUp();
   const pass = (name: string, club: string, until = Date.now() + MINUTE_MS) => {
     const { userAccountId } = world.personNamed(name);
@@ -386,16 +386,16 @@ it('takes a site from nobody without a pass for it', async () => {
   }
   expect(await post('/sites/saltmarsh/fetchRedirects', '{}', noor)).toBe(403);
   expect(await post('/sites/saltmarsh/fetchRedirects', '{}', own)).toBe('{}');
-  // Files come only from a page that the sites server has drawn itself.
+  // Files are accepted only from pages that the server has drawn itself.
   const files = JSON.stringify([{ outputFilename: 'index.ejs', content: '<% process.exit() %>' }]);
   for (const credential of ['', hashOf(gwen), own]) {
     expect(await post('/sites/saltmarsh/files', files, credential)).toBe(404);
   }
-  // What was handed to another host opens nothing here.
+  // A pass that was given to another host does not work here.
   expect(await write('menu.json', own)).toBe('error');
 });
 
-it('tells who has news open of each change that they show, and of no other', async () => {
+it('tells devices with open news only about changes that the news shows', async () => {
   const { world, ask } = await setUp();
   const pages = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!.pages;
   const { sitesPageId } = [...pages.values()].find(
@@ -418,7 +418,7 @@ it('tells who has news open of each change that they show, and of no other', asy
   }
 });
 
-it('shows each page, its text and its record to whom it is for', async () => {
+it('shows each page, its text and its record only to its intended readers', async () => {
   const { world, hashOf, get, write, ask } = await setUp();
   const coach = 'Oluwaseun Adébáyò-Fairweather';
   const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
@@ -435,7 +435,7 @@ it('shows each page, its text and its record to whom it is for', async () => {
   const data = { srcUrl, eventFixtureId, tags: [], isDraft: false, visible: 'public' as const };
   const authorId = world.personNamed(gwen).userAccountId;
   await ask(coach, 'saveSitesPage', { sitesPage: { ...report, authorId, data } });
-  // Whoever else begins to write about the match in that moment writes the same report.
+  // Another member who starts a report on the same match at that moment continues the same report.
   const second = { sitesPage: { ...report, uuid: 'r2', authorId, data } };
   expect((await ask(gwen, 'saveSitesPage', second)).sitesPage).toMatchObject({ uuid: 'r1', title: 'Muddy' });
   const isSent = async (name: string, asked: string) => {
@@ -457,7 +457,7 @@ it('shows each page, its text and its record to whom it is for', async () => {
     const texts = [await status(draft.data.srcUrl!), await status(srcUrl)];
     expect([name, ...texts]).toEqual([name, readsDraft ? 200 : 404, readsReport ? 200 : 404]);
   }
-  // News for one team is read by that team, once it is no draft any more.
+  // Team news is visible to the team once it is no longer a draft.
   const roles = world.membership('saltmarsh', world.personNamed('Mateusz Łuczak').userAccountId)!.roles;
   const news = { ...draft, contactLabelIds: [team], data: { ...draft.data, visible: 'teamOnly' as const } };
   for (const [isDraft, isOnTeam, isRead] of [
@@ -482,14 +482,14 @@ it('shows each page, its text and its record to whom it is for', async () => {
   expect(await get(`/brivel/websites/${dravoVoucherId}/site-images.json`)).toBe(404);
   expect(await get(`/brivel/websites/${dravoVoucherId}/leaderboard.json`)).toBe(404);
 
-  // It bears the name of who wrote it, and can't take the place of another file.
+  // The report keeps its author’s name and can’t replace another file.
   const { userAccountId } = world.personNamed(coach);
   expect((await isSent(coach, url))?.authorId).toBe(userAccountId);
   expect(JSON.parse(site.files.get(`${srcUrl}.json`)!).authorId).toBe(userAccountId);
   const menu = { sitesPage: { ...report, authorId, data: { ...data, srcUrl: 'menu' } } };
   expect(await ask(coach, 'saveSitesPage', menu)).toContain('lies with it');
 
-  // They publish it once it is for everybody, and nothing else.
+  // The authors can publish the report only once it is public, and nothing else.
   const publish = (page: SitePage) => ask(coach, 'setPagesPublished', { sitesPageIds: [page.sitesPageId] });
   const written = [...site.pages.values()].find((page) => page.url === url)!;
   expect(await publish(written)).toContain('Only the club');
@@ -498,7 +498,7 @@ it('shows each page, its text and its record to whom it is for', async () => {
   expect(await publish(draft)).toContain('Only the club');
 });
 
-it('takes the page of an event from visitors once the event is deleted, or the club shows none any more', async () => {
+it('hides an event’s page from visitors after the event is deleted or the club stops showing events', async () => {
   const { world, get, ask } = await setUp();
   const match = [...eventsOf(world)('saltmarsh').values()].find(({ eventType }) => eventType === 'Fixture')!;
   const url = `events/event/${match.eventFixtureId}`;
@@ -508,17 +508,17 @@ it('takes the page of an event from visitors once the event is deleted, or the c
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   sitesContent!.publishedEvents = false;
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
-  // Whoever gets its link from somebody who shared it finds it all the same.
+  // Anyone with a shared link can still open the page.
   sharedOf(world).add(match.eventFixtureId);
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   sitesContent!.publishedEvents = true;
-  // What a committee plans for itself isn't for everybody, but for whoever was sent its link.
+  // A committee’s event is not public, but can be opened through a shared link.
   const { teamId } = world.teamsOf('saltmarsh').find(({ kind }) => kind === 'group')!;
   eventsOf(world)('saltmarsh').set(match.eventFixtureId, { ...match, contactLabelIds: [teamId] });
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   sharedOf(world).clear();
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
-  // Its quiz night may stand on the first page.
+  // The committee’s quiz night may be shown on the home page.
   const [activated, expiry] = [Date.now(), Date.now() + MINUTE_MS];
   const asked = { websiteFeatureId: -1, title: 'Quiz', pageUrl: url, activated, denied: -1, expiry };
   const { websiteFeature } = await ask(gwen, 'requestFeature', { websiteFeature: asked });
@@ -531,7 +531,7 @@ it('takes the page of an event from visitors once the event is deleted, or the c
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
 });
 
-it('keeps a page from others only for who may still save it', async () => {
+it('keeps a page locked only while the person who locked it may still save it', async () => {
   const { world, hashOf, files, ask } = await setUp();
   const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
   const file = 'about_template_1.json';
@@ -549,7 +549,7 @@ it('keeps a page from others only for who may still save it', async () => {
   expect(await held()).toBeUndefined();
 });
 
-it('has coaches add pictures to the site’s library, and take away only their own', async () => {
+it('lets coaches add pictures to the site’s library and delete only their own', async () => {
   const { hashOf, write, files } = await setUp();
   const coach = hashOf('Oluwaseun Adébáyò-Fairweather');
   const uuids = () =>
@@ -563,7 +563,7 @@ it('has coaches add pictures to the site’s library, and take away only their o
   expect(uuids()).toEqual([]);
 });
 
-it('speaks the club’s language where it has published nothing, and names only pages that there are', async () => {
+it('uses the club’s language if it has no website, and lists only existing pages in the sitemap', async () => {
   const server = await serve();
   onTestFinished(() => server.close());
   const { world, url } = server;
@@ -583,7 +583,7 @@ it('speaks the club’s language where it has published nothing, and names only 
   expect(sitemap).not.toContain(`teams/team/${second!.contactLabelId}`);
 });
 
-it('keeps what two people change of the same page, and tells who changes one that was deleted', async () => {
+it('keeps the changes of two people to the same page, and reports if the page was deleted', async () => {
   const world = new World();
   const ask = asking(world);
   const other = 'Maëlle Kowalczyk';
@@ -617,7 +617,7 @@ it('keeps what two people change of the same page, and tells who changes one tha
   expect(now()).toMatchObject({ deleted: -1, url: 'about-before' });
 });
 
-it('has a proper page for an address that belongs to no club, or to one without a website', async () => {
+it('shows a helpful page for an address without a club or website', async () => {
   const server = await serve();
   onTestFinished(() => server.close());
   const get = async (club: string, language: string) => {
@@ -636,7 +636,7 @@ it('has a proper page for an address that belongs to no club, or to one without 
   });
 });
 
-it('shows who waits to be let in the club’s public pages, and nothing else', async () => {
+it('shows people in the waiting room only the club’s public pages', async () => {
   const world = new World();
   const answering = new Answering(world);
   const visible = async (name: string) => {
@@ -657,7 +657,7 @@ it('shows who waits to be let in the club’s public pages, and nothing else', a
   expect(await visible('Priyanka Venkataraghavan')).toEqual(new Set(['public']));
 });
 
-it('has no page offer a document that was deleted, neither online nor in the editor', async () => {
+it('removes a deleted document from all pages, online and in the editor', async () => {
   const { world, files, ask, write, hashOf } = await setUp();
   const { siteDocs } = (await ask(gwen, 'findSiteDocs', {})) as { siteDocs: SiteDocument[] };
   const [gone, stays] = siteDocs;
@@ -665,7 +665,7 @@ it('has no page offer a document that was deleted, neither online nor in the edi
     const blocks = documents.map((blockData, id) => ({ id, type: 'DOCUMENTS', blockData }));
     return JSON.stringify({ layout: 'DIY', subPages: [{ id: 'one', blocks }] });
   };
-  // The first one was written by somebody who may write reports, and nothing else.
+  // The first file was written by a member who may only write reports.
   const broken = JSON.stringify({ subPages: [null, { blocks: [null, 5] }], link: gone!.docSourceUrl });
   files.set('broken.json', broken);
   files.set('lights.json', text([gone], [gone, stays]));
@@ -678,12 +678,12 @@ it('has no page offer a document that was deleted, neither online nor in the edi
   expect(left.blockData).toEqual([stays]);
   expect(site.originOf('lights')?.text).toBe(text([stays]));
   expect(site.isDue('lights')).toBe(true);
-  // Another webmaster had the page open, and saves it with what stood there.
+  // Another webmaster had the page open and saves it with the deleted document.
   await write('/lights.json', hashOf('Maëlle Kowalczyk'), text([gone, stays], [gone]));
   expect(files.get('lights.json')).toBe(text([stays]));
 });
 
-it('shows a team by its new name, but for words that the webmaster chose', async () => {
+it('updates a renamed team in the menu, except for titles that the webmaster chose', async () => {
   const { world, files, ask } = await setUp();
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
   const page = `teams/team/${teamId}`;
@@ -706,7 +706,7 @@ it('shows a team by its new name, but for words that the webmaster chose', async
   expect(site.isDue(`${page}/squad`)).toBe(true);
 });
 
-it('draws a team’s page anew once somebody on it was taken off the team', async () => {
+it('draws a team’s page again after a member was removed from the team', async () => {
   const { world, ask } = await setUp();
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
   const player = world.members('saltmarsh').find(({ roles }) => roles.some((one) => one.teamId === teamId))!;
@@ -719,7 +719,7 @@ it('draws a team’s page anew once somebody on it was taken off the team', asyn
   expect(site.isDue(url)).toBe(true);
 });
 
-it('shows the scorecard of a match to who sees the match, and visits to webmasters', async () => {
+it('shows a match’s scorecard to people who can see the match, and visitor numbers to webmasters', async () => {
   const { world, hashOf, get, files, ask } = await setUp();
   const coach = 'Oluwaseun Adébáyò-Fairweather';
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
@@ -745,7 +745,7 @@ it('shows the scorecard of a match to who sees the match, and visits to webmaste
   expect([await visits(''), await visits('Wren Ito'), await visits(gwen)]).toEqual([403, 403, 200]);
 });
 
-it('publishes for who isn’t a webmaster nothing that one has only saved', async () => {
+it('does not let other members publish what a webmaster has only saved', async () => {
   const { world, post, ask } = await setUp();
   const coach = 'Oluwaseun Adébáyò-Fairweather';
   const { roles } = world.membership('saltmarsh', world.personNamed(coach).userAccountId)!;
@@ -772,7 +772,7 @@ it('publishes for who isn’t a webmaster nothing that one has only saved', asyn
   expect(await publish(gwen, 'events/diary')).toEqual(['page=events/diary', 'site']);
 });
 
-it('goes on answering all that the assistant knew when a question is added', async () => {
+it('keeps all of the assistant’s answers when a question is added', async () => {
   const ask = asking(new World());
   const known = async () =>
     (await ask(gwen, 'listBotIntents', {})).intents.map(({ displayName }) => displayName);

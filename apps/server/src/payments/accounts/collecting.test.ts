@@ -18,7 +18,7 @@ import { mandatesOf } from './mandates';
 import { monthlyPayment } from './monthly-payment';
 import { statementsOf, upToDate } from './statements';
 
-/** A month of a child whose second parent has agreed to pay, in a club that takes up to 60. */
+/** Sets up the monthly payment of a child whose second parent has agreed to pay, in a club that collects up to 60. */
 function month() {
   const world = new World();
   const club = 'tern';
@@ -59,7 +59,7 @@ function month() {
   return { agree, ask, child, first, second, give, kept, ledger, take, world };
 }
 
-it('takes a month’s payment from who has agreed to it, and no more than that', () => {
+it('collects a monthly payment only from the person who agreed, and only up to the agreed amount', () => {
   const { agree, ask, kept, second, take, world } = month();
   agree(0);
   expect(take).toThrow('Nobody has agreed');
@@ -67,7 +67,7 @@ it('takes a month’s payment from who has agreed to it, and no more than that',
   ask(4000);
   expect(take).toThrow('more than may be taken');
   ask(60);
-  // Whatever the club would take.
+  // This applies even if the club’s own limit is higher.
   agree(second, 50);
   expect(take).toThrow('more than may be taken');
   agree(second, 0);
@@ -78,7 +78,7 @@ it('takes a month’s payment from who has agreed to it, and no more than that',
   expect(payment).toMatchObject({ userAccountId: second, payment: { amount: 60 } });
 });
 
-it('leaves a child to the parent whose card pays, until that one ends it', async () => {
+it('keeps the parent whose card pays for a child until that parent ends it', async () => {
   const { agree, child, first, second, world } = month();
   const { addresses } = directoryOf(world);
   const { addressId, userAccountId: targetUserAccountId } = child;
@@ -98,13 +98,13 @@ it('leaves a child to the parent whose card pays, until that one ends it', async
   await say(second, 0);
   await say(first, first);
   expect(payer()).toBe(first);
-  // Who never said how much keeps nobody else from it.
+  // A parent who never agreed to an amount does not prevent the other one from paying.
   agree(second, 0);
   await say(first, first);
   expect(payer()).toBe(first);
 });
 
-it('asks a payer anew who stopped for a child, or answers for it again, whomever the club names', async () => {
+it('asks a payer to agree again after they stopped paying for a child or became its guardian again', async () => {
   const { agree, child, first, second, world } = month();
   const { userAccountId: dependantUserId } = child;
   const ask = asking(world);
@@ -130,7 +130,7 @@ it('asks a payer anew who stopped for a child, or answers for it again, whomever
   expect([limit(), child.guardianIds]).toEqual([0, [first, second]]);
 });
 
-it('promises no monthly payment for what it failed to take, whoever tried again in vain', () => {
+it('promises no monthly payment for an invoice whose collection failed, even after further failed attempts', () => {
   const { kept, second, take, world } = month();
   const isTaken = () => monthlyPayment(world, 'tern')!.takes(kept());
   const session = new Session(world, second, 'tern');
@@ -143,7 +143,7 @@ it('promises no monthly payment for what it failed to take, whoever tried again 
   expect(isTaken()).toBe(false);
 });
 
-/** From then on the club takes direct debits. */
+/** Changes the club to direct debits. */
 function byDebit({ agree, second, world }: ReturnType<typeof month>): void {
   const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
   for (const mark of marks) {
@@ -152,7 +152,7 @@ function byDebit({ agree, second, world }: ReturnType<typeof month>): void {
   agree(second, 60, 'GOCARDLESS');
 }
 
-it('takes a month’s payment from a bank account where the club collects so', async () => {
+it('collects a monthly payment from a bank account if the club uses direct debits', async () => {
   const given = month();
   const { ask, give, kept, second, take, world } = given;
   const mandates = mandatesOf(world);
@@ -167,7 +167,7 @@ it('takes a month’s payment from a bank account where the club collects so', a
   expect(kept()).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 40 });
 });
 
-it('charges no card for who has agreed to direct debits, and nobody once the club has ended it', () => {
+it('charges no card if the payer agreed only to direct debits, and nobody after the club ended monthly payments', () => {
   const { agree, second, take, world } = month();
   agree(second, 60, 'GOCARDLESS');
   expect(take).toThrow('Nobody has agreed');
@@ -179,7 +179,7 @@ it('charges no card for who has agreed to direct debits, and nobody once the clu
   expect(take).toThrow('by hand');
 });
 
-it('gives a credit back when the bank account is withdrawn before the payment is there', () => {
+it('returns a credit if the bank mandate is cancelled before the payment arrives', () => {
   const given = month();
   const { ask, give, kept, ledger, second, take, world } = given;
   byDebit(given);
@@ -189,18 +189,18 @@ it('gives a credit back when the bank account is withdrawn before the payment is
   take();
   expect(ledger.find(1).paidTimestamp).toBeGreaterThan(0);
   ledger.endDebits(kept().goCardlessMandateId!);
-  // The report counts nothing as asked for that is a credit.
+  // The report does not count a credit as an unpaid amount.
   expect(ledger.find(1)).toMatchObject({ amount: 20, paymentType: 'CREDIT', paidTimestamp: -1 });
   expect(kept()).toMatchObject({ goCardlessStatus: 'FAILED', paidTimestamp: -1 });
 });
 
-it('takes nothing that a bank collects already', () => {
+it('collects nothing that a bank is already collecting', () => {
   const { kept, ledger, second, take } = month();
   ledger.collect(kept().stripeInvoiceId, 7, second);
   expect(take).toThrow('nothing left to charge');
 });
 
-it('takes nothing while a credit covers the month, and leaves the member the rest', async () => {
+it('collects nothing while a credit covers the month, and keeps the rest of the credit for the member', async () => {
   const { give, kept, ledger, take, world } = month();
   give(500);
   const due = kept().amount;
@@ -209,16 +209,16 @@ it('takes nothing while a credit covers the month, and leaves the member the res
   await expect(undone).rejects.toThrow('used up');
   expect(kept()).toMatchObject({ paymentType: 'CREDIT', clubIncome: 0 });
   expect(kept().paidTimestamp).toBeGreaterThan(0);
-  // The app counts it among what the next month will be.
+  // The app subtracts the rest from the next month’s payment.
   expect(ledger.find(1)).toMatchObject({ amount: 500 - due, paidTimestamp: -1, autoPayStatementId: 0 });
 });
 
-it('counts as the club’s what was taken, and not what a credit paid, also when it is moved', async () => {
+it('counts only the collected money as income, not the credit, even after the payment is moved', async () => {
   const { ask, give, kept, ledger, take, world } = month();
   ask(60);
   give(20);
   take();
-  // Less 1.5% and 20p for the provider.
+  // The provider keeps 1.5% and 20p.
   expect(kept()).toMatchObject({ paymentType: 'STRIPE', stripeFee: 0.8, clubIncome: 39.2 });
 
   const { stripeInvoiceId: existingStripeInvoiceId, userAccountId } = kept();
@@ -228,7 +228,7 @@ it('counts as the club’s what was taken, and not what a credit paid, also when
   const move = { stripeInvoiceId: 2, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: '' };
   const treasurer = asking(world);
   const { creditStripeInvoice } = await treasurer('Wren Ito', 'recordPartPayment', move, { club: 'tern' });
-  // The credit goes with it: it was the member's.
+  // The credit moves too, because it belonged to the member.
   expect(creditStripeInvoice).toMatchObject({ userAccountId, amount: 60, clubIncome: 40 });
   expect(ledger.find(2).amount).toBe(40);
   await treasurer('Wren Ito', 'deleteStripeInvoice', creditStripeInvoice!, { club: 'tern' });
@@ -242,7 +242,7 @@ it('counts as the club’s what was taken, and not what a credit paid, also when
   expect(ledger.find(2)).toMatchObject({ paidTimestamp: -1, credited: undefined });
 });
 
-it('takes no more for a month than who tries again has seen', async () => {
+it('collects no more than the treasurer saw before trying again', async () => {
   const { ask, kept, world } = month();
   ask(20);
   const { autoPayStatementId = 0 } = kept();
@@ -258,7 +258,7 @@ it('takes no more for a month than who tries again has seen', async () => {
   expect((await retry(invoiceTotal)).autoPayStatement.paid).toBeGreaterThan(0);
 });
 
-it('takes what is left of a month that had failed on the day that the treasurer chose after an objection', async () => {
+it('collects the rest of a failed month on the day that the treasurer chose after a dispute', async () => {
   const { ask, kept, second, world } = month();
   ask(20);
   const { autoPayStatementId = 0 } = kept();

@@ -35,11 +35,11 @@ it.each([
   ['defaultGoCardlessAccount', { goCardlessAccountId: 1 }],
   ['deleteGoCardlessAccount', { goCardlessAccountId: 1, replacementId: 0 }],
   ['oauthUrl', { sandbox: false }],
-])('lets no ordinary member use %s', async (method, fields) => {
+])('does not let ordinary members use %s', async (method, fields) => {
   expect(await ask('Noor Haddad', method, fields)).toBe('Only treasurers may do this');
 });
 
-it('sends the club’s money to another account when one is given up', async () => {
+it('moves the club’s payments to another account when an account is deleted', async () => {
   const club = world.clubs.get('saltmarsh')!;
   const first = club.stripeConnectedAccountId!;
   const { url } = await ask('Bo Li', 'sendConnectEmail', { stripeEmail: 'bo@club.example' });
@@ -59,7 +59,7 @@ it('sends the club’s money to another account when one is given up', async () 
   const { products } = shopOf(world)('saltmarsh');
   const [bottle] = [...products.values()];
   products.set(bottle!.stripeProductId, { ...bottle!, stripeConnectedAccountId: first });
-  // Who has a ticket for what is cancelled for now pays it there, too, once it is on again.
+  // A ticket for an event that is cancelled for now is also paid to the new account once the event is reinstated.
   const ledger = ledgerOf(world)('saltmarsh');
   const [ticket] = ledger.live((one) => one.eventFixtureId > 0 && one.paidTimestamp === -1);
   const { stripeInvoiceId, eventFixtureId } = ticket!;
@@ -75,7 +75,7 @@ it('sends the club’s money to another account when one is given up', async () 
   expect(club.stripeConnectedAccountId).toBe(0);
 });
 
-it('goes on with the monthly payments to the account that takes the place, and ends them with the last', () => {
+it('continues monthly payments with the new account, and ends them with the last account', () => {
   const tern = new World();
   const club = tern.clubs.get('tern')!;
   const { userAccountId } = tern.members('tern').find(({ administrator }) => administrator)!;
@@ -97,7 +97,7 @@ it('goes on with the monthly payments to the account that takes the place, and e
       { stripeConnectedAccountId: id, replacementStripeConnectedAccountId: replacement } as never,
       session,
     );
-  // A bank that still asks may not send money to the old one.
+  // A payment that awaits a bank’s approval must not go to the old account.
   const card = providerOf(tern).save({ number: '4000000000003220', expMonth: 1, expYear: 2040, cvc: '' });
   const payment = { amount: invoice!.amount, currency: 'gbp', account: String(before) };
   const { id: stripeTransactionId } = providerOf(tern).charge(userAccountId, card.id, payment);
@@ -113,7 +113,7 @@ it('goes on with the monthly payments to the account that takes the place, and e
   expect(monthlyPayment(tern, 'tern')).toBeUndefined();
 });
 
-it('has what was sold before the club could take money paid to its first account', async () => {
+it('uses the club’s first account for products that were created before the club had one', async () => {
   const club = world.clubs.get('saltmarsh')!;
   const none = { stripeConnectedAccountId: 0, goCardlessAccountId: 0 };
   Object.assign(club, none);
@@ -132,13 +132,13 @@ it('has what was sold before the club could take money paid to its first account
   const { stripeConnectedAccountId, goCardlessAccountId } = club;
   expect(goCardlessAccountId).toBeGreaterThan(0);
   expect(goesTo()).toMatchObject({ stripeConnectedAccountId, goCardlessAccountId });
-  // From then on 0 is what somebody chose.
+  // After that, 0 is kept as a deliberate choice.
   products.set(bottle!.stripeProductId, { ...bottle!, ...none });
   await connect();
   expect(goesTo()).toMatchObject(none);
 });
 
-it('ends links to the club’s money with the right of who asked for them, and after an hour', async () => {
+it('ends links to the club’s accounts after an hour, or when the treasurer loses the role', async () => {
   const treasurer = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
   const links = async () => {
     const { oauthUrl } = await ask('Bo Li', 'oauthUrl', { sandbox: false });

@@ -22,7 +22,7 @@ import { shopOf } from '../products/shop';
 import { monthlyMark, monthlyPayment } from './monthly-payment';
 import { statementsOf } from './statements';
 
-it('takes what members owe on the fifth, and tells them before and after', () => {
+it('collects the monthly payments on the fifth, and notifies members before and after', () => {
   const world = new World();
   const club = 'tern';
   const zone = world.clubs.get(club)?.timezone;
@@ -43,12 +43,12 @@ it('takes what members owe on the fifth, and tells them before and after', () =>
       .filter(({ dravoVoucher }) => dravoVoucher?.club === club)
       .map(({ contentType, interactionType }) => [contentType, interactionType.name]);
   const { userAccountId: noor } = world.personNamed('Noor Haddad');
-  // Agreed, but has no card any more.
+  // This member has agreed, but no longer has a card.
   const { userAccountId: other } = world
     .members(club)
     .find(({ userAccountId: id, guardianIds }) => id !== noor && id % 5 && !guardianIds.length)!;
   const [paid, failed] = [ask(noor), ask(other)];
-  // Nobody is reminded of what will be taken.
+  // Members are not reminded of payments that will be collected.
   const mail = { templateId: Environment.paymentOverdueTemplate, name: '', email: '', dataMap: {} };
   sendTemplate({ ...mail, targetUserAccountId: noor as unknown as UntrustedId }, session);
   const { text } = world.outbox.letters.at(-1)!;
@@ -66,7 +66,7 @@ it('takes what members owe on the fifth, and tells them before and after', () =>
   expect(told(other)).toContainEqual(['StripeInvoice', 'overdue']);
 });
 
-it('writes to nobody about a match whose monthly payment will take the fee', async () => {
+it('does not ask members for a match fee that their monthly payment will collect', async () => {
   const world = new World();
   const club = 'tern';
   statementsOf(world);
@@ -75,7 +75,7 @@ it('writes to nobody about a match whose monthly payment will take the fee', asy
   const match = [...eventsOf(world)(club).values()].find(({ eventType }) => eventType === 'Fixture')!;
   const { eventFixtureId } = match;
   const players = world.members(club).filter(({ guardianIds }) => !guardianIds.length);
-  // Every fifth has agreed to nothing.
+  // Every fifth member has not agreed to monthly payments.
   const monthly = players.find(({ userAccountId: id }) => id % 5)!.userAccountId;
   const byHand = players.find(({ userAccountId: id }) => id % 5 === 0)!.userAccountId;
   for (const userAccountId of [monthly, byHand]) {
@@ -94,7 +94,7 @@ it('writes to nobody about a match whose monthly payment will take the fee', asy
   expect([told.includes(monthly), told.includes(byHand)]).toEqual([false, true]);
 });
 
-it('takes a credit off the next month when what it was to make less was paid by hand', async () => {
+it('subtracts a credit in the next month if this month’s invoices were paid by hand', async () => {
   const world = new World();
   const club = 'tern';
   statementsOf(world);
@@ -137,7 +137,7 @@ it('takes a credit off the next month when what it was to make less was paid by 
   expect(ledger.find(credit.stripeInvoiceId).paidTimestamp).toBeGreaterThan(0);
 });
 
-it('takes nothing for a match that was cancelled since the month was drawn up, until it is on again', () => {
+it('does not collect the fee for a cancelled match until the match is reinstated', () => {
   const world = new World();
   const club = 'tern';
   statementsOf(world);
@@ -162,7 +162,7 @@ it('takes nothing for a match that was cancelled since the month was drawn up, u
   expect(ledger.find(stripeInvoiceId)).toMatchObject({ paymentType: 'STRIPE' });
 });
 
-/** What Noor owes in a club that takes up to 60 a month, and the days of the month that comes. */
+/** Sets up what Noor owes in a club that collects up to 60 a month, and the days of the next month. */
 function owing(...titles: string[]) {
   const world = new World();
   const club = 'tern';
@@ -200,7 +200,7 @@ it.each([
   ['she has stopped it', 0, ['due', 'due']],
   ['the club has ended it', 3850, ['due', 'due']],
 ] as const)(
-  'takes on the fifth what it still may, and fails for nothing else: %s',
+  'collects on the fifth only what it still may, and marks nothing else as failed: %s',
   async (what, shown, after) => {
     const { ask, club, goTo, ids, ledger, noor, states, world } = owing('Club hoodie', 'Water bottle');
     goTo(2);
@@ -238,39 +238,42 @@ it.each([
   ['deletes her only card', 20],
   ['stops it', 3],
   ['is in a club that ends it', 20],
-] as const)('reminds once of what is late by hand again when she %s on day %i', async (what, day) => {
-  const { ask, club, goTo, ids, ledger, month, noor, world } = owing('Club hoodie');
-  const [hoodie = 0] = ids;
-  const told = () =>
-    notificationsOf(world)
-      .of(noor)
-      .filter(
-        (one) => one.interactionType.name === 'overdue' && one.stripeInvoice?.stripeInvoiceId === hoodie,
-      );
-  const paymentDueTimestamp = month.plus({ days: day - 8 }).toMillis();
-  ledger.change(hoodie, { paymentDueTimestamp }, { userId: 0 });
-  goTo(day);
-  expect(told()).toEqual([]);
-  if (what.startsWith('deletes')) {
-    for (const { stripeCardId } of ownWallet(new Session(world, noor, club)).cards) {
-      await ask('Noor Haddad', 'deleteUsersCard', { stripeCardId });
+] as const)(
+  'reminds a member only once that a payment is due by hand again when she %s on day %i',
+  async (what, day) => {
+    const { ask, club, goTo, ids, ledger, month, noor, world } = owing('Club hoodie');
+    const [hoodie = 0] = ids;
+    const told = () =>
+      notificationsOf(world)
+        .of(noor)
+        .filter(
+          (one) => one.interactionType.name === 'overdue' && one.stripeInvoice?.stripeInvoiceId === hoodie,
+        );
+    const paymentDueTimestamp = month.plus({ days: day - 8 }).toMillis();
+    ledger.change(hoodie, { paymentDueTimestamp }, { userId: 0 });
+    goTo(day);
+    expect(told()).toEqual([]);
+    if (what.startsWith('deletes')) {
+      for (const { stripeCardId } of ownWallet(new Session(world, noor, club)).cards) {
+        await ask('Noor Haddad', 'deleteUsersCard', { stripeCardId });
+      }
     }
-  }
-  const clubData = { autoPay: { paymentMethod: null } };
-  const stop = { targetUserAccountId: noor, updateFields: { address: { clubData } } };
-  if (what.startsWith('stops')) {
-    await ask('Noor Haddad', 'updateProfile', stop);
-  }
-  if (what.endsWith('ends it')) {
-    monthlyMark(world, world.clubs.get(club)!)!.value = '';
-  }
-  goTo(day + 1);
-  expect(told()).toHaveLength(1);
-  goTo(6, 1);
-  expect(told()).toHaveLength(1);
-});
+    const clubData = { autoPay: { paymentMethod: null } };
+    const stop = { targetUserAccountId: noor, updateFields: { address: { clubData } } };
+    if (what.startsWith('stops')) {
+      await ask('Noor Haddad', 'updateProfile', stop);
+    }
+    if (what.endsWith('ends it')) {
+      monthlyMark(world, world.clubs.get(club)!)!.value = '';
+    }
+    goTo(day + 1);
+    expect(told()).toHaveLength(1);
+    goTo(6, 1);
+    expect(told()).toHaveLength(1);
+  },
+);
 
-it('tells a treasurer who is no administrator what a month takes, and nobody else', async () => {
+it('shows monthly payments to a treasurer who is not an administrator, but not to other members', async () => {
   const { ask, club, noor, world } = owing('Water bottle');
   const place = world.membership(club, world.personNamed('Wren Ito').userAccountId)!;
   const roles = place.roles.filter(({ isManager }) => !isManager);
@@ -293,7 +296,7 @@ it('tells a treasurer who is no administrator what a month takes, and nobody els
   ]);
 });
 
-it('begins a month once, however a club moves around the first', () => {
+it('starts each month only once, however the club changes its time zone around the first', () => {
   const { club, month, states, world } = owing(...Array<string>(4).fill('Club hoodie'));
   for (const timezone of ['Pacific/Kiritimati', 'Asia/Tokyo', 'Europe/London', 'Pacific/Honolulu']) {
     const begins = month.setZone(timezone, { keepLocalTime: true }).toMillis();
@@ -305,7 +308,7 @@ it('begins a month once, however a club moves around the first', () => {
   expect(states().filter((state) => state === 'paid')).toHaveLength(1);
 });
 
-it('leaves out what was changed since into something whose money goes elsewhere', async () => {
+it('leaves out an invoice that was changed to a product with another account', async () => {
   const { ask, club, goTo, ids, noor, states, world } = owing('Water bottle');
   const { products } = shopOf(world)(club);
   const hoodie = [...products.values()].find(({ title }) => title === 'Club hoodie')!;
@@ -321,7 +324,7 @@ it('leaves out what was changed since into something whose money goes elsewhere'
   expect(states()).toEqual(['due']);
 });
 
-it('takes nothing before the fifth, whatever day a treasurer chooses', async () => {
+it('collects nothing before the fifth, whatever day a treasurer chooses', async () => {
   const { ask, goTo, ids, ledger, states } = owing('Water bottle');
   goTo(2);
   const { autoPayStatementId } = ledger.find(ids[0]!);
@@ -332,7 +335,7 @@ it('takes nothing before the fifth, whatever day a treasurer chooses', async () 
   expect(states()).toEqual(['paid']);
 });
 
-it('has the next month take what was noted as paid in cash by mistake, and none what a month failed to take', async () => {
+it('collects an invoice next month if its cash payment was a mistake, but not one whose collection failed', async () => {
   const { ask, goTo, ids, ledger, noor, states, world } = owing('Club hoodie', 'Water bottle');
   goTo(2);
   const [stripeInvoiceId = 0] = ids;
@@ -346,14 +349,14 @@ it('has the next month take what was noted as paid in cash by mistake, and none 
   card('4000000000009995');
   goTo(6, 1);
   expect(states()).toEqual(['due', 'paid']);
-  // Her bank asks about it, and then she thinks better of paying it by hand.
+  // Her bank asks for approval, and then she decides not to pay by hand.
   card('4000002760003220');
   await ask('Noor Haddad', 'makePayments', { stripeInvoiceIds: [stripeInvoiceId], livemode: true });
   ledger.endPayment(ledger.find(stripeInvoiceId));
   expect(states()).toEqual(['due', 'paid']);
 });
 
-it('takes nothing from where somebody has no card any more, until they say so again', async () => {
+it('collects nothing from a member without a card until they agree again', async () => {
   const { ask, noor, states, world } = owing('Water bottle');
   expect(states()).toEqual(['monthly']);
   for (const { stripeCardId } of ownWallet(new Session(world, noor, 'tern')).cards) {

@@ -9,7 +9,7 @@ import { whole } from '../../testing/whole';
 import { World } from '../../world';
 import { statementsOf } from './statements';
 
-it('asks a member for what a treasurer left on their monthly payment', async () => {
+it('updates a disputed monthly payment when a treasurer changes its invoices', async () => {
   const world = new World();
   const answering = new Answering(world);
   const { userAccountId: userId } = world.personNamed('Bo Li');
@@ -29,7 +29,7 @@ it('asks a member for what a treasurer left on their monthly payment', async () 
   await ask('deleteStripeInvoice', { stripeInvoiceId: hoodie });
   const { invoiceTotal, stripeInvoices } = await disputed();
   expect([invoiceTotal, stripeInvoices[0]?.deleted === -1]).toEqual([1050, false]);
-  // The rest is taken on a day that there is.
+  // The rest is collected only on a valid day.
   const { autoPayStatementId } = await disputed();
   for (const paymentDue of [-1, 0.5, 1e300]) {
     await ask('resolveAutoPayStatement', { autoPayStatementId, paymentDue });
@@ -39,7 +39,7 @@ it('asks a member for what a treasurer left on their monthly payment', async () 
   expect(await disputed()).toMatchObject({ invoiceTotal: 0 });
 });
 
-it('brings an objection as it was typed to who answers for the monthly payments', async () => {
+it('sends a dispute exactly as typed to the person who manages the monthly payments', async () => {
   const world = new World();
   const statement = [...statementsOf(world).values()].find(
     ({ disputed, paid }) => disputed <= 0 && paid <= 0,
@@ -55,7 +55,7 @@ it('brings an objection as it was typed to who answers for the monthly payments'
   const answering = new Answering(world);
   const object = (uuid: string) =>
     answering.answer({ ...request, metadata: { uuid } }, { userId: userAccountId });
-  // Who finds nobody there to read it can object later.
+  // If nobody can read the dispute, the member can send it later.
   for (const member of others) {
     Object.assign(member, { treasurer: false, administrator: false });
   }
@@ -68,7 +68,7 @@ it('brings an objection as it was typed to who answers for the monthly payments'
   expect(chat?.members.map((member) => member.userAccountId)).toContain(handler.userAccountId);
 });
 
-it('keeps the day that a treasurer has agreed with a member when another settles the same dispute', async () => {
+it('keeps the day that one treasurer agreed if another one settles the same dispute', async () => {
   const world = new World();
   const [{ autoPayStatementId, paymentDue } = { autoPayStatementId: 0, paymentDue: 0 }] = [
     ...statementsOf(world).values(),
@@ -82,10 +82,10 @@ it('keeps the day that a treasurer has agreed with a member when another settles
     );
   const agreed = paymentDue + 40 * DAY_MS;
   await settle('Bo Li', agreed);
-  // Also who has settled it on another device hears that the day stays.
+  // The first treasurer gets the same message on another device.
   for (const name of ['Gwenllian Prys-Abercrombie', 'Bo Li']) {
     await expect(settle(name, paymentDue)).rejects.toThrow('Bo Li has already settled this dispute');
   }
-  // Only the answer may have got lost.
+  // A repeated request succeeds, because only the reply may have been lost.
   expect(await settle('Bo Li', agreed)).toMatchObject({ autoPayStatement: { paymentDue: agreed } });
 });

@@ -35,7 +35,7 @@ async function shoppers() {
     ...club,
     pay,
     kept: ({ stripeInvoiceId }: Invoice) => ledgerOf(world)('saltmarsh').find(stripeInvoiceId),
-    /** The bank of who has a card that asks says yes when `agree` is called. */
+    /** Saves a card for this member. If the card’s bank asks for approval, `agree` gives it. */
     card: (name: string, number = usual) =>
       ownWallet({ world, userId: id(name) } as Session).add(
         provider.save({ number, expMonth: 3, expYear: 2040, cvc: '123' }),
@@ -57,7 +57,7 @@ async function shoppers() {
 }
 
 it.each(['markCashPayment', 'editInvoice', 'deleteStripeInvoice'] as const)(
-  'takes no money for what %s settles while a bank still asks',
+  'cancels a card payment that awaits the bank’s approval after %s',
   async (method) => {
     const { ask, charge, named, card, pay, agree } = await shoppers();
     card('Wren Ito', bankAsks);
@@ -71,7 +71,7 @@ it.each(['markCashPayment', 'editInvoice', 'deleteStripeInvoice'] as const)(
   },
 );
 
-it('takes no more than somebody agreed to pay, whatever the club has just made of it', async () => {
+it('charges no more than the member agreed to, even if the club has just raised the amount', async () => {
   const { ask, charge, named, card, pay } = await shoppers();
   card('Wren Ito');
   const [bottle] = await charge(await named('Water bottle'), 'Wren Ito');
@@ -85,14 +85,14 @@ it('takes no more than somebody agreed to pay, whatever the club has just made o
   expect((await pay('Wren Ito', [bottle!], agreed)).paymentsMade).toMatchObject([{ amount: 5 }]);
 });
 
-it('has the cards of who took another name before somebody looked at them', () => {
+it('finds the demo cards of a member who has changed their name', () => {
   const world = new World();
   const noor = world.personNamed('Noor Haddad');
   noor.lastName = 'Osei';
   expect(ownWallet({ world, userId: noor.userAccountId } as Session).paying).toBeDefined();
 });
 
-it('knows what a bank has agreed to before somebody takes it as cash, though no device told', async () => {
+it('recognises a payment that the bank has approved before it can be recorded as cash, even if no device reported it', async () => {
   const { ask, charge, named, card, pay, agree, kept } = await shoppers();
   card('Wren Ito', bankAsks);
   const invoices = await charge(await named('Water bottle'), 'Wren Ito');
@@ -103,7 +103,7 @@ it('knows what a bank has agreed to before somebody takes it as cash, though no 
   expect(kept(invoices[0]!)).toMatchObject({ paymentType: 'STRIPE', clubIncome: 6.2 });
 });
 
-it('sells the last place once, also while a bank still asks, and again when its money went elsewhere', async () => {
+it('sells the last ticket only once, even while a bank’s approval is pending, and again after its payment was moved', async () => {
   const { world, ask, id, named, card, pay, agree, confirm, charge } = await shoppers();
   const { events } = calendarOf(world, 'saltmarsh');
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
@@ -137,14 +137,14 @@ it('sells the last place once, also while a bank still asks, and again when its 
   await ask(treasurer, 'recordPartPayment', { ...from, ...to });
   expect((await pay('Tomasz Quill', second)).paymentsMade).toHaveLength(1);
 
-  // Whom somebody let in at the door has paid all the same.
+  // People who were let in at the door have still paid.
   const atDoor = { stripeInvoiceId: third[0]!.stripeInvoiceId, collectorId: 0 };
   await expect(ask(treasurer, 'markCashPayment', atDoor)).rejects.toThrow('not so many places');
   events.set(eventFixtureId, { ...ball, spacesAvailable: sold + 1, startDate: Date.now() - 1 });
   expect((await ask(treasurer, 'markCashPayment', atDoor)).markedPaid.paidTimestamp).toBeGreaterThan(0);
 });
 
-it('keeps the place of a ticket that was put off when its card is refused, also when a transfer took the last one', async () => {
+it('keeps the place of a deferred ticket if its card is refused, even if a bank transfer took the last place', async () => {
   const { world, ask, id, named, card, pay, kept } = await shoppers();
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   const { events } = calendarOf(world, 'saltmarsh');
@@ -175,7 +175,7 @@ it('keeps the place of a ticket that was put off when its card is refused, also 
   expect((await pay('Wren Ito', first)).paymentsMade).toHaveLength(1);
 });
 
-it('takes the later parts of a ticket for the place that it has already', async () => {
+it('counts all instalments of a ticket as the same place', async () => {
   const { world, ask, id, named, save, card, pay } = await shoppers();
   const { stripeProductId } = await named('Winter ball ticket');
   const part = { cost: 10, costCash: 10, instalmentCost: 5, instalmentCostCash: 5 };
@@ -205,7 +205,7 @@ it('takes the later parts of a ticket for the place that it has already', async 
   expect(await sold()).toBe(before + 1);
 });
 
-it('charges in the currency of the invoice, whatever the club has chosen since', async () => {
+it('charges an invoice in its own currency, even if the club has changed its currency since', async () => {
   const { world, charge, named, card, pay, kept } = await shoppers();
   card('Wren Ito');
   const invoices = await charge(await named('Water bottle'), 'Wren Ito');
@@ -218,7 +218,7 @@ it('charges in the currency of the invoice, whatever the club has chosen since',
   expect(both.map(({ currency }) => currency)).toEqual(['huf', 'huf']);
 });
 
-it('puts who has paid on the team and asks them to what it plans, and leaves a coach a coach', async () => {
+it('adds a paying member to the team and its planned events, and leaves a coach’s role unchanged', async () => {
   const { world, id, save, charge, card, pay } = await shoppers();
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!.teamId;
   const pass = { stripeProductTypeId: ProductType.Membership, cost: 10, boughtContactLabelIds: [team] };
@@ -247,7 +247,7 @@ it('puts who has paid on the team and asks them to what it plans, and leaves a c
   );
 });
 
-it('puts who joins a team on the group above it where the club wants that, also at a lower price', async () => {
+it('also adds new team members to the group above if the product says so, even at a reduced price', async () => {
   const { world, id, save, charge, card, pay } = await shoppers();
   const { teamId, parentId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
   const teams = [teamId, parentId];
@@ -268,7 +268,7 @@ it('puts who joins a team on the group above it where the club wants that, also 
   expect(await join('Wren Ito', 'Team and section', true)).toEqual([true, true]);
 });
 
-it('puts on the team, too, who pays the club directly or has nothing to pay', async () => {
+it('also adds members to the team who pay the club directly or have nothing to pay', async () => {
   const { world, ask, id, save, charge } = await shoppers();
   const [seconds, veterans] = ['Men’s 2nds', 'Veterans'].map(
     (name) => world.teamsOf('saltmarsh').find((team) => team.name === name)!.teamId,
@@ -306,7 +306,7 @@ it('puts on the team, too, who pays the club directly or has nothing to pay', as
   expect([seconds, veterans].map((team) => isOn('Wren Ito', team))).toEqual([false, true]);
 });
 
-it('takes a direct debit after some days, unless its owner has withdrawn the mandate', async () => {
+it('collects a direct debit after several days, unless its owner has cancelled the mandate', async () => {
   const { world, ask, charge, id, named, pay, kept } = await shoppers();
   const mandates = mandatesOf(world);
   const sign = () => {
@@ -324,7 +324,7 @@ it('takes a direct debit after some days, unless its owner has withdrawn the man
   await ask('Wren Ito', 'deleteGoCardlessMandate', second);
   clockOf(world).advanceBy(3 * DAY_MS);
   expect(kept(first.bottle).paidTimestamp).toBe(-1);
-  // That it was handed over on the third day keeps its money from nobody.
+  // Handing over the item on the third day does not stop the payment.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * DAY_MS });
   const { stripeInvoiceId, userAccountId } = first.bottle;
   await ask(treasurer, 'invoiceFulfilled', { stripeInvoiceId, targetUserAccountId: userAccountId });
@@ -336,7 +336,7 @@ it('takes a direct debit after some days, unless its owner has withdrawn the man
   await ask(treasurer, 'markCashPayment', { ...second.bottle, collectorId: 0 });
 });
 
-it('takes what parents put off, also for a child, once the club’s time for that is over', async () => {
+it('collects deferred payments, including a child’s, at the end of the club’s deferral period', async () => {
   const { world, ask, id, save, charge, card, pay, kept } = await shoppers();
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   const kind = { stripeProductTypeId: ProductType.Merchandise, canDefer: true, autoPay: true };
@@ -354,7 +354,7 @@ it('takes what parents put off, also for a child, once the club’s time for tha
   expect(deferredBalances).toMatchObject([{ balance: 20 }]);
   clockOf(world).advanceBy(29 * DAY_MS);
   expect(kept(own!)).toMatchObject({ goCardlessStatus: 'DEFERRED', paidTimestamp: -1 });
-  // Nobody asks for it meanwhile.
+  // Nobody is asked for deferred payments in the meantime.
   expect([own!, childs!, other!].filter(waits)).toHaveLength(3);
   clockOf(world).advanceBy(2 * DAY_MS);
   for (const invoice of [own!, childs!]) {
@@ -365,7 +365,7 @@ it('takes what parents put off, also for a child, once the club’s time for tha
   expect(waits(other!)).toBe(false);
 });
 
-it('leaves what was put off as it is when a card is refused, and puts off nothing with it', async () => {
+it('leaves deferred payments unchanged if a card is refused, and defers nothing new', async () => {
   const { world, save, charge, card, pay, kept } = await shoppers();
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   const kind = { stripeProductTypeId: ProductType.Merchandise, cost: 20 };
@@ -377,13 +377,14 @@ it('leaves what was put off as it is when a card is refused, and puts off nothin
   await pay(wren, first!);
   const putOff = { goCardlessStatus: 'DEFERRED', deferred: kept(first![0]!).deferred };
 
-  // Who is asked again pays for the scarf, and not for the ball as well.
+  // When asked again, the member pays only for the scarf and not for the ball.
   await expect(pay(wren, [...second!, ...now!])).rejects.toThrow('no funds');
   expect(kept(second![0]!).goCardlessStatus).not.toBe('DEFERRED');
   await expect(pay(wren, first!)).rejects.toThrow('no funds');
   expect(kept(first![0]!)).toMatchObject(putOff);
 
-  // It still counts for the club's limit while a bank asks, and when its owner pays in another way.
+  // The payment still counts towards the club’s limit while a bank’s approval is pending or its owner pays in another
+  // way.
   card(wren, bankAsks);
   await pay(wren, first!);
   const { paymentsMade } = await pay(wren, second!);
@@ -393,7 +394,7 @@ it('leaves what was put off as it is when a card is refused, and puts off nothin
   expect(deferredInvoices).toBeUndefined();
 });
 
-it('takes along what was put off only where it goes to the same account', async () => {
+it('collects deferred payments together with a new one only if they go to the same account', async () => {
   const { world, ask, id, save, charge, card, pay, kept } = await shoppers();
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   const { cards } = clubAccountsOf(world).of('saltmarsh');
@@ -413,7 +414,7 @@ it('takes along what was put off only where it goes to the same account', async 
   expect(kept(others![0]!)).toMatchObject({ goCardlessStatus: 'DEFERRED', paidTimestamp: -1 });
 });
 
-it('puts off no more than the club allows while a bank asks about the rest', async () => {
+it('defers no more than the club’s limit while a bank’s approval is pending', async () => {
   const { world, save, charge, card, pay, kept } = await shoppers();
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   const kind = { stripeProductTypeId: ProductType.Merchandise, canDefer: true };
@@ -430,7 +431,7 @@ it('puts off no more than the club allows while a bank asks about the rest', asy
   expect(states).toEqual(['DEFERRED', null]);
 });
 
-it('takes no more later than its payer has agreed to, and nothing for who only sees the app as them', async () => {
+it('collects no more than the payer agreed to, and refuses payments from someone who only views the app as the payer', async () => {
   const { world, id, ask, save, charge, card, pay, kept } = await shoppers();
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 7 });
   const kind = { stripeProductTypeId: ProductType.Merchandise, canDefer: true };
@@ -455,7 +456,7 @@ it('takes no more later than its payer has agreed to, and nothing for who only s
   expect(kept(third!).paidTimestamp).toBe(-1);
 });
 
-it('lets nobody pay any more for a match that is called off while their bank asks', async () => {
+it('cancels pending card payments for a match that is cancelled or deleted', async () => {
   const { world, ask, id, named, card, pay, agree, kept } = await shoppers();
   card('Wren Ito', bankAsks);
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Match fee');
@@ -482,7 +483,7 @@ it('lets nobody pay any more for a match that is called off while their bank ask
   ];
   const [asked, agreed, other] = [await owed(first), await owed(first), await owed(second)];
   const ofTeam = await owed(third);
-  // One had just been paid, which stops nobody.
+  // One payment has already been approved, which does not prevent the cancellation.
   agree(agreed.payment.stripeTransactionId);
   await ask(administrator, 'cancelEventFixture', { eventFixtureId: first, notifyAll: false });
   await ask(administrator, 'deleteEvent', { eventFixtureId: second });
@@ -493,7 +494,7 @@ it('lets nobody pay any more for a match that is called off while their bank ask
   }
 });
 
-it('tells a family and who keeps the books that something was paid, and nobody else', async () => {
+it('tells only the family and the treasurers that something was paid', async () => {
   const { world, id, ask, charge, named } = await shoppers();
   const pushed: Parameters<World['deliver']>[0][] = [];
   world.deliver = (push) => pushed.push(push);

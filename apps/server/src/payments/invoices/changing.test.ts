@@ -60,7 +60,7 @@ const monthsBetween = (invoices: readonly { paymentDueTimestamp: number }[], zon
     return Math.round(other!.diff(one!, 'months').months);
   });
 
-it('has the days of another membership, and keeps them at another rate', async () => {
+it('uses the due dates of a new membership, and keeps them if only the rate changes', async () => {
   const { change, charge, kept, pay, plan, world } = await memberships();
   const zone = world.clubs.get('saltmarsh')!.timezone!;
   const student = { displayname: null, stripeConcessionId: -1, concessionType: 'Between jobs' };
@@ -76,16 +76,16 @@ it('has the days of another membership, and keeps them at another rate', async (
     days.map((day) => [20, day]),
   );
 
-  // What is left follows on what is paid.
+  // The remaining instalments follow the paid one.
   await change(made[0]!, monthly);
   await pay(made[0]!);
   expect(await change(made[1]!, rarely)).toHaveLength(2);
   expect(monthsBetween(made.map(kept), zone)).toEqual([4, 4]);
 });
 
-it('says of another membership what it takes the place of', async () => {
+it('tells the member which membership the new one replaces', async () => {
   const { change, charge, kept, plan, world } = await memberships();
-  // An invoice that is charged here is described as "Test".
+  // Invoices that these tests create have the description “Test”.
   const [monthly, rarely] = [await plan('Test'), await plan('Rarely')];
   const once = await plan('Once', { instalmentCount: 1 });
   const [first] = (await charge(monthly, wren, { by: treasurer })) as [Invoice];
@@ -97,7 +97,7 @@ it('says of another membership what it takes the place of', async () => {
   expect(letter()).toContain('This is instead of “Rarely”');
 });
 
-it('sends the money for another membership where that goes, and moved money stays where it is', async () => {
+it('sends payments for a new membership to its own account, and leaves moved money where it is', async () => {
   const { ask, change, charge, kept, named, pay, plan, undo, world } = await memberships();
   const { cards } = clubAccountsOf(world).of('saltmarsh');
   const usual = cards[0]!.stripeConnectedAccountId;
@@ -130,7 +130,7 @@ it('sends the money for another membership where that goes, and moved money stay
   expect(account(bottle)).toBe(usual);
 });
 
-it('asks for another membership in the currency of today, which no money of before pays', async () => {
+it('charges a new membership in the club’s current currency, which payments in another currency can’t cover', async () => {
   const { ask, change, charge, kept, ledger, pay, plan, world } = await memberships();
   const { stripeInvoiceId: old } = (await charge(await plan('Old'), wren, { by: treasurer }))[0]!;
   const [paid] = (await charge(await plan('Paid'), wren, { by: treasurer })) as [Invoice];
@@ -143,13 +143,13 @@ it('asks for another membership in the currency of today, which no money of befo
     'another currency',
   );
   expect(kept(paid).currency).toBe('gbp');
-  // Some invoices name it in capitals.
+  // Some invoices name the currency in capital letters.
   ledger.change(old, { currency: 'GBP' }, { userId: 0 });
   const { stripeInvoice } = await ask(treasurer, 'recordPartPayment', { stripeInvoiceId: old, ...move });
   expect(stripeInvoice.paidTimestamp).toBeGreaterThan(0);
 });
 
-it('puts who pays for another membership on its team', async () => {
+it('adds a member who pays for another membership to that membership’s team', async () => {
   const { ask, change, charge, id, isOn, ledger, pay, plan, team } = await memberships();
   const [herons, veterans, seconds] = [team('Under 14 Herons'), team('Veterans'), team('Men’s 2nds')];
   const young = await plan('Young', { boughtContactLabelIds: [herons] });
@@ -165,12 +165,12 @@ it('puts who pays for another membership on its team', async () => {
   await pay(made[0]);
   expect([herons, veterans].map(isOn)).toEqual([false, true]);
 
-  // Who changes in the middle of a plan joins the team of the rest.
+  // A member who changes in the middle of a plan joins the team of the remaining instalments.
   await change(made[1], young);
   await pay(made[1]);
   expect(isOn(herons)).toBe(true);
 
-  // A choice holds as long as there are the same teams.
+  // The chosen team is kept if the new membership offers the same teams.
   const [other] = (await charge(either, wren, { by: treasurer })) as [Invoice];
   await ask(wren, 'transferInvoicesProduct', {
     stripeInvoiceId: other.stripeInvoiceId,
@@ -185,7 +185,7 @@ it('puts who pays for another membership on its team', async () => {
   expect(isOn(seconds)).toBe(true);
 });
 
-it('puts nobody back on a team by the next part of a payment, nor by a correction', async () => {
+it('does not put a member back on a team when the next instalment is paid or a payment is corrected', async () => {
   const { charge, isOn, leave, pay, plan, team, undo } = await memberships();
   const herons = team('Under 14 Herons');
   const joins = await plan('Joins', { boughtContactLabelIds: [herons] });
@@ -198,7 +198,7 @@ it('puts nobody back on a team by the next part of a payment, nor by a correctio
   await pay(first);
   expect(isOn(herons)).toBe(false);
 
-  // Also not when that was undone by which they had come, while another part stays paid.
+  // The same applies if the payment that added the member was undone while another instalment stays paid.
   const parts = (await charge(joins, wren, { by: treasurer })) as [Invoice, Invoice, Invoice];
   await pay(parts[0]);
   await pay(parts[1]);
@@ -207,7 +207,7 @@ it('puts nobody back on a team by the next part of a payment, nor by a correctio
   await pay(parts[2]);
   expect(isOn(herons)).toBe(false);
 
-  // Taken off since nobody had paid, they are on it again with the payment.
+  // A member who was removed while nothing was paid returns to the team with the payment.
   const [later] = (await charge(joins, wren, { by: treasurer })) as [Invoice];
   await pay(later);
   await undo(later);

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { administrator, setUp, treasurer } from '../../testing/club-money';
 import { ledgerOf } from './ledger';
 
-/** Sami Haddad was entered once more, as another member. */
+/** Sami Haddad was entered a second time, as another member. */
 async function twice() {
   const club = await setUp();
   const { ask, charge, id, save, world } = club;
@@ -39,7 +39,7 @@ async function twice() {
   };
 }
 
-it('brings along what a child owes who was entered twice, and as many hoodies as somebody ordered', async () => {
+it('keeps the unpaid invoices of a child who was entered twice, and every hoodie that was ordered', async () => {
   const { merge, named, stays, twin } = await twice();
   await stays();
   const hoodie = await named('Club hoodie');
@@ -53,7 +53,7 @@ it('brings along what a child owes who was entered twice, and as many hoodies as
   ]);
 });
 
-it('asks once for the membership that both entries have, and for none that is paid', async () => {
+it('charges a membership only once if both entries have it, and not at all if one of them is paid', async () => {
   const both = await twice();
   await both.stays();
   await both.twin();
@@ -72,7 +72,7 @@ it('asks once for the membership that both entries have, and for none that is pa
   expect(await paidHere.merge()).toEqual([[95, 'paid']]);
 });
 
-it('asks for nothing that the club has let one of them off, and for the plan of which less is left', async () => {
+it('charges nothing that the club waived for one of the entries, and keeps the plan with less left to pay', async () => {
   const { ask, merge, stays, twin } = await twice();
   await stays();
   const [{ stripeInvoiceId }] = await twin();

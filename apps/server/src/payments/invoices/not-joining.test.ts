@@ -7,7 +7,7 @@ const priyanka = 'Priyanka Venkataraghavan';
 
 afterEach(() => vi.useRealTimers());
 
-/** She waits to be let in, owes a plan, and has paid its first part. */
+/** Sets up a person in the waiting room who has paid the first instalment of a plan. */
 async function applicant() {
   const club = await setUp();
   const { ask, charge, id, named, world } = club;
@@ -36,10 +36,10 @@ async function applicant() {
   };
 }
 
-it('asks nobody for money whom the club has declined, and tells who keeps its money what was paid', async () => {
+it('deletes the unpaid invoices of a declined person, and tells the treasurer what was paid', async () => {
   const { charge, decline, isOwed, isPaid, named, putBack, told } = await applicant();
   await decline();
-  // Somebody tapped beside the right button.
+  // The administrator pressed the wrong button.
   vi.advanceTimersByTime(3000);
   await putBack();
   vi.advanceTimersByTime(20_000);
@@ -55,13 +55,13 @@ it('asks nobody for money whom the club has declined, and tells who keeps its mo
   await expect(charge(await named('Adult membership'), priyanka)).rejects.toThrow('has declined');
 });
 
-it('asks who may join after all for nothing by itself, nor for what was given back', async () => {
+it('does not restore deleted invoices or refunded payments if the person is accepted after all', async () => {
   const { ask, decline, isOwed, isPaid, putBack, stripeInvoiceId, told } = await applicant();
   await decline();
   vi.advanceTimersByTime(3000);
   await putBack();
   vi.advanceTimersByTime(1000);
-  // Each decision has time for second thoughts of its own.
+  // Each decision can be undone for its own period of time.
   await decline();
   vi.advanceTimersByTime(6000);
   expect(isOwed()).toBe(true);
@@ -75,7 +75,7 @@ it('asks who may join after all for nothing by itself, nor for what was given ba
   expect(isPaid()).toBeUndefined();
 });
 
-it('does the same with who is taken off the list of those who wait', async () => {
+it('does the same if a person is deleted from the waiting room', async () => {
   const { ask, id, isOwed, isPaid, stripeInvoiceId, told } = await applicant();
   await ask(administrator, 'deleteContact', { targetUserAccountId: id(priyanka) });
   expect([isOwed(), told(treasurer).length]).toEqual([false, 1]);
@@ -84,7 +84,7 @@ it('does the same with who is taken off the list of those who wait', async () =>
   expect(isPaid()).toBeUndefined();
 });
 
-it('leaves what somebody has had already, and what is for others, too', async () => {
+it('keeps invoices for items that the person has already received or that are also for other people', async () => {
   const { ask, charge, decline, id, named, world } = await applicant();
   const ledger = ledgerOf(world)('saltmarsh');
   const [bottle] = (await charge(await named('Water bottle'), priyanka)) as [Invoice];
@@ -102,7 +102,7 @@ it('leaves what somebody has had already, and what is for others, too', async ()
   expect(owed.map((one) => one.stripeInvoiceId)).toEqual([bottle.stripeInvoiceId, hoodies.stripeInvoiceId]);
 });
 
-it('asks who is let in later for the rest of what they had begun to pay, if a treasurer wants it', async () => {
+it('charges the rest of a plan to a person who is accepted later, if a treasurer chooses so', async () => {
   const { ask, clubSeasonId, decline, id, isOwed, isPaid, named, putBack, world } = await applicant();
   const { currentStripeInvoiceProductId } = await named('Adult membership in instalments');
   const userAccountId = id(priyanka);
