@@ -214,7 +214,6 @@ export interface AreaSlots {
   tools?: Panel[];
   /** What the bell in this bar opens. */
   notifications?: Panel;
-  /** The area's parts of home. */
   home?: HomeSlots;
   club?: ClubSlots;
   feed?: FeedSlots;

@@ -67,7 +67,6 @@ export const addMemberOptions: ModalLoader<
 export const invitePhoneContacts: ModalLoader<{ contactLabel: ContactLabel | undefined }, Contact[]> = () =>
   import('./pages/invite-phone-contacts.page').then((m) => m.InvitePhoneContactsComponent);
 
-/** Chooses contacts from the device. */
 export const deviceContacts: ModalLoader<{ contacts: DeviceContact[] }, DeviceContact[]> = () =>
   import('./pages/device-contacts.page').then((m) => m.DeviceContactsComponent);
 

@@ -8,7 +8,6 @@ import { firstValueFrom } from 'rxjs';
 import { addMemberOptions, invitePhoneContacts } from '../contacts.screens';
 import { ContactLabelService } from './contact-label.service';
 
-/** Adds new people to the club. */
 @Injectable({ providedIn: 'root' })
 export class AddContactService {
   private readonly account = inject(UserAccountService);

@@ -31,7 +31,6 @@ import { withAddress } from './with-address';
 /** For this many milliseconds, the last activity of a single member isn't requested again. */
 const ACTIVITY_HOLDS = MINUTE_MS;
 
-/** The result of saving a profile. */
 export type ProfileResult =
   | 'continue'
   /** The profile now belongs to another account, which is signed in after a second. */
@@ -94,7 +93,6 @@ export class AddressBookService extends AddressBook {
     return contact;
   }
 
-  /** Makes somebody the guardian of a child. */
   async addGuardian(dependantUserId: number, guardianUserId: number): Promise<void> {
     const link = { guardianUserId, dependantUserId, guardian: true, relationshipType: 'Guardian' };
     if (!(await toastOnError(this.toasts, this.wss.request('addUserRelation', link)))) return;
@@ -395,7 +393,6 @@ export class AddressBookService extends AddressBook {
     return this.saveFilter(changed, { isAtOnce: false });
   }
 
-  /** Saves the person's settings for lists of people. */
   saveContactsFilter(contactsFilter: ContactsFilter): Promise<boolean> {
     return this.saveFilter(({ blockedUserAccountIds }) => ({ ...contactsFilter, blockedUserAccountIds }));
   }

@@ -27,7 +27,6 @@ export interface TeamOptions {
   notMultiple?: boolean;
   /** The ids of the teams that were chosen before. */
   contactLabelIds?: number[];
-  /** Whether the person may choose no team at all. */
   allowNone?: boolean;
   /** Deleted teams that a product still contains. The product can't be saved with them. */
   deletedCLinProduct?: ContactLabel[];

@@ -13,7 +13,6 @@ export interface Asking {
   user: CurrentUser;
   club: ClubRecord;
   labels: ContactLabel[];
-  /** Whether the person is an administrator of this club. */
   administrator: boolean;
   excluded: ReadonlySet<number>;
   /** Whether the person manages a team or group. */

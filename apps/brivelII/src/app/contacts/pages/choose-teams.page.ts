@@ -10,7 +10,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Up to this number of teams, there is no search field. */
 const FEW = 8;
 
-/** Lets the person choose teams, groups or sections. */
 @Component({
   selector: 'app-choose-teams',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],

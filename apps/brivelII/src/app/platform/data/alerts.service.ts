@@ -118,7 +118,6 @@ export class AlertsService {
     return (await this.answer({ ...manner, header, message, buttons })).role === 'confirm';
   }
 
-  /** Asks whether unsaved changes may be discarded. */
   confirmDiscard(header = 'platform.unsaved.title', message = 'platform.unsaved.more'): Promise<boolean> {
     return this.confirm(header, message, 'platform.unsaved.leave');
   }

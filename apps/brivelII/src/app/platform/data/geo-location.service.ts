@@ -1,7 +1,6 @@
 import { Injectable } from '@angular/core';
 import { HOUR_MS } from '@common/time';
 
-/** Finds the device's location. */
 @Injectable({ providedIn: 'root' })
 export class GeoLocationService {
   /** Returns the location. Throws an error if the person refuses or the device can't find it. */

@@ -70,7 +70,6 @@ export abstract class Connection implements OnDestroy {
     pairwise(),
     filter(([before, now]) => now === 'isOpenWs' && before !== 'noWsStart'),
   );
-  /** Whether the device has a network. */
   readonly networkConnected: Observable<boolean> = this.network.pipe(distinctUntilChanged());
   /** True while the app is in the background. */
   readonly pause: Observable<boolean> = this.background;
@@ -155,7 +154,6 @@ export abstract class Connection implements OnDestroy {
     this.initSocket();
   }
 
-  /** Sets the credential for all further requests. */
   setCredential(userHash: string): void {
     this.userHash = userHash;
   }

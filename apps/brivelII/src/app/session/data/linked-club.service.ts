@@ -7,7 +7,7 @@ import { ClubService } from './club.service';
 import { toastOnError } from './toast-on-error';
 import { UserAccountService } from './user-account.service';
 
-/** Changes to the club that a link names. */
+/** Switches to the club that a link names. */
 @Injectable({ providedIn: 'root' })
 export class LinkedClubService {
   private readonly account = inject(UserAccountService);
@@ -19,7 +19,7 @@ export class LinkedClubService {
   private readonly followed = new WeakSet<object>();
 
   /**
-   * Changes to the club with this code. Returns false if the person stays in the current club. If `page` is given, the
+   * Switches to the club with this code. Returns false if the person stays in the current club. If `page` is given, the
    * link works only once for this page, because the person may have chosen another club before they return to it.
    */
   async enter(code: string | undefined, page?: object): Promise<boolean> {

@@ -384,7 +384,7 @@ export class UserAccountService {
   }
 
   /**
-   * Changes to another club. Resolves to true when its database is open, or to false if the person isn't a member
+   * Switches to another club. Resolves to true when its database is open, or to false if the person isn't a member
    * there.
    */
   async setCurrentClubByCode(code: string): Promise<boolean> {

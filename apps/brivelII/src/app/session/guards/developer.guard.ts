@@ -5,7 +5,6 @@ import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 import { UserAccountService } from '../data/user-account.service';
 
-/** Opens a page only for developers. */
 @Injectable({ providedIn: 'root' })
 export class DeveloperGuard implements CanActivate {
   private readonly platform = inject(PlatformService);

@@ -184,7 +184,6 @@ export class StoreWorker {
     }
   }
 
-  /** Saves all changes now. */
   async save(): Promise<void> {
     for (const db of await this.databases()) {
       await db.save();
