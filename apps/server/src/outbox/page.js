@@ -1,4 +1,4 @@
-// Asks for what is newer than the last letter; the server answers once there is something.
+// Requests the messages that are newer than the last one. The server answers as soon as there is one.
 const list = document.getElementById('letters');
 const time = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
 
@@ -50,7 +50,7 @@ function invitation(src, tickets) {
   return link;
 }
 
-/** Everything goes in as text, so nothing that a person typed becomes markup. */
+/** Creates an element. Strings are inserted as text, so that nothing a person typed becomes HTML. */
 function element(name, className, ...content) {
   const made = document.createElement(name);
   made.className = className;

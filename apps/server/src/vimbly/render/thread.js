@@ -1,4 +1,4 @@
-// A thread knows no TypeScript by itself.
+// A worker thread can’t run TypeScript by itself, so this file loads the compiler first.
 import { register } from 'tsx/esm/api';
 
 register();

@@ -1,4 +1,5 @@
-// Draws the months of a calendar, and the list beside them. Without it the list shows what comes next.
+// Draws the months of a calendar and the list of events beside them. Without this script, the page shows only a list of
+// upcoming events.
 const table = document.querySelector('.calendar-table');
 const [head, grid, list] = ['.monthHead', '.ct-cols', '.list-default'].map((name) =>
   document.querySelector(name),
@@ -12,13 +13,13 @@ const now = new Date();
 const today = key(now);
 /** @type {import('@app/website/render/site-calendar.service').CalendarEntry[]} */
 let entries = [];
-/** The month, the day and the filter that a visitor had chosen before they opened a match. */
+/** The month, day and filter that the visitor had chosen before they opened an event. Going back restores them. */
 const before = history.state?.calendar;
 let month = before ? new Date(before.month) : new Date(now.getFullYear(), now.getMonth());
 let chosenDay = before?.chosenDay ?? '';
-/** Those of which only one team has any. */
+/** The kinds of events that only one team has, such as training. */
 let kindsOfOne = new Set();
-/** What the visitor left out: kinds, and names of teams. */
+/** The kinds of events and the names of teams that the visitor has hidden. */
 const hidden = new Set(before?.hidden);
 
 function key(date) {
@@ -26,7 +27,7 @@ function key(date) {
   return `${date.getFullYear()}-${part(date.getMonth() + 1)}-${part(date.getDate())}`;
 }
 
-/** All texts go in as text. */
+/** Creates an element. Strings are inserted as text, never as HTML. */
 function make(tag, fields = {}, ...inside) {
   const { className, ...attributes } = fields;
   const element = document.createElement(tag);
@@ -38,7 +39,7 @@ function make(tag, fields = {}, ...inside) {
   return element;
 }
 
-/** Of other months the file says nothing: there may have been matches. */
+/** The first and last month of the loaded events. Visitors can’t open other months, which would wrongly look empty. */
 const [firstMonth = '', lastMonth = '9999'] = table.dataset.months?.split(' ') ?? [];
 const monthAt = (step) => new Date(month.getFullYear(), month.getMonth() + step);
 const isKnown = (date) => key(date).slice(0, 7) >= firstMonth && key(date).slice(0, 7) <= lastMonth;
@@ -47,7 +48,7 @@ const hrefOf = ({ page }) => page && `${site}/${page}`;
 const shown = () => entries.filter(({ kind, team }) => !hidden.has(kind) && !hidden.has(team));
 
 function draw() {
-  // With a "de" between them the Spanish ones don't fit a phone.
+  // The Spanish format (“enero de 2027”) is too wide for a phone, so the month and year are joined here.
   const name = month.toLocaleDateString(locale, { month: 'long' });
   head.textContent = `${name} ${month.getFullYear()}`.toUpperCase();
   const byDay = Map.groupBy ? Map.groupBy(shown(), ({ day }) => day) : group(shown());
@@ -78,7 +79,7 @@ function cellOf(day, isOther, events) {
   const date = key(day);
   const links = events.map((event) => {
     const look = event.kind === 'fixture' ? event.at.toLowerCase() || 'home' : event.kind;
-    // Of many teams it matters first whose match it is.
+    // If several teams have events of this kind, the team’s name is more important than the title.
     const text = `${event.time} ${kindsOfOne.has(event.kind) ? event.title : event.team}`.trim();
     const off = event.isCancelled ? `${inWords('Cancelled', 'Cancelado')}: ` : '';
     return make(
@@ -97,16 +98,19 @@ function cellOf(day, isOther, events) {
   return cell;
 }
 
-/** About as long as the month beside it. */
+/** The number of upcoming events in the list, which makes it about as tall as the month beside it. */
 const NEXT = 12;
 
-/** The chosen day, else the month; instead of the current month what comes next, also after its end. */
+/**
+ * Lists the events of the chosen day or month. For the current month it lists the next events, even those in later
+ * months.
+ */
 function drawList() {
   const start = key(month);
   const end = key(new Date(month.getFullYear(), month.getMonth() + 1, 0));
   const isNow = start <= today && today <= end;
   const upcoming = shown().filter(({ day }) => day >= today);
-  // Without its last matches a day would look as if some teams were free.
+  // The last day is always listed completely. Otherwise some teams would seem to have no match.
   const lastDay = upcoming[NEXT - 1]?.day ?? '9999';
   const next = upcoming.filter(({ day }) => day <= lastDay);
   const wanted = shown().filter(({ day }) => (chosenDay ? day === chosenDay : day >= start && day <= end));
@@ -155,7 +159,7 @@ function rowOf(event) {
   );
 }
 
-/** What can be left out: a box for each kind and each team that there is. */
+/** Creates the filter, with a checkbox for each kind of event and each team. */
 function filterMenu() {
   const kinds = {
     fixture: inWords('Matches', 'Partidos'),
@@ -194,18 +198,18 @@ function turn(step) {
   draw();
 }
 
-// On a phone the entries of a day are dots: a tap on the day lists them.
+// On a phone the month shows events only as dots. A tap on a day lists its events.
 grid.addEventListener('click', (event) => {
   const cell = event.target.closest('[data-day]');
   if (!cell || isWide.matches) return;
   event.preventDefault();
   chosenDay = cell.dataset.day === chosenDay ? '' : cell.dataset.day;
   draw();
-  // The list stands below the month.
+  // On a phone the list is below the month and may be out of sight.
   if (chosenDay) list.scrollIntoView({ block: 'nearest' });
 });
 
-/** A preview brings its events along. */
+/** A preview contains its events. A published page loads them from a file. */
 const events = table.dataset.events
   ? Promise.resolve(JSON.parse(table.dataset.events))
   : fetch(`${site}${table.getAttribute('calData')}.json`).then((answer) =>
@@ -227,5 +231,5 @@ events
       onTap('.calendar .filter', () => (menu.hidden = !menu.hidden));
     } else document.querySelector('.calendar .filter')?.remove();
   })
-  // The list is there all the same.
+  // If the events can’t be loaded, the month is removed and the page keeps its list.
   .catch(() => document.querySelector('.ca-right').remove());

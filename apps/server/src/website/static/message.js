@@ -1,8 +1,9 @@
-// Sends what a visitor writes to the club. `proof`, `send` and the words are in site.js, which every page has.
+// Sends a visitor’s message to the club. The functions `proof`, `send` and `inWords` are in site.js, which is on every
+// page.
 const form = document.querySelector('[data-form="club"]');
 const status = form?.querySelector('[role="status"]');
 
-// Its button waits for site.js, which comes last.
+// The button stays disabled until site.js has loaded, which happens last.
 form?.toggleAttribute('data-ready', true);
 form?.addEventListener('submit', async (event) => {
   event.preventDefault();

@@ -1,13 +1,15 @@
-// Shows in a frame of the app how a page of a club's website will be, before anybody publishes it.
+// Shows a preview of a club’s web page in a frame of the app, before the page is published.
 const say = (text) => parent.postMessage(text, '*');
 const overlay = document.querySelector('#overlay');
 const style = document.querySelector('link[rel="stylesheet"]');
 const folder = new URL('.', style.href).href;
-/** The parts that the page waits for, by their path. */
+/** The places for parts of the page that have not arrived yet, by the path of the part. */
 let missing = new Map();
 let drawn = 0;
 
-/** The templates' own tags: parts are asked for, links lead nowhere by themselves, the rest is for the published page. */
+/**
+ * Replaces the tags of a template: included parts become places that are filled later, and all other tags are removed.
+ */
 function plain(template) {
   return template
     .replace(/<%-\s*include\s*\(viewPath \+ '([^']*)'\s*\)\s*%>/g, '<site-part path="$1"></site-part>')
@@ -25,7 +27,7 @@ function askForParts(within) {
   }
 }
 
-/** The page that is drawn next, out of sight until all its parts are there. */
+/** The next page. It stays hidden until all its parts have arrived. */
 let next;
 
 function showPage({ html }) {
@@ -44,7 +46,7 @@ function takeOver() {
   if (!next) return;
   const page = next;
   next = undefined;
-  // A page that was in sight is drawn again where the person was.
+  // If the same page is only updated, it keeps its scroll position.
   const top = overlay.hidden ? scrollY : 0;
   document.documentElement.className = page.documentElement.className;
   document.documentElement.lang = page.documentElement.lang;
@@ -56,7 +58,7 @@ function takeOver() {
   scrollTo(0, top);
 }
 
-/** The page's own scripts run once all of it is there. */
+/** The addresses of the page’s scripts, which run after all parts have arrived. */
 let waiting = [];
 async function runScripts() {
   if (missing.size) return;
@@ -64,21 +66,21 @@ async function runScripts() {
   const turn = drawn;
   const sources = [...new Set([...waiting, `${folder}site.js`])];
   waiting = [];
-  // Each page runs them anew.
+  // The number makes the browser run the scripts again for each page.
   await Promise.allSettled(sources.map((source) => import(`${source}?page=${turn}`)));
   if (turn !== drawn) return;
   say('doneScripts');
   light();
 }
 
-/** The part of the page that the app's settings are about. */
+/** The selector of the parts that are highlighted, because the settings in the app concern them. */
 let lit = '';
 function light() {
   for (const part of document.querySelectorAll('[data-lit]')) delete part.dataset.lit;
   const parts = lit ? [...document.querySelectorAll(lit)] : [];
   for (const part of parts) part.dataset.lit = '';
   if (!parts[0]) return;
-  // Within the frame only: `scrollIntoView` would move the app around it, too.
+  // This scrolls only the frame. `scrollIntoView` would also scroll the app around it.
   const { top, height } = parts[0].getBoundingClientRect();
   scrollTo(0, scrollY + top - Math.max(24, (innerHeight - height) / 2));
 }
@@ -86,7 +88,7 @@ function light() {
 function showPart({ path, html }) {
   const places = missing.get(path);
   if (!places) {
-    // It was changed while the page is in sight.
+    // The part was changed while the page is already visible.
     for (const known of document.querySelectorAll(`site-part[path="${CSS.escape(path)}"]`)) fill(known, html);
     return;
   }
@@ -118,7 +120,7 @@ addEventListener('message', ({ source, data }) => {
   }
 });
 
-/** Links lead to other pages within the frame, and out of the site in a window of their own. */
+/** Opens links to the site’s other pages in the preview, and links to other sites in a new window. */
 addEventListener('click', (event) => {
   const link = event.target.closest?.('a[href]');
   const address = link?.getAttribute('href');
@@ -128,7 +130,7 @@ addEventListener('click', (event) => {
   else say(JSON.stringify({ nav: address }));
 });
 
-// Nobody writes to the club from here.
+// Forms can’t be sent from a preview.
 addEventListener(
   'submit',
   (event) => {

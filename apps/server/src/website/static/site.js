@@ -1,9 +1,9 @@
-// What every published page can do beyond being read. Without it all texts are there.
+// Adds menus, messages and videos to every published page. The page’s text is readable without this script.
 
-/** The page speaks the club's language. The site's other scripts, which run later, use it too. */
+/** Returns the text in the club’s language. The site’s other scripts use this function too. */
 window.inWords = (english, spanish) => (document.documentElement.lang === 'es' ? spanish : english);
 
-/** The menu shows where the visitor is. */
+/** Marks the current page in the menu. */
 for (const link of document.querySelectorAll('.menu a[href]')) {
   const isHere =
     link.getAttribute('href') !== '#' &&
@@ -12,7 +12,7 @@ for (const link of document.querySelectorAll('.menu a[href]')) {
   if (isHere && !link.matches('.menu-club, .join')) link.setAttribute('aria-current', 'page');
 }
 
-/** A tap on what only holds others opens it, also without a mouse. */
+/** Menu items without a page of their own only open their submenu. */
 for (const link of document.querySelectorAll('.has-menu > a[href="#"]')) {
   link.addEventListener('click', (event) => event.preventDefault());
 }
@@ -26,7 +26,7 @@ document.addEventListener('keydown', ({ key }) => {
   panel.querySelector('summary').focus();
 });
 
-/** Where a picture can't be had any more, such as one of another site, the page is as without it. */
+/** Calls `leaveOut` if a picture can’t be loaded, for example because another site has deleted it. */
 function unlessThere(address, leaveOut) {
   const picture = new Image();
   picture.onerror = leaveOut;
@@ -34,7 +34,7 @@ function unlessThere(address, leaveOut) {
 }
 for (const place of document.querySelectorAll('[style*="url("]')) {
   const [, address] = /^url\("(.+?)"\)/.exec(getComputedStyle(place).backgroundImage) ?? [];
-  // What isn't in sight, such as the other lists, wasn't fetched either.
+  // Browsers don’t load the background pictures of hidden elements, so there is nothing to check.
   if (!address || !place.getClientRects().length) continue;
   unlessThere(address, () => {
     place.style.backgroundImage = 'url("")';
@@ -57,14 +57,14 @@ window.notSent = () =>
     'No ha funcionado. Inténtalo de nuevo enseguida.',
   );
 
-/** Posts a form. On a slow line the visitor reads that it is on its way, and who has lost it isn't left waiting. */
+/** Sends a form and shows the visitor that it is being sent. Without an answer it fails after a minute. */
 window.send = async (form, body, note) => {
   note.textContent = inWords('Sending…', 'Enviando…');
   const answer = await fetch(form.action, { method: 'POST', body, signal: AbortSignal.timeout(60_000) });
   if (!answer.ok || (await answer.text()) === 'error') throw new Error(answer.statusText);
 };
 
-/** Says something for a moment. */
+/** Shows a short message for three seconds. */
 function say(text) {
   const note = document.createElement('p');
   note.className = 'said';
@@ -90,10 +90,13 @@ for (const link of document.querySelectorAll('[data-copy]')) {
   });
 }
 
-/** Opens what lies over the page. It closes by its cross, beside it and with Escape, and the focus goes back. */
+/**
+ * Opens a dialog and returns a function that closes it. Visitors can also close it with its cross, a tap outside or the
+ * Escape key. The focus then returns to where it was.
+ */
 function open(layer, onClose = () => undefined) {
   const before = document.activeElement;
-  // The Tab key stays within it.
+  // Makes the rest of the page inert, so that the Tab key stays within the dialog.
   const behind = [...layer.parentElement.children].filter((one) => one !== layer && !one.inert);
   for (const one of behind) one.inert = true;
   layer.classList.add('show');
@@ -114,7 +117,7 @@ function open(layer, onClose = () => undefined) {
   return close;
 }
 
-/** Films play over the page, on the players' fixed addresses. */
+/** Plays videos in a dialog. The addresses of the players come from the page’s settings, not from the link. */
 const cinema = document.querySelector('#modal-video');
 for (const mark of document.querySelectorAll('[data-film]')) {
   mark.addEventListener('click', (event) => {
@@ -132,7 +135,7 @@ for (const mark of document.querySelectorAll('[data-film]')) {
   });
 }
 
-/** An account's latest posts take the place of the link to it once that comes near. */
+/** Replaces a link to a social media account with its latest posts when the visitor scrolls near the link. */
 const timelines = new IntersectionObserver(
   (seen) => {
     const near = seen.find(({ isIntersecting }) => isIntersecting);
@@ -146,7 +149,7 @@ const timelines = new IntersectionObserver(
 );
 for (const link of document.querySelectorAll('[data-widgets]')) timelines.observe(link);
 
-/** Proves that a person writes, where the site has a key for that. */
+/** Returns a proof that a person is sending the form, if the site has a reCAPTCHA key. */
 function proof(action) {
   const { key } = document.querySelector('script[data-key]')?.dataset ?? {};
   if (!key || !window.grecaptcha) return Promise.resolve(`person:${action}`);
@@ -155,7 +158,7 @@ function proof(action) {
 
 document.querySelector('[data-ready] .button-brand')?.removeAttribute('disabled');
 
-/** Visitors write to a member, whose address they never see. */
+/** Lets visitors write to a member without seeing the member’s address. */
 const pop = document.querySelector('.contact-pop');
 for (const card of document.querySelectorAll('a[targetid]')) {
   card.addEventListener('click', (event) => {

@@ -1,10 +1,10 @@
-// Shows one list of matches at a time. Without it all of them stand below each other.
+// Shows one list of matches at a time. Without this script, all lists are shown below each other.
 const cards = [...document.querySelectorAll('.result-card-function')];
-/** By the card's number: the lists that a visitor had chosen before they opened a match. */
+/** The list that the visitor chose in each card, by the card’s number. Going back from a match restores them. */
 const chosen = { ...history.state?.tabs };
 
 for (const tab of document.querySelectorAll('.tab [data-class]')) {
-  // They are links only where nothing happens at a tap.
+  // The tabs are links in the page, but act as buttons with this script.
   tab.setAttribute('role', 'button');
   tab.setAttribute('aria-pressed', tab.matches('.button-brand'));
   tab.addEventListener('keydown', (event) => {
