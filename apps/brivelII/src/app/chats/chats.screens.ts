@@ -164,6 +164,6 @@ export const composeEmail: ModalLoader<
   { sent: true }
 > = () => import('./pages/compose-email.page').then((m) => m.ComposeEmailComponent);
 
-/** Shows a chat on top of another page, such as that of an event. The id may also name a message to begin at. */
+/** Shows a chat on top of another page, such as that of an event. */
 export const chat: ModalLoader<{ conversationId: string | number | undefined }, void> = () =>
   import('./pages/chat.page').then((m) => m.ChatPage);

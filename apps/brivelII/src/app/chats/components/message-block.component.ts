@@ -33,7 +33,7 @@ const USUAL_HEIGHT = 60;
     }
   `,
   styles: `
-    /* The margins of its rows count, so that it keeps its height once they are put away. */
+    /* This includes the margins of the messages in the height, which must stay the same when they are removed. */
     :host {
       display: flow-root;
     }

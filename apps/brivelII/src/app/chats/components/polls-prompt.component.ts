@@ -42,7 +42,7 @@ import { SEEN_POLL_PROMPT } from '../data/polls.service';
       vertical-align: -0.2em;
       font-size: 1.3em;
     }
-    /* A poll with its answers, as a message shows it. */
+    /* A sample of a poll. */
     .picture {
       display: grid;
       gap: 10px;

@@ -63,7 +63,7 @@ const CHIPS = 30;
       display: flex;
       flex-wrap: wrap;
       gap: var(--space-2);
-      /* Half a row more shows that there is more. */
+      /* The last row is cut in half, to show that the list can be scrolled. */
       max-block-size: 178px;
       overflow-y: auto;
     }

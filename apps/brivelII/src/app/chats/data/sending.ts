@@ -40,7 +40,7 @@ const TYPING_PAUSE = 3000;
 const DRAFT_PAUSE = 1000;
 /** The time limit for sending the message of a poll. After it, the person sees an error. */
 const POLL_PATIENCE = 20_000;
-/** If a message gets no answer, it is sent again this many times before it is shown as failed. */
+/** The number of attempts before a message without an answer is shown as failed. Each attempt sends it twice. */
 const ROUNDS = 2;
 /** How long to wait for the news that the person was removed from the club, after a message was refused. */
 const CLUB_PAUSE = 10_000;

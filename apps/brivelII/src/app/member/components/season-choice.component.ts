@@ -10,7 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { type OptInStatus, seasonOptInStatus } from '../data/member-page';
 import { MemberProfileService } from '../data/member-profile.service';
 
-/** Asks whether a member will take part in the current or next season. */
+/** Shows and changes whether a member will take part in the season about which the club is asking. */
 @Component({
   selector: 'app-season-choice',
   imports: [ionic, TranslatePipe],

@@ -45,7 +45,7 @@ const numberIn = (value?: PhoneValue | string | null) =>
  */
 const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSummaryEmailTimestamp'];
 
-/** Edits the profile of the signed-in person, or of a member whom they manage. */
+/** Edits the profile of the signed-in person, or of another member whom they may change. */
 @Component({
   selector: 'app-edit-contact',
   imports: [

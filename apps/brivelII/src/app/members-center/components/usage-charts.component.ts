@@ -77,7 +77,7 @@ import { dataFromMembers, dataFromMembersAppInstalls } from '../data/club-usage'
       align-content: start;
       scroll-snap-align: start;
     }
-    /* The next one looks in. */
+    /* Leaves a part of the next slide visible. */
     .swiped section {
       flex-basis: calc(100% - 32px);
     }

@@ -40,7 +40,7 @@ import { PersonStepPage } from '../data/person-step-page';
     }
   `,
   styles: `
-    /* As the fields above. */
+    /* The same layout as the fields above. */
     div {
       display: grid;
       grid-template-columns: minmax(0, 1fr) 44px;

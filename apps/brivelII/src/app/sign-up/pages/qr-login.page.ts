@@ -25,7 +25,7 @@ import { QrLoginComponent } from '../components/qr-login.component';
     <ion-content><app-qr-generator /></ion-content>
   `,
   styles: `
-    /* In the middle, like what stands below, whatever room the way back takes. */
+    /* Centres the title above the content, regardless of the width of the back button. */
     ion-title {
       padding-inline-end: var(--touch);
       text-align: center;
