@@ -4,6 +4,9 @@ import { WebSocket } from 'ws';
 import { serve } from './serve';
 import { register, setPassword } from './sign-up/accounts';
 
+/** A test may run beside a build and browsers. */
+const BUSY_MACHINE = { timeout: 20_000 };
+
 const updateFields = { title: 'Throw-ins', startDate: 1 };
 
 async function setUp() {
@@ -65,9 +68,9 @@ it('sends updates only to members of the club, and not to the device that made t
   };
   const metadata = { uuid: 'one' };
   maelle.socket.send(JSON.stringify({ method: 'saveEvent', club: 'saltmarsh', ...event, metadata }));
-  await vi.waitUntil(() => maelle.frames.length === 1);
+  await vi.waitUntil(() => maelle.frames.length === 1, BUSY_MACHINE);
   server.push('saveEvent', 'saltmarsh', {} as never);
-  await vi.waitUntil(() => noor.frames.length === 2 && maelle.frames.length === 2);
+  await vi.waitUntil(() => noor.frames.length === 2 && maelle.frames.length === 2, BUSY_MACHINE);
   expect(maelle.frames.map(({ method }) => method)).toEqual(['r_saveEvent', 'b_saveEvent']);
   expect([...waiting.frames, ...stranger.frames]).toEqual([]);
 });
@@ -102,7 +105,7 @@ it('answers a posted request in the same form as over the websocket', async () =
     updateFields,
   };
   await post(JSON.stringify({ ...asked, ...saved }));
-  await vi.waitUntil(() => other.frames.length);
+  await vi.waitUntil(() => other.frames.length, BUSY_MACHINE);
   expect(other.frames).toMatchObject([{ method: 'b_saveEvent', broadcastData: { originUuid: 'mine' } }]);
   expect(mine.frames).toEqual([]);
 });

@@ -6,6 +6,9 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
 import { ClubThemeService } from './club-theme.service';
 
+/** A test may run beside a build and browsers. */
+const BUSY_MACHINE = { timeout: 20_000 };
+
 const styles: string[] = [];
 vi.mock('@capacitor/status-bar', () => ({
   StatusBar: { setStyle: async ({ style }: { style: string }) => void styles.push(style) },
@@ -19,11 +22,11 @@ it('keeps the status bar readable in each club, also after a page with a light b
   TestBed.inject(ClubThemeService);
   const enter = (code: string, bgColor: string) =>
     enterClub(code, { branding: { logo: '', textColor: '', bgColor } });
-  await vi.waitUntil(() => styles.length === 1);
+  await vi.waitUntil(() => styles.length === 1, BUSY_MACHINE);
   enter('cream', '#fff8dc');
-  await vi.waitUntil(() => styles.length === 2);
+  await vi.waitUntil(() => styles.length === 2, BUSY_MACHINE);
   enter('navy', '#0b234e');
-  await vi.waitUntil(() => styles.length === 3);
+  await vi.waitUntil(() => styles.length === 3, BUSY_MACHINE);
 
   const statusBar = TestBed.inject(StatusBarService);
   await statusBar.setLight();

@@ -13,6 +13,9 @@ import { describe, expect, it, vi } from 'vitest';
 import { FeedbackService } from './feedback.service';
 import { LastPageService } from './last-page.service';
 
+/** A test may run beside a build and browsers. */
+const BUSY_MACHINE = { timeout: 20_000 };
+
 const keyboard: Record<string, (info?: object) => void> = {};
 vi.mock('@capacitor/keyboard', () => ({
   Keyboard: { addListener: async (name: string, told: () => void) => void (keyboard[name] = told) },
@@ -84,7 +87,7 @@ describe('the last page', () => {
 
   it('also reopens the last page if the home page was opened before the service', async () => {
     const early = open(true, '/app/chats', '/app/dashboard');
-    await vi.waitUntil(() => early.navigation.navigateForward.mock.calls.length);
+    await vi.waitUntil(() => early.navigation.navigateForward.mock.calls.length, BUSY_MACHINE);
     expect(early.navigation.navigateForward).toHaveBeenCalledWith('/app/chats');
   });
 
@@ -108,7 +111,7 @@ it('makes room for the keyboard while it is open', async () => {
   on(true);
   const { classList, style } = document.documentElement;
   const service = TestBed.inject(KeyboardService);
-  await vi.waitUntil(() => keyboard['keyboardDidHide']);
+  await vi.waitUntil(() => keyboard['keyboardDidHide'], BUSY_MACHINE);
 
   keyboard['keyboardWillShow']?.({ keyboardHeight: 336 });
   expect(await service.ready()).toBe(true);
@@ -127,7 +130,7 @@ it.each([
   device.zoom = zoom;
   document.documentElement.removeAttribute('style');
   const service = TestBed.inject(TextZoomService);
-  await vi.waitUntil(() => device.set.mock.calls.length);
+  await vi.waitUntil(() => device.set.mock.calls.length, BUSY_MACHINE);
   expect(service.textZoom).toBe(textZoom);
   expect(service.getFont17()).toBe(font);
   expect(document.documentElement.style.getPropertyValue('--text-zoom')).toBe(variable);
