@@ -7,7 +7,11 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 const match = (page: import('@playwright/test').Page) =>
   page.locator('app-event-item').filter({ hasText: 'Hillside Rovers' }).first();
 
-test('a player answers with one tap from home, and her manager sees it', async ({ page, pageOf, server }) => {
+test('a player answers an invitation on home, and her manager sees the answer', async ({
+  page,
+  pageOf,
+  server,
+}) => {
   await page.goto('/app/dashboard');
   const card = match(page);
   await card.getByRole('button', { name: 'Yes', exact: true }).click();
@@ -16,7 +20,7 @@ test('a player answers with one tap from home, and her manager sees it', async (
 
   const manager = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   await manager.goto('/app/events');
-  // The counts stand there at once if the device has the answers already.
+  // If the device already has the answers, the numbers appear without a tap.
   const ask = match(manager).getByRole('button', { name: 'Who’s coming?' });
   await expect(async () => {
     if (await ask.isVisible()) {
@@ -25,7 +29,7 @@ test('a player answers with one tap from home, and her manager sees it', async (
     await expect(match(manager).getByText('Going', { exact: true })).toBeAttached({ timeout: 3000 });
   }).toPass({ timeout: 30_000 });
 
-  // She changes her mind: a question first, then the answers again.
+  // The player changes her mind. The app asks first, and then shows the three answers again.
   await card.getByRole('button', { name: 'Yes. Change' }).click();
   await page.getByRole('button', { name: 'Change it' }).click();
   await card.getByRole('button', { name: 'No', exact: true }).click();
@@ -34,7 +38,7 @@ test('a player answers with one tap from home, and her manager sees it', async (
   await expect(page.getByRole('button', { name: 'No. Change' })).toBeVisible();
 });
 
-test('an answer that the server refuses is taken back, with the reason', async ({ page, server }) => {
+test('a player’s answer is undone if the server refuses it, and she sees why', async ({ page, server }) => {
   server.trouble('respondToEvent', { delay: 300, refuse: 'It is too late to answer' });
   await page.goto('/app/dashboard');
   const card = match(page);
@@ -44,21 +48,21 @@ test('an answer that the server refuses is taken back, with the reason', async (
   await expect(card.getByRole('button', { name: 'Yes', exact: true })).toBeVisible();
 });
 
-test('an answer given without a network stands, and goes out once when there is one', async ({
+test('a player answers offline, and her answer is sent once she is back online', async ({
   page,
   context,
   server,
   announced,
 }) => {
-  // Without a network the worker of the chats may be missing, too, and the app does without it.
+  // Offline, the background script that merges the chats may fail to load. The app works without it.
   announced.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket connection/, /merge without their worker/);
-  // Who loses the network in the first seconds is told so, over the page.
+  // If the connection is lost within the first seconds, the app shows a warning.
   const warning = page.getByRole('alertdialog', { name: 'Network Protocol Error' });
   await page.addLocatorHandler(warning, () => warning.getByRole('button', { name: 'Ok' }).click());
   await page.goto('/app/dashboard');
   const card = match(page);
   await expect(card.getByRole('button', { name: 'Yes', exact: true })).toBeVisible();
-  // Parts of the app that are loaded ahead would report that they can't be.
+  // Wait until the app has loaded everything in the background. Otherwise it would report errors offline.
   await page.waitForLoadState('networkidle');
   await context.setOffline(true);
   server.cut();
@@ -73,7 +77,7 @@ test('an answer given without a network stands, and goes out once when there is 
   expect(server.received('respondToEvent')).toHaveLength(1);
 });
 
-test('after the deadline she learns whom to ask, whether she had answered or not', async ({
+test('a player sees which manager to ask after the deadline, whether or not she has answered', async ({
   page,
   server,
 }) => {
@@ -103,7 +107,7 @@ test('after the deadline she learns whom to ask, whether she had answered or not
   await expect(page.getByRole('heading', { name: 'It’s too late to answer here' })).toBeVisible();
   await expect(page.getByText('Maëlle Kowalczyk').last()).toBeVisible();
 
-  // Once it has begun, there is nothing to ask for.
+  // Once the match has begun, the button has gone.
   const justNow = Date.now() - MINUTE_MS;
   calendar.placesOf(event).set(noor, place);
   const begun = { ...closed, startDate: justNow, matchTime: justNow, editedDate: Date.now() };
@@ -113,10 +117,7 @@ test('after the deadline she learns whom to ask, whether she had answered or not
   await expect(card.getByRole('button', { name: 'Ask a manager' })).toBeHidden();
 });
 
-test('a “No” to an event that is full meanwhile stands, since nobody could give it again', async ({
-  page,
-  server,
-}) => {
+test('a player can’t change “No” to “Yes” once a training session is full', async ({ page, server }) => {
   const noor = server.world.personNamed('Noor Haddad').userAccountId;
   const calendar = calendarOf(server.world, 'saltmarsh');
   const training = [...calendar.events.values()].find(
@@ -130,7 +131,7 @@ test('a “No” to an event that is full meanwhile stands, since nobody could g
   }
   const responseOptions = { ...training.responseOptions, spaces: places.size - 1 };
   calendar.events.set(training.eventFixtureId, { ...training, responseOptions });
-  // She taps before the phone knows who comes.
+  // The player taps before the app knows how many people are coming.
   server.trouble('eventFixtureUsers', { delay: 1500 });
   await page.goto(`/app/events/open/${training.eventFixtureId}`);
   const event = page.locator('app-open-event');
@@ -139,7 +140,7 @@ test('a “No” to an event that is full meanwhile stands, since nobody could g
   expect(server.received('respondToEvent')).toEqual([]);
 });
 
-test('who said “Maybe” to an event that is full meanwhile says “No” in the calendar', async ({
+test('a player can change “Maybe” to “No” although the training session is full', async ({
   page,
   server,
 }) => {
@@ -168,7 +169,7 @@ test('who said “Maybe” to an event that is full meanwhile says “No” in t
 test.describe('a coach', () => {
   test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
 
-  test('answers for a player in the player’s calendar, and not for himself', async ({ page, server }) => {
+  test('answers for a player in that player’s calendar', async ({ page, server }) => {
     const { userAccountId } = server.world.personNamed('Sami Haddad');
     await page.goto(`/app/events/${userAccountId}`);
     const maybe = page.getByRole('button', { name: 'Maybe', exact: true }).first();
@@ -179,7 +180,7 @@ test.describe('a coach', () => {
   });
 });
 
-test('a parent finds the match on home for which another team has borrowed her child', async ({
+test('a parent sees a match on home for which another team has borrowed her child', async ({
   page,
   server,
 }) => {
@@ -196,11 +197,11 @@ test('a parent finds the match on home for which another team has borrowed her c
   await expect(page.locator('app-event-item', { hasText: 'Under 14 Herons' })).toBeVisible();
 });
 
-test('a mother is asked for her daughter, too, as soon as the club has let her in', async ({
+test('a mother can answer for her daughter as soon as the club has accepted the daughter', async ({
   page,
   pageOf,
 }) => {
-  // Two people's apps start.
+  // This test starts the app for two people.
   test.slow();
   const admin = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
   await Promise.all([page.goto('/app/dashboard'), admin.goto('/app/notifications/waiting')]);

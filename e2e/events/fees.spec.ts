@@ -8,7 +8,7 @@ import { expect, test } from '../journey';
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test.slow();
 
-test('after a match its players are charged once, each what they should pay', async ({
+test('an administrator charges the players of a match, each of them once and at the right price', async ({
   announced,
   page,
   server,
@@ -32,7 +32,7 @@ test('after a match its players are charged once, each what they should pay', as
     await expect(page.getByRole('button', { name: 'Selected Team Chat' })).toBeVisible();
   };
   const open = page.locator('ion-button', { hasText: 'Match fees' });
-  // Nobody pays for a match that was called off.
+  // Players don't pay for a cancelled match.
   await openTeam(Date.now());
   await expect(open).toBeHidden();
   await openTeam(-1);
@@ -40,7 +40,7 @@ test('after a match its players are charged once, each what they should pay', as
   const fees = page.locator('app-assign-match-fees');
   await expect(fees.getByText('Student', { exact: true }).first()).toBeVisible();
 
-  // Whoever is left out pays nothing.
+  // The administrator removes one player from the list.
   const people = fees.getByRole('button', { name: /^Leave / });
   const count = await people.count();
   await people.first().click();
@@ -54,10 +54,10 @@ test('after a match its players are charged once, each what they should pay', as
     await page.getByRole('button', { name: answer, exact: true }).last().click();
     await expect(page.getByText('Send a notification?')).toBeHidden();
   };
-  // Who turns back at the last question charges nobody.
+  // If the administrator cancels at the last question, nobody is charged.
   await assign('Cancel');
   expect(server.received('confirmMatchFees')).toHaveLength(0);
-  // Somebody has changed the fee meanwhile, which shows once the old one is refused.
+  // Somebody else has changed the fee. The server refuses the old one, and the page shows the new one.
   const { products, nextPriceId } = shopOf(server.world)('saltmarsh');
   products.set(fee, { ...products.get(fee)!, cost: 9, currentStripeInvoiceProductId: nextPriceId() });
   await assign('No');
@@ -67,18 +67,21 @@ test('after a match its players are charged once, each what they should pay', as
   const charged = server.received('confirmMatchFees').at(-1);
   expect(charged?.fields['confirmFeesJson']).toHaveLength(count - 1);
 
-  // From then on the same button shows who has paid.
+  // Once the players are charged, the same button shows who has paid.
   await open.click();
   await expect(page).toHaveURL(new RegExp(`/review/${match.eventFixtureId}`));
 });
 
-test('tickets are also sold before the day, to who has said that they come', async ({ page, server }) => {
+test('an administrator charges people for a social before the day, but nobody a second time', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/home');
   await page.locator('#quickLinksBut').click();
   const socials = page.locator('ion-modal .card', { hasText: 'Tickets for a social' });
   await socials.getByRole('button', { name: 'Allocate' }).click();
   await page.locator('app-team-chooser').getByText('Women’s 2nds').click();
-  // It is for the whole section, and sells nothing yet.
+  // This social is for the whole section, and has no tickets yet.
   await page.locator('app-event-selector').getByText('Quiz and curry night').click();
   const tickets = page.locator('app-choose-product');
   await tickets.getByRole('checkbox', { name: 'Social evening' }).click();
@@ -86,7 +89,7 @@ test('tickets are also sold before the day, to who has said that they come', asy
 
   const fees = page.locator('app-assign-match-fees');
   await expect(fees.getByText('£12.00', { exact: true }).first()).toBeVisible();
-  // A colleague has just charged one of them less, and two others together what they are charged here.
+  // A colleague has just charged one person less, and two others the full price on one invoice.
   const labels = await fees
     .getByRole('button', { name: /^Leave / })
     .evaluateAll((buttons) => buttons.map((button) => button.getAttribute('aria-label') ?? ''));
@@ -124,7 +127,7 @@ test('tickets are also sold before the day, to who has said that they come', asy
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
   await expect(page.getByText('Send a notification?')).toBeVisible();
   await page.getByRole('button', { name: 'No', exact: true }).last().click();
-  const charged = page.locator('ion-alert', { hasText: 'charged already' });
+  const charged = page.locator('ion-alert', { hasText: 'already been charged' });
   await expect(charged).toContainText(`${name}: £7.00`);
   for (const one of pair) {
     await expect(charged).not.toContainText(one);
@@ -134,7 +137,10 @@ test('tickets are also sold before the day, to who has said that they come', asy
   expect(server.received('confirmFees').at(-1)?.fields['confirmFeesJson']).not.toHaveLength(0);
 });
 
-test('a coach fines who was only invited in a match, and at the club’s price', async ({ pageOf, server }) => {
+test('a coach can fine a guest of a match, but not of a training session, and only at the club’s price', async ({
+  pageOf,
+  server,
+}) => {
   const { world } = server;
   const page = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
   const { userAccountId } = world.personNamed('Wren Ito');
@@ -157,9 +163,9 @@ test('a coach fines who was only invited in a match, and at the club’s price',
     await page.getByRole('button', { name: /Wren Ito Guest/ }).click();
   };
   await openGuest('Training');
-  await expect(page.getByRole('button', { name: 'No fine: not on a team of yours' })).toBeDisabled();
+  await expect(page.getByRole('button', { name: 'You can only fine your own teams' })).toBeDisabled();
   await openGuest('Fixture');
-  await page.getByRole('button', { name: 'Give a fine' }).click();
+  await page.getByRole('button', { name: 'Add a fine' }).click();
   const form = page.locator('app-donation-fine');
   await form.getByRole('button', { name: /Red card/ }).click();
   await expect(form.getByText('the club’s price holds')).toBeVisible();

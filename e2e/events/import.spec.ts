@@ -6,7 +6,7 @@ import { startEvent } from './new-training';
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const late = { timeout: 30_000 };
-/** Saturdays from next week on, as clubs write them. */
+/** The Saturday in that many weeks, such as 14/11/2026. */
 const saturday = (week: number) => {
   const day = new Date();
   day.setDate(day.getDate() + 7 * week + 6 - day.getDay());
@@ -26,7 +26,7 @@ const swapped = [
   `${saturday(3)};TBC;Saltmarsh;Mill Lane`,
 ].join('\n');
 
-test('an administrator imports a season from a spreadsheet, and goes on after a refusal', async ({
+test('an administrator imports a season’s matches from a spreadsheet, and later a list with changes', async ({
   page,
   server,
   isMobile,
@@ -42,14 +42,14 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   }
 
   const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Choose where your matches are' }).click();
+  await page.getByRole('button', { name: 'Choose where to import your matches from' }).click();
   await page.getByRole('button', { name: 'Upload File' }).click();
   await (await chooser).setFiles({ name: 'season.csv', mimeType: 'text/csv', buffer: Buffer.from(season) });
   const question = page.getByRole('alertdialog');
   await question.getByRole('button', { name: 'Ok' }).click();
 
-  // However wide the table is, each row has its options.
-  await page.getByRole('button', { name: 'Options of row 5' }).click();
+  // The row's menu stays in view, even if the table is wider than the screen.
+  await page.getByRole('button', { name: 'Options for row 5' }).click();
   await page.locator('app-save-fixs-import-options').getByText('Delete', { exact: true }).click();
   const next = page.getByRole('button', { name: 'Next step' });
   await next.click();
@@ -73,7 +73,7 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await page.locator('app-choose-product').getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByText('Allow Check-in from Event', { exact: true }).click();
   await page.getByRole('button', { name: 'Add', exact: true }).click();
-  const meeting = page.getByLabel('Meet, minutes before the start');
+  const meeting = page.getByLabel('Meet how many minutes before the start?');
   await expect(meeting).toHaveValue('45');
   await meeting.fill('20');
 
@@ -96,9 +96,9 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   const timed = made.find(({ opponent }) => opponent === 'Quay Street');
   expect(timed?.meetTime).toBe((timed?.matchTime ?? 0) - 20 * MINUTE_MS);
 
-  // The league has swapped one of them since.
+  // The league has since swapped home and away for one match.
   const again = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Import others' }).click();
+  await page.getByRole('button', { name: 'Import more matches' }).click();
   await page.getByRole('button', { name: 'Upload File' }).click();
   await (await again).setFiles({ name: 'again.csv', mimeType: 'text/csv', buffer: Buffer.from(swapped) });
   await question.getByRole('button', { name: 'Ok' }).click();
@@ -107,13 +107,13 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await page.getByRole('button', { name: 'Save 2 matches' }).click();
   await expect(question).toContainText(/Quay Street: .*, 15:00, Home → .*, 15:00, Away/);
   await expect(question).not.toContainText('Mill Lane');
-  await question.getByRole('button', { name: 'Take what the list says' }).click();
+  await question.getByRole('button', { name: 'Use the details from the list' }).click();
   await question.getByRole('button', { name: 'Save', exact: true }).click();
   await expect(page.getByText('1 match has changed in the calendar')).toBeVisible(late);
   const [match] = made.filter(({ opponent }) => opponent === 'Quay Street');
   expect(eventsOf(server.world)('saltmarsh').get(match!.eventFixtureId)?.homeFixture).toBe('Away');
 
-  // Who looks a match over and deletes it finds its row free again.
+  // If the administrator opens an imported match and deletes it, its row can be imported again.
   await page.getByRole('button', { name: 'See vs Quay Street' }).click();
   await page.getByRole('button', { name: 'More options' }).click();
   await page.getByText('Edit event', { exact: true }).click();
@@ -122,20 +122,20 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await question.getByRole('button', { name: 'Delete', exact: true }).click();
   await expect(page.getByText('1 match ready, 1 in the calendar.')).toBeVisible();
 
-  // Once all that is left stands in the calendar, nobody is asked before they go.
+  // When every remaining row is in the calendar, the page can be left without a question.
   await page.getByRole('button', { name: 'Save 1 match' }).click();
   const last = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Import others' }).click();
+  await page.getByRole('button', { name: 'Import more matches' }).click();
   await page.getByRole('button', { name: 'Upload File' }).click();
   await (await last).setFiles({ name: 'last.csv', mimeType: 'text/csv', buffer: Buffer.from(swapped) });
   await question.getByRole('button', { name: 'Ok' }).click();
   await next.click();
   await question.getByRole('button', { name: 'Set', exact: true }).click();
   const options = page.locator('app-save-fixs-import-options');
-  await page.getByRole('button', { name: 'Options of row 2' }).click();
+  await page.getByRole('button', { name: 'Options for row 2' }).click();
   await options.getByText('Save', { exact: true }).click();
   await expect(page.getByText('1 match ready, 1 in the calendar.')).toBeVisible();
-  await page.getByRole('button', { name: 'Options of row 1' }).click();
+  await page.getByRole('button', { name: 'Options for row 1' }).click();
   await options.getByText('Delete', { exact: true }).click();
   await page.getByRole('link', { name: 'Chats' }).click();
   await expect(page).toHaveURL(/\/app\/chats/);

@@ -3,10 +3,13 @@ import { platformMatches } from '../../apps/server/src/events/platform-matches';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
-test.describe('a match of a football league', () => {
+test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  test('takes over from the league that it was moved', async ({ page, server }) => {
+  test('updates a match that the football league has moved to another date and time', async ({
+    page,
+    server,
+  }) => {
     const moved = [...eventsOf(server.world)('saltmarsh').values()].find((event) => {
       const there = platformMatches(server.world).get(String(event.platformData?.fixtureId));
       return (
@@ -25,11 +28,11 @@ test.describe('a match of a football league', () => {
   });
 });
 
-test.describe('a match of a cricket league', () => {
+test.describe('a member', () => {
   test.use({ as: 'Wren Ito', club: 'tern' });
 
-  test('has a scorecard for everybody', async ({ page, server, announced }) => {
-    // Nobody has looked at it yet, so the club has no copy.
+  test('opens the scorecard of a match in a cricket league', async ({ page, server, announced }) => {
+    // The club's server gets its copy of a scorecard when somebody first opens it.
     announced.push(/404/);
     const played = [...eventsOf(server.world)('tern').values()].find(
       ({ platformData, homeScore }) => platformData?.platformName === 'playCricket' && !!homeScore,

@@ -8,7 +8,7 @@ import { expect, test } from '../journey';
 import { fillTraining, saveTraining, startEvent } from './new-training';
 
 test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
-// Each fills in a whole form, some of two people.
+// Each test fills in a whole form, and some start the app for two people.
 test.slow();
 
 const form = (page: Page) => page.locator('app-edit-event');
@@ -24,7 +24,7 @@ function nextMatch(world: World) {
 }
 
 async function editMatch(page: Page, world: World) {
-  // Who has seen the tip isn't held up by it.
+  // Mark the tip about this page as seen, so that it doesn't cover the form.
   const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
   for (const actions of marksOf(world).actions.values()) {
     actions.set(seen.name, seen);
@@ -41,7 +41,7 @@ async function save(page: Page) {
   await expect(form(page)).toBeHidden();
 }
 
-test('a reload asks before a half-filled form is lost', async ({ page }) => {
+test('a coach is asked before a reload discards the new event that she is filling in', async ({ page }) => {
   await page.goto('/app/events');
   await fillTraining(page, 'Throw-ins');
   const asked = page.waitForEvent('dialog');
@@ -52,9 +52,7 @@ test('a reload asks before a half-filled form is lost', async ({ page }) => {
   await expect(form(page).getByLabel('Title')).toHaveValue('Throw-ins');
 });
 
-test('a coach learns that nobody can answer any more before she invites people for tomorrow', async ({
-  page,
-}) => {
+test('a coach is warned if the deadline for answers has already passed', async ({ page }) => {
   await page.goto('/app/events');
   await fillTraining(page, 'Extra session');
   await form(page).getByText('Date', { exact: true }).click();
@@ -62,22 +60,26 @@ test('a coach learns that nobody can answer any more before she invites people f
   const tomorrow = DateTime.now().setZone('Europe/London').plus({ days: 1 }).toFormat('cccc d MMMM');
   const day = picker.getByRole('button', { name: tomorrow, exact: true });
   const done = picker.getByRole('button', { name: 'Done' });
-  // On some days the form proposes it already.
+  // On some days, the form already suggests tomorrow.
   if ((await day.getAttribute('aria-pressed')) === 'true') {
     await day.press('Enter');
   }
   await day.press('Enter');
-  // Before that, the key would reach the day once more.
+  // If Enter is pressed too early, it selects the day again.
   await expect(done).toBeEnabled();
   await done.press('Enter');
   await form(page).getByText('Event settings', { exact: true }).click();
   const settings = page.locator('app-event-settings');
-  // The day that the form proposes counts from midnight.
+  // The suggested deadline is midnight at the start of today, which has already passed.
   await settings.getByText('Set a deadline', { exact: true }).click();
-  await expect(settings.getByText('Nobody can answer any more')).toBeVisible();
+  await expect(settings.getByText('so nobody can answer any more')).toBeVisible();
 });
 
-test('a photo is on a match once the form is saved, and not before', async ({ page, server, isMobile }) => {
+test('a coach adds a photo to a match, which is stored only when she saves the form', async ({
+  page,
+  server,
+  isMobile,
+}) => {
   const { eventFixtureId, imageUrl } = nextMatch(server.world);
   const photo = () => eventsOf(server.world)('saltmarsh').get(eventFixtureId)?.imageUrl;
   const choose = async () => {
@@ -104,7 +106,10 @@ test('a photo is on a match once the form is saved, and not before', async ({ pa
   await expect.poll(photo).toContain(`/events/${eventFixtureId}/`);
 });
 
-test('a reload asks before a match is at home again that somebody moved away', async ({ page, server }) => {
+test('a coach is asked before a reload discards that she has changed a match from home to away', async ({
+  page,
+  server,
+}) => {
   await editMatch(page, server.world);
   const sides = form(page).getByRole('group', { name: 'Home or away' });
   const other = sides.locator('[aria-pressed=false]').first();
@@ -118,20 +123,24 @@ test('a reload asks before a match is at home again that somebody moved away', a
   await expect(sides.getByRole('button', { name, pressed: true })).toBeVisible();
 });
 
-test('a coach makes a training on three dates, and the team sees it', async ({ page, colleague, server }) => {
+test('a coach creates training sessions on three dates, and the team sees them', async ({
+  page,
+  colleague,
+  server,
+}) => {
   await colleague.goto('/app/events');
   await page.goto('/app/events');
   await fillTraining(page, 'Throw-ins');
   await form(page).getByText('Date', { exact: true }).click();
   const picker = page.locator('app-select-dates');
-  // The Saturday that the form proposed gives way to them.
+  // These three dates replace the Saturday that the form suggested.
   const monday = DateTime.now().setZone('Europe/London').plus({ weeks: 1 }).startOf('week');
   for (const days of [0, 2, 4]) {
     const name = monday.plus({ days }).toFormat('cccc d MMMM');
     await picker.getByRole('button', { name, exact: true }).click();
   }
   await expect(picker.getByText('3 dates')).toBeVisible();
-  // A word from the app may lie over the header for a while; keys reach the button all the same.
+  // A toast may cover the button for a while, so press it with the keyboard.
   await picker.getByRole('button', { name: 'Done' }).press('Enter');
   await expect(form(page).getByText('and 2 more')).toBeVisible();
 
@@ -144,7 +153,7 @@ test('a coach makes a training on three dates, and the team sees it', async ({ p
   await expect(colleague.getByRole('heading', { name: 'Throw-ins' }).first()).toBeVisible();
 });
 
-test('dates open at the one that is chosen', async ({ page }) => {
+test('the date picker opens at the selected date', async ({ page }) => {
   await page.goto('/app/events');
   await fillTraining(page, 'Throw-ins');
   const picker = page.locator('app-select-dates');
@@ -153,7 +162,7 @@ test('dates open at the one that is chosen', async ({ page }) => {
   await form(page).getByText('Date', { exact: true }).click();
   await day.press('Enter');
   const done = picker.getByRole('button', { name: 'Done' });
-  // Before that, the key would reach the day once more.
+  // If Enter is pressed too early, it selects the day again.
   await expect(done).toBeEnabled();
   await done.press('Enter');
   await expect(picker).toBeHidden();
@@ -161,7 +170,7 @@ test('dates open at the one that is chosen', async ({ page }) => {
   await expect(day).toBeInViewport();
 });
 
-test('the map replaces no address that somebody wrote down, unless they want it', async ({ page }) => {
+test('the app asks before it replaces a venue’s address with the one that it has found', async ({ page }) => {
   await page.goto('/app/events');
   await fillTraining(page, 'Sea legs');
   await form(page).getByText('Venue', { exact: true }).click();
@@ -171,12 +180,12 @@ test('the map replaces no address that somebody wrote down, unless they want it'
   await address.fill('Behind the harbour wall');
   await venue.getByLabel('Name', { exact: true }).fill('North beach');
   await venue.getByLabel('Name', { exact: true }).blur();
-  await expect(venue.getByText('Replace the address')).toBeVisible();
+  await expect(venue.getByText('This venue already has an address')).toBeVisible();
   await expect(address).toHaveValue('Behind the harbour wall');
   await venue.getByRole('button', { name: 'Replace', exact: true }).click();
   await expect(address).toHaveValue(/Ferry Lane|Mill Street|Park Road/);
 
-  // On a slow line, the place of a post code that was mended meanwhile comes late.
+  // On a slow connection, the position for the first postcode arrives after the postcode was corrected.
   let answer = () => {};
   const isSlow = new Promise<void>((resolve) => (answer = resolve));
   const asked: string[] = [];
@@ -188,7 +197,7 @@ test('the map replaces no address that somebody wrote down, unless they want it'
     }
     await route.fallback();
   });
-  const postCode = venue.getByLabel('Post code', { exact: true });
+  const postCode = venue.getByLabel('Postcode', { exact: true });
   await postCode.fill('AB1 1AA');
   await postCode.blur();
   await expect.poll(() => asked.length).toBe(1);
@@ -200,7 +209,7 @@ test('the map replaces no address that somebody wrote down, unless they want it'
   await expect.poll(() => asked.at(-1)).toContain('AB2 2BB');
 });
 
-test('two managers change one match, and both changes stay', async ({ page, pageOf, server }) => {
+test('two managers edit the same match, and both changes are saved', async ({ page, pageOf, server }) => {
   const other = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
   await editMatch(page, server.world);
   await editMatch(other, server.world);
@@ -215,7 +224,7 @@ test('two managers change one match, and both changes stay', async ({ page, page
   await expect(shown(other, 'Hillside United')).toBeVisible();
 });
 
-test('the way back closes what is open before it leaves the page, and asks about changes', async ({
+test('the browser’s back button closes an open form first, and asks about unsaved changes', async ({
   page,
   server,
 }) => {
@@ -231,7 +240,7 @@ test('the way back closes what is open before it leaves the page, and asks about
   await expect(form(page)).toBeHidden();
   await expect(page).toHaveURL(/\/app\/events\/open/);
 
-  // Nothing is left of a menu that was open when the app was loaded again.
+  // A menu that was open before a reload needs no extra step back.
   await page.getByRole('button', { name: 'More options' }).click();
   await expect(page.getByText('Edit event', { exact: true })).toBeVisible();
   await page.reload();
@@ -240,7 +249,7 @@ test('the way back closes what is open before it leaves the page, and asks about
   await expect(page).toHaveURL(/\/app\/events$/);
 });
 
-test('a match is cancelled with its reason, and takes place after all', async ({ page, server }) => {
+test('a coach cancels a match with a reason, and later restores it', async ({ page, server }) => {
   await editMatch(page, server.world);
   await form(page).getByLabel('Pitch').fill('Pitch 8');
   server.trouble('cancelEventFixture', { refuse: 'Not now' });
@@ -254,7 +263,7 @@ test('a match is cancelled with its reason, and takes place after all', async ({
   await expect(shown(page, 'Frozen pitch')).toBeVisible();
   await expect(shown(page, 'Pitch 8')).toBeVisible();
 
-  // It does so as the form has it.
+  // Restoring the match also saves the other changes in the form.
   await editMatch(page, server.world);
   await form(page).getByLabel('Pitch').fill('Pitch 9');
   await form(page).getByRole('button', { name: 'Restore match' }).click();
@@ -263,7 +272,7 @@ test('a match is cancelled with its reason, and takes place after all', async ({
   await expect(shown(page, 'Frozen pitch')).toBeHidden();
   await expect(shown(page, 'Pitch 9')).toBeVisible();
 
-  // Called off again, it is moved, and takes place then.
+  // The coach moves a cancelled match to the next day, which restores it.
   const match = nextMatch(server.world);
   const events = eventsOf(server.world)('saltmarsh');
   events.set(match.eventFixtureId, { ...match, cancelledDate: Date.now(), editedDate: Date.now() });
@@ -282,10 +291,10 @@ test('a match is cancelled with its reason, and takes place after all', async ({
   expect([cancelledDate, matchTime]).toEqual([-1, nextDay.toMillis()]);
 });
 
-test.describe('who keeps the club’s fixtures', () => {
+test.describe('a member with the right to edit all fixtures', () => {
   test.use({ as: 'Wren Ito' });
 
-  test('makes a match for a team of others', async ({ page, server }) => {
+  test('creates a match for a team that they don’t manage', async ({ page, server }) => {
     const { world } = server;
     const { addresses } = directoryOf(world);
     const wren = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId);

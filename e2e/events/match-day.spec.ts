@@ -5,10 +5,10 @@ import { whole } from '../../apps/server/src/testing/whole';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
-// Two people's apps start.
+// Most of these tests start the app for two people.
 test.slow();
 
-/** Moves the next event of the Under 12 Otters to today, so many hours from now. */
+/** Moves the next event of the Under 12 Otters to `hours` from now, and returns its id. */
 function bringToday(server: { world: Parameters<typeof eventsOf>[0] }, eventType: string, hours: number) {
   const events = eventsOf(server.world)('saltmarsh');
   const event = [...events.values()].find(
@@ -31,7 +31,7 @@ function bringToday(server: { world: Parameters<typeof eventsOf>[0] }, eventType
   return event.eventFixtureId;
 }
 
-test('two people at the gate mark who comes, and see each other’s marks', async ({
+test('two managers mark attendance at the same time, and each sees what the other has marked', async ({
   page,
   pageOf,
   server,
@@ -40,7 +40,7 @@ test('two people at the gate mark who comes, and see each other’s marks', asyn
   const colleague = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
   await Promise.all([page, colleague].map((one) => one.goto(`/app/events/register/${id}`)));
   const rows = (one: typeof page) => one.locator('app-attendance-register').getByRole('checkbox');
-  // Some were marked before.
+  // The demo data already has some people marked as here.
   const missing = page.locator('app-attendance-register').getByRole('checkbox', { checked: false });
   const names = [
     await missing.first().locator('strong').innerText(),
@@ -55,7 +55,7 @@ test('two people at the gate mark who comes, and see each other’s marks', asyn
   }
 });
 
-test('whoever checks in the whole team with the keyboard goes on from how many are there', async ({
+test('a manager marks the whole team as here with the keyboard, and the focus moves to the number of people', async ({
   page,
   server,
 }) => {
@@ -69,7 +69,7 @@ test('whoever checks in the whole team with the keyboard goes on from how many a
   await expect(register.locator('ion-footer').getByRole('status')).toBeFocused();
 });
 
-test('the coach changes the team after the deadline, and the parent sees it', async ({
+test('a coach removes a child from the team on the day, and the parent sees it', async ({
   page,
   pageOf,
   server,
@@ -80,17 +80,17 @@ test('the coach changes the team after the deadline, and the parent sees it', as
   await page.close();
   await Promise.all([coach.goto(`/app/events/details/${id}`), parent.goto(`/app/events/open/${id}`)]);
   const status = parent.locator('app-open-event').getByRole('button', { name: 'In the team' });
-  // Both apps start at once.
+  // Both apps start at the same time, which takes longer.
   await expect(status).toBeVisible({ timeout: 60_000 });
   await coach.locator('ion-segment-button', { hasText: 'Team sheet' }).click();
   await coach.getByRole('button', { name: /Sami Haddad/ }).click();
   await coach.getByRole('button', { name: 'Remove from the team' }).click();
   await coach.getByRole('button', { name: 'Yes', exact: true }).click();
-  // Others hear of a series of changes 5 seconds after the last one.
+  // The server tells the others 5 seconds after the last of several changes.
   await expect(status).toBeHidden({ timeout: 30_000 });
 });
 
-test('a result without a network waits on the device, and reaches the others after a restart', async ({
+test('a manager saves a result offline, and the coach sees it once the manager’s app is back online', async ({
   page,
   pageOf,
   server,
@@ -124,7 +124,7 @@ test('a result without a network waits on the device, and reaches the others aft
   await expect(score(page)).toHaveText('1 – 0');
 });
 
-test('a score that is corrected within the whole match leaves the other side as a colleague has just noted it', async ({
+test('a manager corrects our score while a colleague changes the opponent’s, and both are saved', async ({
   page,
   server: { world },
 }) => {
@@ -150,7 +150,7 @@ test('a score that is corrected within the whole match leaves the other side as 
   expect(events.get(eventFixtureId)).toMatchObject({ homeScore: '3', awayScore: '2' });
 });
 
-test('who writes down a match before anybody said where it was keeps what each side scored', async ({
+test('a manager adds a result to a match and is asked whether it was home or away', async ({
   page,
   server,
 }) => {
@@ -164,7 +164,7 @@ test('who writes down a match before anybody said where it was keeps what each s
     .click();
   const form = page.locator('app-fixture-result');
   await form.getByRole('button', { name: 'Under 12 Otters: one more' }).click();
-  await form.getByRole('button', { name: 'Add what happened' }).click();
+  await form.getByRole('button', { name: 'Add a key moment' }).click();
   await expect(form.getByLabel('Description')).toBeHidden();
   await form.getByRole('button', { name: 'Add a description' }).click();
   await page.keyboard.type('From the halfway line');
@@ -176,7 +176,7 @@ test('who writes down a match before anybody said where it was keeps what each s
   await expect(page.locator('app-event-head .result')).toHaveText('0 – 1');
 });
 
-test('a training is deleted under the eyes of a parent, who reads it there and on the website', async ({
+test('a manager deletes a training session while a parent is looking at it, and the parent is told', async ({
   page,
   pageOf,
   server,
@@ -197,7 +197,7 @@ test('a training is deleted under the eyes of a parent, who reads it there and o
   await expect.poll(site, { timeout: 90_000 }).toContain('Offside');
 });
 
-test('a parent of the juniors is offered as a helper, and marks who comes from the message', async ({
+test('a manager asks a parent to help with attendance, and the parent opens the register from the message', async ({
   page,
   pageOf,
   server,
@@ -235,7 +235,7 @@ test('a parent of the juniors is offered as a helper, and marks who comes from t
   await expect(row).toBeChecked();
 });
 
-test('a result that was typed at the wrong match is removed, with who scored', async ({ page, server }) => {
+test('a manager removes the result of a match, together with its scorers', async ({ page, server }) => {
   const events = eventsOf(server.world)('saltmarsh');
   const played = [...events.values()].filter(
     ({ eventType, startDate, contactLabelIds }) =>
@@ -249,7 +249,7 @@ test('a result that was typed at the wrong match is removed, with who scored', a
   const form = page.locator('app-fixture-result');
   await form.getByRole('button', { name: 'Remove result' }).click();
   const question = page.getByRole('alertdialog');
-  await expect(question).toContainText('what happened in it');
+  await expect(question).toContainText('its key moments');
   await question.getByRole('button', { name: 'Remove', exact: true }).click();
   await expect(form).toBeHidden();
   const { homeScore, awayScore, statistics } = events.get(match.eventFixtureId)!;

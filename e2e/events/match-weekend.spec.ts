@@ -5,9 +5,9 @@ import { calendarOf } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
-/** A match of the Under 12 Otters, with two coaches and the parents. */
+/** A coach of the Under 12 Otters. */
 test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
-// Several people's apps start.
+// Some tests start the app for several people.
 test.slow();
 
 const OPPONENT = 'Heron Lake Rangers';
@@ -16,7 +16,7 @@ const start = { timeout: 60_000 };
 const idOf = (world: World, name: string) => world.personNamed(name).userAccountId;
 const card = (page: Page) => page.locator('app-event-item').filter({ hasText: OPPONENT }).first();
 
-/** A match of the Otters with everybody invited; `picked` are in the team. */
+/** Adds a match of the Otters in that many hours. Everybody is invited, and the `picked` players are in the team. */
 function plan(world: World, hours: number, picked: string[] = []): number {
   const member = world.membership('saltmarsh', idOf(world, 'Tomasz Quill'));
   if (member) {
@@ -71,7 +71,7 @@ async function edit(page: Page, id: number) {
   return page.locator('app-edit-event');
 }
 
-test('who was ticked off at the ground without a network counts as there', async ({
+test('a coach marks a player as here while offline, and it is saved once he is back online', async ({
   page,
   context,
   server,
@@ -93,7 +93,7 @@ test('who was ticked off at the ground without a network counts as there', async
   await expect(row).toBeChecked();
 });
 
-test('who opens the app again within five minutes sees that the match was moved', async ({
+test('a parent who opens the app again after a few minutes sees that a match has a new time', async ({
   page,
   pageOf,
   server,
@@ -102,12 +102,12 @@ test('who opens the app again within five minutes sees that the match was moved'
   const parent = await pageOf('Noor Haddad', 'saltmarsh');
   await parent.goto('/app/dashboard');
   await expect(card(parent)).toBeVisible(start);
-  // It is written down two seconds later.
+  // The app saves this page on the device two seconds later.
   await parent.waitForTimeout(3000);
   await parent.close();
   const form = await edit(page, id);
   const time = form.locator('input[type=time]').first();
-  // Whatever the clock says now, it is another time.
+  // Choose a time that the match doesn't already have.
   const moved = (await time.inputValue()) === '07:45' ? '09:15' : '07:45';
   await time.fill(moved);
   await form.getByRole('button', { name: 'Done', exact: true }).click();
@@ -118,7 +118,11 @@ test('who opens the app again within five minutes sees that the match was moved'
   await expect(card(again)).toContainText(moved, { timeout: 20_000 });
 });
 
-test('what one parent confirms, the other isn’t asked again', async ({ pageOf, server, page }) => {
+test('one parent confirms that their child will play, and the other parent isn’t asked any more', async ({
+  pageOf,
+  server,
+  page,
+}) => {
   await page.close();
   plan(server.world, 2, ['Sami Haddad']);
   const [mother, father] = [

@@ -1,12 +1,12 @@
 import { expect, type Page } from '@playwright/test';
 
-/** From the calendar to the question what kind of event it is to be. */
+/** Adds an event from the calendar, up to the page that asks for its type. */
 export async function startEvent(page: Page): Promise<void> {
   const isPhone = (page.viewportSize()?.width ?? 0) < 568;
   const add = page.getByRole('button', { name: 'Add event', exact: true });
-  // The menu offers it once the app knows that the person coaches.
+  // “Add event” appears once the app knows that the person is a coach.
   await expect(async () => {
-    // A key may be heard only after its press was given up.
+    // The previous attempt may have worked after its timeout.
     if (await page.locator('app-new-event').isVisible()) return;
     if (isPhone && !(await add.isVisible())) {
       await page.keyboard.press('Escape');
@@ -16,17 +16,17 @@ export async function startEvent(page: Page): Promise<void> {
   }).toPass();
 }
 
-/** From the calendar to the filled form of a training for the coach's team; it is not saved yet. */
+/** Adds a training session from the calendar and fills in its title, but doesn't save it. */
 export async function fillTraining(page: Page, title: string): Promise<void> {
   await startEvent(page);
   await page.locator('app-new-event').getByText('Training', { exact: true }).click();
   const form = page.locator('app-edit-event');
   await form.getByLabel('Title').fill(title);
-  // It is the only team that the coach looks after.
+  // This is the coach's only team, so the form has already selected it.
   await expect(form.getByRole('heading', { name: 'Women’s 2nds' })).toBeVisible();
 }
 
-/** Without telling anybody. */
+/** Saves the training session without notifying anybody. */
 export async function saveTraining(page: Page): Promise<void> {
   const form = page.locator('app-edit-event');
   await form.getByRole('button', { name: 'Done', exact: true }).press('Enter');

@@ -4,7 +4,10 @@ import { expect, test } from '../journey';
 test.describe('a player', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-  test('answers on the page of a match; what the server refuses is taken back', async ({ page, server }) => {
+  test('answers on the page of a match, and sees the old answer again if the server refuses the new one', async ({
+    page,
+    server,
+  }) => {
     await page.goto('/app/events');
     await page.getByRole('link', { name: /Women’s 2nds.*Hillside Rovers/ }).click();
     const answer = (name: string) =>
@@ -21,7 +24,7 @@ test.describe('a player', () => {
   });
 });
 
-test('the server draws an event in the name of a member, whom the address names', async ({
+test('the app shows an event as a page of the club’s website, so that the server can take a picture of it', async ({
   page,
   server,
 }) => {
@@ -37,15 +40,15 @@ test('the server draws an event in the name of a member, whom the address names'
     userHash: world.issuePass({ userAccountId, club: 'saltmarsh', eventFixtureId: event?.eventFixtureId }),
   });
   await page.goto(`/app/events/open/${event?.eventFixtureId}?${who}`);
-  // As the club's website shows it, over the app's own page.
+  // The event looks as on the club's website, and covers the app's own page.
   const card = page.locator('app-publish-event-page').getByRole('heading', { name: 'vs Hillside Rovers' });
   await expect(card).toBeVisible({ timeout: 40_000 });
 });
 
-test.describe('by a link', () => {
+test.describe('a member opens a link', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-  test('an event that the server doesn’t tell can be asked for again', async ({ page, server }) => {
+  test('to an event that can’t be loaded, and tries again', async ({ page, server }) => {
     const [first] = [...eventsOf(server.world)('saltmarsh').values()].filter(
       ({ opponent }) => opponent === 'Hillside Rovers',
     );
@@ -53,18 +56,18 @@ test.describe('by a link', () => {
       server.trouble(method, { refuse: 'Not today' });
     }
     await page.goto(`/app/events/open/${first?.eventFixtureId}`);
-    const missing = page.getByRole('alert').filter({ hasText: 'This event isn’t here' });
+    const missing = page.getByRole('alert').filter({ hasText: 'We can’t find this event' });
     await missing.getByRole('button', { name: 'Try again' }).click();
     await expect(page.locator('app-open-event').getByText('Hillside Rovers').first()).toBeVisible();
     await expect(missing).toBeHidden();
   });
 
-  test('the calendar beside an event of another month is named after that month @wide', async ({
+  test('to an event in another month, and the calendar beside it shows that month @wide', async ({
     page,
     server,
     isMobile,
   }) => {
-    test.skip(!!isMobile, 'There an event fills the screen.');
+    test.skip(!!isMobile, 'On a phone, an event fills the screen.');
     await page.goto('/app/events');
     const month = page.locator('app-month-bar h2');
     const now = await month.innerText();
@@ -80,12 +83,12 @@ test.describe('by a link', () => {
     expect(await month.innerText()).not.toBe(now);
   });
 
-  test('the event that is open stands whole in the calendar, also once the children’s answers above it are there @wide', async ({
+  test('to an event, which stays in view in the calendar while the rows above it grow @wide', async ({
     page,
     server,
     isMobile,
   }) => {
-    test.skip(!!isMobile, 'There an event fills the screen.');
+    test.skip(!!isMobile, 'On a phone, an event fills the screen.');
     const calendar = calendarOf(server.world, 'saltmarsh');
     const child = server.world.personNamed('Sami Haddad').userAccountId;
     const own = calendar.planned
@@ -95,7 +98,7 @@ test.describe('by a link', () => {
       const places = calendar.placesOf(event);
       places.set(child, { ...places.get(child)!, responseType: 'Yes', respondedDate: Date.now() });
     }
-    // Above it stands their match.
+    // The calendar has a match above this training session.
     const { eventFixtureId } = own.filter(({ eventType }) => eventType === 'Training')[3]!;
     await page.goto(`/app/events/open-md/${eventFixtureId}`);
     const list = page.locator('app-calendar-list');

@@ -9,9 +9,9 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const innings = (runs: number, wickets: number) => JSON.stringify({ runs, wickets, overs: 10 });
 
-/** The Otters' next match was two hours ago, and ended like this. Since then they play another sport. */
+/** Moves the Otters' next match to two hours ago and gives it a result. Then the team changes its sport. */
 function played(world: World, scores: { homeScore: string; awayScore: string }, sportCodeId: number) {
-  // Only there each team has a sport of its own.
+  // Teams have a sport of their own only in clubs with several sports.
   world.clubs.get('saltmarsh')!.sportCodeId = MULTI_SPORT;
   const team = labelsOf(world, 'saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   const events = eventsOf(world)('saltmarsh');
@@ -29,7 +29,7 @@ function played(world: World, scores: { homeScore: string; awayScore: string }, 
   return { match: `/app/events/open/${match.eventFixtureId}`, team: `/app/club/team/${team.contactLabelId}` };
 }
 
-test('changes a result after the team turned from cricket to football, and scores no goal in cricket', async ({
+test('a manager changes the result of an old cricket match of a team that now plays football', async ({
   page,
   server,
 }) => {
@@ -39,15 +39,15 @@ test('changes a result after the team turned from cricket to football, and score
   const form = page.locator('app-fixture-result');
   await expect(form.getByLabel('Runs').first()).toHaveValue('84');
   await form.getByLabel('Overs').first().fill('40.8');
-  await expect(form.getByText('after 40.5 comes 41')).toBeVisible();
+  await expect(form.getByText('40.5 is followed by 41')).toBeVisible();
   await expect(form.getByRole('button', { name: 'Save result' })).toBeDisabled();
-  await form.getByRole('button', { name: 'Add what happened' }).click();
+  await form.getByRole('button', { name: 'Add a key moment' }).click();
   await form.locator('ion-select').last().click();
   await expect(page.getByRole('radio', { name: 'Player of the match' })).toBeVisible();
   await expect(page.getByRole('radio', { name: 'Goal', exact: true })).toHaveCount(0);
 });
 
-test('counts what a team won before it turned to cricket', async ({ page, server }) => {
+test('the page of a team still counts the matches that it won in another sport', async ({ page, server }) => {
   await page.goto(played(server.world, { homeScore: '14', awayScore: '9' }, CRICKET).team);
   await expect(page.locator('app-team-stats-box')).toContainText('won');
 });

@@ -3,14 +3,18 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('a member looks through a section’s calendar, month after month', async ({ page, server, isMobile }) => {
+test('a member goes through a section’s calendar month by month, and opens a match', async ({
+  page,
+  server,
+  isMobile,
+}) => {
   const seniors = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Seniors');
   await page.goto(`/app/events/section/${seniors?.teamId}`);
   const list = page.locator('app-calendar-list');
   await expect(list.getByText(/^\s*Today, /)).toBeInViewport({ timeout: 30_000 });
   await expect(page.getByRole('heading', { name: 'Seniors', exact: true })).toBeVisible();
 
-  // The months around today are there; the one after them comes when somebody goes on.
+  // At first, only the months around today are loaded. The following ones are loaded when the member gets there.
   const bar = page.locator('app-month-bar');
   const month = (ahead: number) => {
     const day = DateTime.now().setZone('Europe/London').plus({ months: ahead });
@@ -32,7 +36,7 @@ test('a member looks through a section’s calendar, month after month', async (
   await expect(match).toBeVisible();
   if (isMobile) return;
 
-  // Beside it stands the month, which says in another place what it has no room for.
+  // On a wide screen, a month grid is beside the list. A day with many events shows the rest in a pop-up.
   await page.goBack();
   const grid = page.locator('app-full-calendar');
   await grid.getByRole('button', { name: 'Previous month' }).click();
@@ -48,7 +52,7 @@ test('a member looks through a section’s calendar, month after month', async (
   await expect(grid).toBeVisible();
 });
 
-test('a parent finds the club’s matches on its page', async ({ page, isMobile }) => {
+test('a parent finds the club’s matches on the club’s page', async ({ page, isMobile }) => {
   await page.goto(isMobile ? '/app/club' : '/app/dashboard');
   const club = page.locator('app-home-club');
   await club.getByRole('button', { name: 'Club options' }).click();

@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-// The whole calendar is read for it, and then the people of many teams.
+// The selection manager loads the whole calendar and the people of many teams.
 test.slow();
 
 const late = { timeout: 30_000 };
@@ -12,7 +12,7 @@ const column = (page: Page, team: string) =>
 
 async function open(page: Page, isMobile: boolean): Promise<void> {
   await page.goto('/app/events');
-  // The menu offers it once the app knows what the person manages.
+  // The menu has this entry once the app knows which teams the person manages.
   await expect(async () => {
     await page.keyboard.press('Escape');
     await page.getByRole('button', { name: 'More', exact: true }).press('Enter', { timeout: 3000 });
@@ -38,7 +38,7 @@ async function show(page: Page, isMobile: boolean): Promise<void> {
   await filter.getByRole('button', { name: 'Apply', exact: true }).click();
 }
 
-test('a player moves up into another team, and is told once it is saved', async ({
+test('an administrator moves a player up into another team, and tries again when saving fails', async ({
   page,
   server,
   isMobile,
@@ -46,7 +46,7 @@ test('a player moves up into another team, and is told once it is saved', async 
   await open(page, isMobile);
   const [from, to] = [column(page, 'Men’s 2nds'), column(page, 'Men’s 1sts')];
   if (isMobile) {
-    // The match covers most of a phone, and the way back leads from there to the teams.
+    // On a phone, the match covers the teams. The back button leads back to them.
     await to.getByRole('button').first().click();
     await expect(page.getByRole('heading', { name: 'Match', exact: true })).toBeVisible();
     await page.goBack();
@@ -59,7 +59,7 @@ test('a player moves up into another team, and is told once it is saved', async 
   await expect(to.getByText('Not saved', { exact: true })).toBeInViewport();
   expect(server.received('selectForEvent')).toHaveLength(0);
 
-  // Nobody leaves by mistake.
+  // The app asks before the administrator leaves with unsaved changes.
   await page.goBack();
   await expect(page.getByText('Unsaved Changes', { exact: true })).toBeVisible();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
@@ -67,7 +67,7 @@ test('a player moves up into another team, and is told once it is saved', async 
   await page.evaluate(() => setTimeout(() => location.reload()));
   await (await asked).dismiss();
 
-  // What is refused stays, to be tried again.
+  // A change that the server refuses stays in the list, to try again.
   server.trouble('selectForEvent', { refuse: 'Not now' });
   await page.getByRole('button', { name: 'Review', exact: true }).click();
   await page.getByRole('button', { name: 'Save 1 change', exact: true }).click();
@@ -79,7 +79,11 @@ test('a player moves up into another team, and is told once it is saved', async 
   expect(server.received('selectForEvent').at(-1)?.fields).toMatchObject({ targetUserAccountId: id });
 });
 
-test('who couldn’t be loaded comes on another try', async ({ page, server, isMobile }) => {
+test('an administrator tries again when the players of a match can’t be loaded', async ({
+  page,
+  server,
+  isMobile,
+}) => {
   server.trouble('eventFixturesUsers', { refuse: 'Not today' });
   await page.goto('/app/manage/selectionManager');
   await show(page, isMobile);
@@ -88,12 +92,12 @@ test('who couldn’t be loaded comes on another try', async ({ page, server, isM
   await expect(team.getByRole('button', { name: 'Benedict Diallo' }).first()).toBeVisible();
 });
 
-test('those who can play are in sight, though the club’s members still came @wide', async ({
+test('a manager sees the available players first, even if the club’s members load slowly @wide', async ({
   pageOf,
   server,
   isMobile,
 }) => {
-  test.skip(isMobile, 'There the teams are chosen first, and the members have come by then.');
+  test.skip(isMobile, 'On a phone, the manager first chooses teams. By then, the members have loaded.');
   server.trouble('syncAddressBook', { delay: 5000 });
   const page = await pageOf('Mateusz Łuczak', 'saltmarsh');
   await page.goto('/app/manage/selectionManager');
@@ -102,7 +106,7 @@ test('those who can play are in sight, though the club’s members still came @w
   await expect(team.getByRole('heading', { name: 'Available 7' })).toBeInViewport();
 });
 
-test('asks before a noted move is lost, and moves two who are marked together @wide', async ({
+test('an administrator is asked before a move is lost, and moves two players at once @wide', async ({
   page,
   isMobile,
 }) => {

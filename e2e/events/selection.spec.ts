@@ -13,8 +13,12 @@ const nextMatch = (world: World) =>
       world.teams.get(team)?.name === 'Women’s 2nds',
   )!;
 
-test('who is picked finds herself in the team', async ({ page, pageOf, server }) => {
-  // Two people's apps start.
+test('a coach selects a player, and the player sees that she is in the team', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  // This test starts the app for two people.
   test.slow();
   const player = await pageOf('Noor Haddad', 'saltmarsh');
   await Promise.all([page.goto('/app/events'), player.goto('/app/events')]);
@@ -22,18 +26,18 @@ test('who is picked finds herself in the team', async ({ page, pageOf, server })
     await calendar.getByRole('link', { name: match }).first().click();
   }
   await expect(player.getByRole('heading', { name: 'Match', exact: true })).toBeVisible();
-  // What told them of the match is read now.
+  // Wait until opening the match has marked its notifications as read.
   await expect.poll(() => server.received('setViewedNotifications').length).toBeGreaterThan(0);
 
   await page.getByRole('button', { name: 'Manage', exact: true }).click();
   await page.getByRole('button', { name: 'Select Noor Haddad', exact: true }).click();
-  // Others hear of a series of changes 5 seconds after the last one.
+  // The server tells the others 5 seconds after the last of several changes.
   await expect(player.locator('app-open-event').getByRole('button', { name: 'In the team' })).toBeVisible({
     timeout: 30_000,
   });
 });
 
-test('a player who isn’t told the team finds herself among the answers, and the way to the others', async ({
+test('a selected player doesn’t see a hidden team sheet, but can still write to the team', async ({
   pageOf,
   server,
 }) => {
@@ -51,7 +55,7 @@ test('a player who isn’t told the team finds herself among the answers, and th
   await expect(player).toHaveURL(/\/chats\//);
 });
 
-test('a coach manages the match whatever part she has in it', async ({ page }) => {
+test('a coach can still manage a match after she has changed her own role in it', async ({ page }) => {
   await page.goto('/app/events');
   await page.getByRole('link', { name: match }).first().click();
   await page.getByRole('button', { name: 'Manage', exact: true }).click();
@@ -63,7 +67,7 @@ test('a coach manages the match whatever part she has in it', async ({ page }) =
   await expect(editor.getByRole('button', { name: 'Manager' })).toHaveCount(0);
 });
 
-test('who is refused stays where they were', async ({ page, server }) => {
+test('a player stays out of the team if the server refuses to select them', async ({ page, server }) => {
   server.trouble('selectForEvent', { refuse: 'Already in another team' });
   await page.goto('/app/events');
   await page.getByRole('link', { name: match }).first().click();
@@ -73,7 +77,7 @@ test('who is refused stays where they were', async ({ page, server }) => {
   await expect(page.getByRole('button', { name: 'Select Noor Haddad', exact: true })).toBeVisible();
 });
 
-test('a team is picked beside other dates, also when those came only at the second try', async ({
+test('a coach selects players while looking at their other dates, which load only at the second try', async ({
   page,
   server,
 }) => {
@@ -93,7 +97,7 @@ test('a team is picked beside other dates, also when those came only at the seco
   expect(server.received('draftForEvent')).not.toHaveLength(0);
 });
 
-test('a large squad is looked through to its last player, with the dates in sight @wide', async ({
+test('a coach scrolls through a large squad to the last player, and the dates stay in view @wide', async ({
   page,
   server: { world },
 }) => {
@@ -117,7 +121,7 @@ test('a large squad is looked through to its last player, with the dates in sigh
   await expect(table.locator('th.now')).toBeInViewport();
 });
 
-test('who is picked without a network is in the team, and it says that nobody knows yet', async ({
+test('a coach selects a player offline, and the player is marked as “not sent yet” until she is back online', async ({
   page,
   context,
   server,

@@ -7,7 +7,7 @@ import { expect, test } from '../journey';
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 test.slow();
 
-test('an hour before it starts, a parent books places for herself and a guest, and pays for them', async ({
+test('a parent books tickets for herself and a guest an hour before a ball, and pays for them', async ({
   page,
   pageOf,
   server,
@@ -19,12 +19,12 @@ test('an hour before it starts, a parent books places for herself and a guest, a
   events.set(ball.eventFixtureId, { ...ball, startDate, matchTime, meetTime: -1, endDate: -1 });
   await page.goto(`/app/events/open/${ball.eventFixtureId}`);
   const tickets = page.locator('app-ticket-booking');
-  // Until it is known that her son has a ticket, her own is ticked for her.
+  // The app selects the parent herself until it knows that her son already has a ticket.
   await expect(tickets.getByText('not paid yet')).toBeVisible();
   await tickets.getByRole('checkbox', { name: 'Noor Haddad', exact: true }).click();
   await tickets.getByRole('button', { name: 'Add Guest', exact: true }).click();
   const guest = tickets.getByRole('textbox', { name: 'Guest 1', exact: true });
-  // Members are offered as long as somebody writes the name.
+  // The list of matching members is open only while the parent is typing.
   await guest.fill('Wren');
   const offered = tickets.getByRole('button', { name: 'Wren Ito' });
   await expect(offered).toBeVisible();
@@ -38,7 +38,7 @@ test('an hour before it starts, a parent books places for herself and a guest, a
   const made = () => ledgerOf(server.world)('saltmarsh').live(({ amount }) => amount === 50);
   await expect.poll(() => made().map(({ paidTimestamp }) => paidTimestamp > 0)).toEqual([true]);
 
-  // The calendar knows it, too, also on a device that never opened the event.
+  // The calendar also shows that it is paid, even on a device that has never opened the event.
   const calendar = page.locator('app-event-item', { hasText: 'Winter ball' });
   await page.goto('/app/events');
   await expect(calendar.getByText('Paid', { exact: true })).toBeVisible();
@@ -49,11 +49,7 @@ test('an hour before it starts, a parent books places for herself and a guest, a
   ).toBeVisible();
 });
 
-test('who finds that a ticket costs something else by now can book it all the same', async ({
-  announced,
-  page,
-  server,
-}) => {
+test('a parent can still book a ticket after its price has changed', async ({ announced, page, server }) => {
   announced.push(/at this price/);
   const events = eventsOf(server.world)('saltmarsh');
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
@@ -63,7 +59,7 @@ test('who finds that a ticket costs something else by now can book it all the sa
   events.set(ball.eventFixtureId, { ...ball, startDate, matchTime: startDate, meetTime: -1, endDate: -1 });
   await page.goto(`/app/events/open/${ball.eventFixtureId}`);
   const booking = page.locator('app-ticket-booking');
-  // One of the family has a ticket.
+  // Somebody in the family already has a ticket, so nobody is selected yet.
   await booking.getByRole('checkbox').click();
   products.set(ticket.stripeProductId, { ...ticket, cost: 31, currentStripeInvoiceProductId: nextPriceId() });
   await booking.getByRole('button', { name: 'Book £25.00', exact: true }).click();
@@ -74,7 +70,7 @@ test('who finds that a ticket costs something else by now can book it all the sa
 test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie' });
 
-  test('charges for a training with a ticket that was not there yet', async ({ page, server }) => {
+  test('creates a new ticket while she edits a training session', async ({ page, server }) => {
     const training = [...eventsOf(server.world)('saltmarsh').values()].find(
       ({ eventType, startDate, cancelledDate }) =>
         eventType === 'Training' && startDate > Date.now() + DAY_MS && cancelledDate === -1,
@@ -97,7 +93,7 @@ test.describe('an administrator', () => {
     await expect(form.getByText('Guest session', { exact: true })).toBeVisible();
   });
 
-  test('reads what came in for a ball before she deletes it', async ({ page, server }) => {
+  test('sees how much people have paid for a ball before she deletes it', async ({ page, server }) => {
     const events = eventsOf(server.world)('saltmarsh');
     const { eventFixtureId } = [...events.values()].find(({ title }) => title === 'Winter ball')!;
     await page.goto(`/app/events/open/${eventFixtureId}`);
@@ -111,7 +107,7 @@ test.describe('an administrator', () => {
     const question = page.getByRole('alertdialog');
     await expect(question).toBeHidden();
     await remove.click();
-    await expect(question).toContainText(/\d+ payments have come in, £\d+/);
+    await expect(question).toContainText(/\d+ payments have been made, £\d+/);
     await question.getByRole('button', { name: 'Delete', exact: true }).click();
     await expect.poll(() => events.get(eventFixtureId)?.deletedDate).toBeGreaterThan(0);
   });

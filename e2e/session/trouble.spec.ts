@@ -58,7 +58,7 @@ test.describe('signed out from another device', () => {
     // They may hear of it before.
     await form.getByRole('button', { name: 'Save', exact: true }).press('Enter');
     await page.getByRole('alertdialog').getByRole('button', { name: 'Sign in' }).click();
-    await expect(page.getByText('Leave without saving them?')).toBeVisible();
+    await expect(page.getByText('Leave without saving your changes?')).toBeVisible();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
     await expect(form).toHaveCount(0);
     await expect(page.getByLabel('Email')).toBeVisible();

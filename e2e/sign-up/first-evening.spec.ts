@@ -72,7 +72,7 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
   await page.getByRole('button', { name: /^One match/ }).click();
   await page.getByLabel('Opponent').fill('Bourne End');
   await page.getByRole('button', { name: 'Done' }).click();
-  await expect(page.getByText('There is nobody else to invite yet')).toBeVisible();
+  await expect(page.getByText('There’s nobody else to invite yet')).toBeVisible();
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await expect(calendar.getByRole('link', { name: /Bourne End/ }).first()).toBeVisible();
 
