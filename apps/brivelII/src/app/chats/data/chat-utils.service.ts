@@ -273,10 +273,8 @@ export class ChatUtilsService {
       return await this.wss.request('scrapeUrl', asked, { noDuplicates: true });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (!quiet) {
-        if (isWorthReporting(error)) {
-          void this.toasts.presentToast(error.message);
-        }
+      if (!quiet && isWorthReporting(error)) {
+        void this.toasts.presentToast(error.message);
       }
       return false;
     }

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { giveUpChanges } from '@app/platform/data/unsaved-changes';
 import { LogOutService } from '@app/session/data/log-out.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError } from '@app/session/data/websocket.service';
 import { EmailService } from '@app/shared/data/email.service';
@@ -119,10 +120,11 @@ export class AddressBookService extends AddressBook {
       answer = await this.wss.request('resendInvite', { targetUserAccountId, contactLabelId, clubRoleId });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (!error.serverMessage.includes('did not seem to be a phone')) {
-        return this.toasts.presentToast(error.message);
+      if (!isWorthReporting(error)) return;
+      if (error.serverMessage.includes('did not seem to be a phone')) {
+        return this.toasts.presentToast(text('noPhone'), text('error'));
       }
-      return this.toasts.presentToast(text('noPhone'), text('error'));
+      return this.toasts.presentToast(error.message);
     }
     if (!answer.contact || answer.message?.includes('isnt old')) {
       return this.toasts.presentToast(text('waitAnHour'), text('reInvite'));

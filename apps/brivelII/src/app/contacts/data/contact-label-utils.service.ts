@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { isDeletedMember, isInCurrentSeason, isLive, labelsById, relativeIds } from '@common/members';
@@ -119,6 +120,7 @@ export class ContactLabelUtilsService {
       return await this.wss.request('getTeamCalendar', fields);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
+      if (!isWorthReporting(error)) return false;
       const notReady = error.serverMessage.includes('Team has no ics file');
       void this.toasts.presentToast(notReady ? 'events.calNotReady' : 'events.UnknownError');
       if (!notReady) {

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { toMediaUrl } from '@app/platform/data/urls';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { RequestError } from '@app/session/data/websocket.service';
 import { RenderRequest } from '@app/vimbly/data/render-request';
 import { VimblyPostsService } from '@app/vimbly/data/vimbly-posts.service';
@@ -49,7 +50,9 @@ export class LotteryBannerService {
       return { bannerImgVPId, footerImageUrl: this.posts.thumbnail(drawn) };
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.alerts.tell('Vimbly.builder.generatorError', error.message);
+      if (isWorthReporting(error)) {
+        void this.alerts.tell('Vimbly.builder.generatorError', error.message);
+      }
       return undefined;
     }
   }

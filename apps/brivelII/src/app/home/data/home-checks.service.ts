@@ -4,7 +4,7 @@ import type { RegistrationDesk } from '@app/area-slots';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { isWorthReporting } from '@app/session/data/request-error';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
@@ -117,14 +117,12 @@ export class HomeChecksService {
   }
 
   private async activate(targetUserAccountId: number): Promise<void> {
-    try {
-      await this.wss.request('activateUser', { targetUserAccountId, active: true, notifyAll: true });
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      if (isWorthReporting(error)) {
-        await this.toasts.presentToast(error.message);
-      }
-    }
+    const activation = this.wss.request('activateUser', {
+      targetUserAccountId,
+      active: true,
+      notifyAll: true,
+    });
+    await toastOnError(this.toasts, activation);
   }
 
   /** Waits until other questions are closed. They may lead to another page, and must not be covered. */

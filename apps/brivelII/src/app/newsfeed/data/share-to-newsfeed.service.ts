@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { dataUrlToFile } from '@app/shared/data/files/file-handling.service';
@@ -33,7 +34,10 @@ export class ShareToNewsfeedService {
       if (!isTold) {
         console.warn('Nothing was posted', error);
       }
-      await this.toasts.presentToast(isTold ? error.message : 'shareToNewsfeed.failed');
+      const hasLeft = error instanceof RequestError && !isWorthReporting(error);
+      if (!hasLeft) {
+        await this.toasts.presentToast(isTold ? error.message : 'shareToNewsfeed.failed');
+      }
       return false;
     }
     void this.toasts.presentToast('shareToNewsfeed.posted');

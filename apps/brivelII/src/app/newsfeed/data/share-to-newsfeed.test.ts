@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { RequestError } from '@app/session/data/request-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
@@ -52,4 +53,22 @@ it.each([
   expect(shared).toBe(isPosted);
   expect(done).toEqual(expected);
   expect(told).toEqual([isPosted ? 'shareToNewsfeed.posted' : 'shareToNewsfeed.failed']);
+});
+
+it('shows no error to a person who has changed to another club', async () => {
+  const presentToast = vi.fn();
+  const sending = Promise.reject(new RequestError('This was the other club', 'club'));
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ClubMediaService, useValue: {} },
+      { provide: LoaderService, useValue: { withLoader: () => sending } },
+      { provide: NewsfeedService, useValue: {} },
+      { provide: ToastService, useValue: { presentToast } },
+      { provide: UserAccountService, useValue: {} },
+      { provide: WebsocketService, useValue: {} },
+    ],
+  });
+  const isPosted = await TestBed.inject(ShareToNewsfeedService).share({ text: 'Well done!', fileName: '' });
+  expect(isPosted).toBe(false);
+  expect(presentToast).not.toHaveBeenCalled();
 });

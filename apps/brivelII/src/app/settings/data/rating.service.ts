@@ -3,6 +3,7 @@ import { ChatService } from '@app/chats/data/chat.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { type ModalStyle, bottomSheet, ModalService } from '@app/shared/modal.service';
@@ -43,7 +44,9 @@ export class RatingService {
       }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof TimeOutError)) throw error;
-      void this.toasts.presentToast(error.message);
+      if (error instanceof TimeOutError || isWorthReporting(error)) {
+        void this.toasts.presentToast(error.message);
+      }
     }
   }
 }

@@ -4,8 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { isWorthReporting } from '@app/session/data/request-error';
-import { RequestError } from '@app/session/data/websocket.service';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ModalService } from '@app/shared/modal.service';
 import { mediaName } from '@common/media';
@@ -95,21 +94,17 @@ export class EditMediaService {
       `${texts}.deleteAlertCancel`,
     );
     if (!isMeant || (await this.offlineCheck.checkNow()).offline) return false;
-    try {
-      const ids = items.map(({ clubMediaId }) => clubMediaId);
-      const { removedAssets, sold } = await this.loader.withLoader(() => this.media.rmClubMedias(ids));
-      const kept = items.filter(({ clubMediaId }) => sold?.includes(clubMediaId));
-      if (kept.length) {
-        const why = this.language.text('mediaLibrary.sold', { count: kept.length });
-        await this.alerts.tell('mediaLibrary.notDeleted', [why, ...kept.map(mediaName)].join('\n'));
-      }
-      return removedAssets;
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      if (isWorthReporting(error)) {
-        await this.toasts.presentToast(error.message);
-      }
-      return false;
+
+    const ids = items.map(({ clubMediaId }) => clubMediaId);
+    const deletion = this.loader.withLoader(() => this.media.rmClubMedias(ids));
+    const answer = await toastOnError(this.toasts, deletion);
+    if (!answer) return false;
+
+    const soldItems = items.filter(({ clubMediaId }) => answer.sold?.includes(clubMediaId));
+    if (soldItems.length) {
+      const why = this.language.text('mediaLibrary.sold', { count: soldItems.length });
+      await this.alerts.tell('mediaLibrary.notDeleted', [why, ...soldItems.map(mediaName)].join('\n'));
     }
+    return answer.removedAssets;
   }
 }

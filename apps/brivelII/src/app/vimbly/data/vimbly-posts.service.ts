@@ -8,6 +8,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
@@ -184,18 +185,15 @@ export class VimblyPostsService {
 
   /** Returns false if the post wasn't deleted; the person has seen an error then. */
   async deleteVimblyPostSS(vimblyPostId: number, club?: string): Promise<boolean> {
-    try {
-      const { responseMessage } = await this.wss.request('deleteVimblyPost', { vimblyPostId }, { club });
-      if (responseMessage !== DELETED) return false;
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      if (isWorthReporting(error)) {
-        void this.toasts.presentToast(error.message);
-      }
+    const deletion = this.wss.request('deleteVimblyPost', { vimblyPostId }, { club });
+    const answer = await toastOnError(this.toasts, deletion);
+    if (!answer) {
       // The post may already have been deleted on another device.
       this.refresh();
       return false;
     }
+    if (answer.responseMessage !== DELETED) return false;
+
     this.progress.decreaseProgress(vimblyPostId);
     this.forgetAnswers();
     for (const list of this.lists.values()) {

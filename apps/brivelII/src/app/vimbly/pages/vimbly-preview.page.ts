@@ -20,6 +20,7 @@ import { ShareService } from '@app/platform/data/share.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toExternalUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -348,7 +349,9 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
       if (!(error instanceof RequestError)) throw error;
       this.hasChange = true;
       this.sent = before;
-      await this.toasts.presentToast(error.message);
+      if (isWorthReporting(error)) {
+        await this.toasts.presentToast(error.message);
+      }
     }
   }
 

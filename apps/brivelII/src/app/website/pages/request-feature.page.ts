@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -91,7 +92,9 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
       this.success.set(true);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToast('requestFeature.failed');
+      if (isWorthReporting(error)) {
+        void this.toasts.presentToast('requestFeature.failed');
+      }
     }
   });
 }

@@ -1,9 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { isWorthReporting } from '@app/session/data/request-error';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError } from '@app/session/data/websocket.service';
 import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { UserMarksService } from '@app/shared/data/user-marks.service';
@@ -71,17 +70,10 @@ export class AutoPaySetUpService {
   /** Turns monthly payments off, unless there are payments that still have to be collected. */
   async switchOff(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
-    try {
-      const pending = await this.autoPay.getAutoPay(-1, true, false, true, false);
-      if (pending.some(hasOpenLines)) {
-        void this.toasts.presentToastWithOptions('autoPay.setUp.outstanding');
-        return false;
-      }
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      if (isWorthReporting(error)) {
-        void this.toasts.presentToast(error.message);
-      }
+    const pending = await toastOnError(this.toasts, this.autoPay.getAutoPay(-1, true, false, true, false));
+    if (!pending) return false;
+    if (pending.some(hasOpenLines)) {
+      void this.toasts.presentToastWithOptions('autoPay.setUp.outstanding');
       return false;
     }
     return this.mark('', club);

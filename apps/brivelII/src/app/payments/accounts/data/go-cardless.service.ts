@@ -4,6 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { stickyToastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -76,7 +77,9 @@ export class GoCardlessService {
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      await this.alerts.tell('payments.goCardlessService.error', error.message);
+      if (isWorthReporting(error)) {
+        await this.alerts.tell('payments.goCardlessService.error', error.message);
+      }
     }
     return false;
   }

@@ -7,6 +7,7 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { stickyToastOnError, toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -120,7 +121,9 @@ export class StripeAccountService {
       return (await request).stripeCustomer;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToastWithOptions(cardError(error), 'payments.stripeService.stripeError');
+      if (isWorthReporting(error)) {
+        void this.toasts.presentToastWithOptions(cardError(error), 'payments.stripeService.stripeError');
+      }
       return undefined;
     }
   }
@@ -221,7 +224,9 @@ export class StripeAccountService {
       return answer;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.say(error.message, 'payments.stripeService.pleaseTryAgain');
+      if (isWorthReporting(error)) {
+        void this.say(error.message, 'payments.stripeService.pleaseTryAgain');
+      }
       return false;
     }
   }

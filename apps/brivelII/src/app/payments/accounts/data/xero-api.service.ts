@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -40,7 +41,7 @@ export class XeroApiService {
       return (await this.wss.request('upsertPartnerAccountCode', request)).partnerAccountCode;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      return this.refuse(error.message);
+      return isWorthReporting(error) ? this.refuse(error.message) : undefined;
     }
   }
 
