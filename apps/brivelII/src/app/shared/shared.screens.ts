@@ -18,9 +18,9 @@ export const cloudDrive: ModalLoader<object, File[]> = () =>
 export const iframeModal: ModalLoader<{ title: string; url: string }, void> = () =>
   import('./components/iframe-modal.component').then((m) => m.IframeModalComponent);
 
-/** Lets people choose a member. With the title "Author" or a text in `none`, they can also choose nobody. */
+/** Lets people choose a member. With the title "Author" or a `noneOptionText`, they can also choose nobody. */
 export const selectContact: ModalLoader<
-  { members: Contact[]; title?: string; none?: string; offersNew?: boolean },
+  { members: Contact[]; title?: string; noneOptionText?: string; canAddNewMember?: boolean },
   Contact | 'none'
 > = () => import('./components/select-contact-modal.component').then((m) => m.SelectContactModalComponent);
 
@@ -48,7 +48,7 @@ export const shareTo: ModalLoader<
 > = () => import('./components/share-to2.component').then((m) => m.ShareTo2Component);
 
 /** Asks where to share something that came from another app. */
-export const shareReceived: ModalLoader<{ item: SharedItem }, void> = () =>
+export const shareReceived: ModalLoader<{ sharedItem: SharedItem }, void> = () =>
   import('./pages/share-received.page').then((m) => m.ShareReceivedPage);
 
 /** Scans a QR code and returns its text. */
@@ -59,8 +59,8 @@ export const scanCode: ModalLoader<object, string> = () =>
 export const freeFolder: ModalLoader<{ freeFolderCode: string; currentClub: ClubRecord }, void> = () =>
   import('@app/club-folders/pages/free-folder.page').then((m) => m.FreeFolderModalComponent);
 
-/** Lets people choose a country. `first` contains the ids of the countries at the top of the list. */
-export const chooseCountry: ModalLoader<{ first: number[] }, Country> = () =>
+/** Lets people choose a country. The list begins with the countries in `topCountryIds`. */
+export const chooseCountry: ModalLoader<{ topCountryIds: number[] }, Country> = () =>
   import('./pages/choose-country.page').then((m) => m.ChooseCountryPage);
 
 /** Lets people crop a picture. Open it with `CropperService.getImage`, which also lets them choose the picture. */
@@ -111,6 +111,6 @@ export const twitterSearch: ModalLoader<{ twitterUsers: TwitterProfile[] }, Chos
 
 /** Lets people search a long list and choose an entry. Returns its value. */
 export const searchList: ModalLoader<
-  { title: string; entries: { value: string; name: string }[]; chosen?: string },
+  { title: string; entries: { value: string; name: string }[]; selectedValue?: string },
   string
 > = () => import('./pages/search-list.page').then((m) => m.SearchListPage);

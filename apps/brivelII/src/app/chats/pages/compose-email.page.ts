@@ -72,7 +72,7 @@ const refusal = 'mail-refused';
         [value]="written()"
         (ionInput)="written.set($event.detail.value ?? '')"
       />
-      <app-rich-text [label]="'composeEmail.body' | translate" (changed)="editorChanged()" />
+      <app-rich-text [label]="'composeEmail.body' | translate" (textChanged)="editorChanged()" />
       <app-upload-progress [broadcast]="true" [showUploadDetail]="true" />
       @if (attachments().length) {
         <ul class="card list">
@@ -188,7 +188,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
   }
 
   protected readonly hasChanges = () =>
-    !!this.editor().markup() ||
+    !!this.editor().getHtml() ||
     this.attachments().length + this.files().length > 0 ||
     this.written() !== this.subject();
 
@@ -237,7 +237,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
       if (this.isLeft) return;
       // The files are uploaded now. They are kept for another attempt, in case sending fails.
       this.attachments.update((attachments) => [...attachments, ...files]);
-      const html = this.editor().markup();
+      const html = this.editor().getHtml();
       const dataMap = {
         subject: this.written(),
         html,

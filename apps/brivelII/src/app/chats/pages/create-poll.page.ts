@@ -19,7 +19,7 @@ const SHORTEST_QUESTION = 3;
   selector: 'app-create-poll',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-modal-head cancels [title]="'createPoll.title' | translate">
+    <app-modal-head showCancelButton [title]="'createPoll.title' | translate">
       <ion-buttons slot="end">
         @if (saveQuestion.running()) {
           <ion-spinner name="dots" />

@@ -157,7 +157,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   }
 
   protected async chooseCountry(): Promise<void> {
-    const country = await this.modals.open(chooseCountry, { first: [1000, 1015, 1002] });
+    const country = await this.modals.open(chooseCountry, { topCountryIds: [1000, 1015, 1002] });
     if (!country) return;
     this.change({ country: country.name, latitude: 0, longitude: 0 });
     await this.findPosition();

@@ -36,7 +36,7 @@ import { EventReportService } from '../data/event-report.service';
         <app-loading-state [value]="recentEvents()" (retry)="ofOthers.reload()" />
         @for (event of recentEvents() || []; track event.eventFixtureId) {
           <button type="button" class="card" (click)="selectEvent(event)">
-            <app-event-card [event]="event" [contactLabels]="[myTeam()]" compact />
+            <app-event-card [event]="event" [contactLabels]="[myTeam()]" hideVenue />
           </button>
         }
         @if ((recentEvents() || undefined)?.length === 0) {

@@ -19,8 +19,8 @@ import { ticketsByTeam, type PaymentReviewRow, type TeamTicketGroup } from '../d
   template: `
     <app-modal-head
       [title]="group() ? name(group()!) : ('teamPayments.review.byTeam' | translate)"
-      [hasBack]="!!group()"
-      (back)="selected.set(-1)"
+      [showBackButton]="!!group()"
+      (backClicked)="selected.set(-1)"
     />
     <ion-content>
       <div class="card list">

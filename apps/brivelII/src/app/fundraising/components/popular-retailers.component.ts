@@ -13,8 +13,8 @@ import { RetailerTilesComponent } from './retailer-tiles.component';
   template: `
     <app-modal-head
       [title]="'rewards.popular' | translate"
-      [hasBack]="inOverlay ? undefined : true"
-      (back)="backEvent.emit()"
+      [showBackButton]="inOverlay ? undefined : true"
+      (backClicked)="backEvent.emit()"
     />
     <ion-content>
       <p>{{ 'rewards.discounts' | translate }}</p>

@@ -17,7 +17,11 @@ const LARGE = 100;
   imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],
   template: `
     @let month = payMonth();
-    <app-modal-head [title]="month.month" [hasBack]="inOverlay ? undefined : true" (back)="back.emit()" />
+    <app-modal-head
+      [title]="month.month"
+      [showBackButton]="inOverlay ? undefined : true"
+      (backClicked)="back.emit()"
+    />
     <ion-content>
       @switch (payOutStatus()) {
         @case ('pending') {

@@ -30,8 +30,8 @@ import { rewardsPromptModal } from '../fundraising.screens';
   template: `
     <app-modal-head
       [title]="'rewardsAdmin.users.' + segment() | translate"
-      [hasBack]="inOverlay ? undefined : true"
-      (back)="backEvent.emit()"
+      [showBackButton]="inOverlay ? undefined : true"
+      (backClicked)="backEvent.emit()"
     >
       @if (!isMobile) {
         <ion-toolbar>

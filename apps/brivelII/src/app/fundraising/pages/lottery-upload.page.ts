@@ -40,8 +40,8 @@ const PAUSE = 300;
   template: `
     <app-modal-head
       [title]="'lotteryUpload.title' | translate"
-      [hasBack]="canChooseOther()"
-      (back)="currentSegment.set('upload')"
+      [showBackButton]="canChooseOther()"
+      (backClicked)="currentSegment.set('upload')"
     />
     <ion-content>
       @if (status()) {
@@ -214,7 +214,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     for (const sale of [...this.missing()].sort(sortByAttentionFirst)) {
       if (!this.missing().includes(sale)) continue;
       const title = [sale.cells[0], sale.cells[1]].filter(Boolean).join(' ') || sale.email;
-      const inputs = { members: [...this.members()], title, none: 'lotteryUpload.noMember' };
+      const inputs = { members: [...this.members()], title, noneOptionText: 'lotteryUpload.noMember' };
       const chosen = await this.modals.open(selectContact, inputs);
       if (!chosen) return;
       const isTheirs = (one: Sale) =>

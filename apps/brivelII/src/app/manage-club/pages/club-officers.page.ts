@@ -86,7 +86,7 @@ export class ClubOfficersPage {
     // Include people who already have a role, because one person may have several in a small club.
     const members = this.current();
     const title = this.language.text('clubTools.roles.whom');
-    const contact = await this.modals.open(selectContact, { members, title, offersNew: true });
+    const contact = await this.modals.open(selectContact, { members, title, canAddNewMember: true });
     if (contact === 'none') return this.addFirst();
     if (contact) {
       await this.edit(contact);

@@ -144,7 +144,7 @@ export class EditContactComponent extends FormScreen<void> {
 
   protected async chooseCountry(): Promise<void> {
     const first = this.preferredCountries.flatMap((code) => countryByCode(code)?.id ?? []);
-    const country = await this.modals.open(chooseCountry, { first });
+    const country = await this.modals.open(chooseCountry, { topCountryIds: first });
     if (!country) return;
 
     this.theForm.controls.country.markAsDirty();

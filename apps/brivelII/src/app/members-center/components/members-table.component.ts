@@ -199,7 +199,7 @@ export class MembersTableComponent implements OnInit {
     effect(() => {
       const mode = this.editor.mode();
       if (mode) {
-        untracked(() => setTimeout(() => this.list()?.showColumn(mode)));
+        untracked(() => setTimeout(() => this.list()?.scrollToColumn(mode)));
       }
     });
     effect(() => {

@@ -119,7 +119,7 @@ export class UsageChartsComponent {
       clearTimeout(this.timer);
       // Waits until the slide has stopped moving.
       if (ring) {
-        this.timer = setTimeout(() => untracked(() => ring.triggerFocus()), 1000);
+        this.timer = setTimeout(() => untracked(() => ring.highlightLargestSlice()), 1000);
       }
     });
     inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));

@@ -21,7 +21,7 @@ import { MembersCenterSidePage } from './members-center-side.page';
     } @else {
       <div class="panes desk tools" [class.open]="pane.isOpen()">
         <app-members-center-main [waiting]="waiting()" [isHere]="isHere()" />
-        <div class="side" besideTable [appCoversPage]="pane.isOpen()" (turnedBack)="pane.turnBack()">
+        <div class="side" besideTable [appCoversPage]="pane.isOpen()" (backPressed)="pane.turnBack()">
           <ion-nav class="membersCenterRight" (ionNavDidChange)="table.paneChanged()" />
         </div>
       </div>

@@ -273,7 +273,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   private written() {
     const { welcomeSubject, welcomeEmail, welcomeLive, hasNewText } = this.welcomeEmailForm();
-    const text = hasNewText ? (this.editor()?.markup() ?? '') : welcomeEmail;
+    const text = hasNewText ? (this.editor()?.getHtml() ?? '') : welcomeEmail;
     return { welcomeSubject, welcomeEmail: text, welcomeLive };
   }
 

@@ -27,7 +27,7 @@ export interface QuestionnaireSection {
         [fullName]="fullName()"
         [targetUserAccountId]="targetUserAccountId()"
         [authorizingUserAccountId]="authorizingUserAccountId()"
-        [missing]="wasAsked() && isMissing(question)"
+        [isAnswerMissing]="wasAsked() && isMissing(question)"
         (answered)="keep($event)"
       />
     }

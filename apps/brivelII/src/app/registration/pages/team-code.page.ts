@@ -39,7 +39,7 @@ export class TeamCodePage implements ViewDidEnter {
   });
 
   ionViewDidEnter(): void {
-    this.boxes().focus();
+    this.boxes().focusFirstEmptyBox();
   }
 
   protected async goBack(): Promise<void> {

@@ -1,11 +1,11 @@
 import { Component, computed, input } from '@angular/core';
 
-const drawn = ['EUR', 'GBP', 'USD'];
+const illustratedCurrencies = ['EUR', 'GBP', 'USD'];
 
 /** The icon for automatic monthly payments. It shows the club's currency if there is a drawing for it. */
 @Component({
   selector: 'app-auto-pay-badge',
-  template: `<img alt="" [src]="address()" />`,
+  template: `<img alt="" [src]="iconUrl()" />`,
   styles: `
     img {
       display: block;
@@ -17,8 +17,8 @@ const drawn = ['EUR', 'GBP', 'USD'];
 export class AutoPayBadgeComponent {
   readonly currency = input.required<string>();
 
-  protected readonly address = computed(() => {
+  protected readonly iconUrl = computed(() => {
     const code = this.currency().toUpperCase();
-    return `./assets/gfx/autopay/autopay-${drawn.includes(code) ? code : 'GBP'}.svg`;
+    return `./assets/gfx/autopay/autopay-${illustratedCurrencies.includes(code) ? code : 'GBP'}.svg`;
   });
 }

@@ -13,17 +13,17 @@ import { DeadlinePipe } from '../pipes/deadline.pipe';
   selector: 'app-availability-deadline',
   imports: [ionic, DeadlinePipe, TranslatePipe],
   template: `
-    @if (until(); as until) {
+    @if (deadline(); as until) {
       <b>
         <ion-icon name="hourglass-outline" />
         {{
-          'event.deadline.' + (event().eventType === 'Fixture' ? 'match.' : 'other.') + end().words
-            | translate: { time: end().time }
+          'event.deadline.' + (event().eventType === 'Fixture' ? 'match.' : 'other.') + deadlineText().words
+            | translate: { time: deadlineText().time }
         }}
       </b>
       <span class="left">
         <span class="word">{{ 'event.deadline.remaining' | translate }}</span>
-        <strong>{{ until | deadline: now() }}</strong>
+        <strong>{{ until | deadline: currentTime() }}</strong>
       </span>
     }
   `,
@@ -78,22 +78,22 @@ export class AvailabilityDeadlineComponent {
   readonly event = input.required<Pick<EventFixture, 'eventType' | 'startDate' | 'responseOptions'>>();
   readonly deadlineTimestamp = input<number>();
 
-  protected readonly until = computed(() => this.deadlineTimestamp() ?? responseDeadline(this.event()));
-  private readonly second = signal(0);
-  protected readonly now = computed(() => Math.max(this.second(), this.dates.now()));
+  protected readonly deadline = computed(() => this.deadlineTimestamp() ?? responseDeadline(this.event()));
+  private readonly lastTickAt = signal(0);
+  protected readonly currentTime = computed(() => Math.max(this.lastTickAt(), this.dates.now()));
   /**
    * The deadline in words. If it is almost a week away or more, the date is added, because "Fri" alone would mean the
    * coming Friday.
    */
-  protected readonly end = computed(() => {
-    const until = this.until() ?? 0;
-    const away = Math.abs(until - this.now());
+  protected readonly deadlineText = computed(() => {
+    const until = this.deadline() ?? 0;
+    const away = Math.abs(until - this.currentTime());
     const isNear = away < 6 * DAY_MS;
     const format = (time: number, near: string, far: string) =>
       this.dates.toFormat(time, isNear ? near : far);
     // "Midnight on Friday" could mean two different nights, so write "the end of Friday" instead.
     if (this.dates.fromMillis(until).startOf('day').toMillis() === until) {
-      const isTonight = until > this.now() && away <= DAY_MS;
+      const isTonight = until > this.currentTime() && away <= DAY_MS;
       return { words: isTonight ? 'midnight' : 'endOfDay', time: format(until - 1, 'cccc', 'ccc d MMM') };
     }
     // Without the weekday, a time last night could be mistaken for tonight.
@@ -102,24 +102,24 @@ export class AvailabilityDeadlineComponent {
       : { words: 'day', time: format(until, 'ccc HH:mm', 'ccc d MMM HH:mm') };
   });
 
-  private timer?: ReturnType<typeof setTimeout>;
+  private tickTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
     effect(() => {
       this.dates.now();
-      this.tick(this.until() ?? 0);
+      this.tickEverySecond(this.deadline() ?? 0);
     });
-    inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
+    inject(DestroyRef).onDestroy(() => clearTimeout(this.tickTimer));
   }
 
-  private tick(until: number): void {
-    clearTimeout(this.timer);
+  private tickEverySecond(until: number): void {
+    clearTimeout(this.tickTimer);
     const left = until - Date.now();
     // Count the seconds only in the last two minutes. Before that, an update each minute is enough.
     if (left <= 0 || left > 2 * MINUTE_MS) return;
-    this.timer = setTimeout(() => {
-      this.second.set(Date.now());
-      this.tick(until);
+    this.tickTimer = setTimeout(() => {
+      this.lastTickAt.set(Date.now());
+      this.tickEverySecond(until);
     }, 1000);
   }
 }

@@ -19,15 +19,20 @@ import { videoPlayer } from '../shared.screens';
     @if (response.text; as text) {
       <p [innerHTML]="text | safe: 'message'"></p>
     }
-    @if (list(response.card).length) {
+    @if (toValidList(response.card).length) {
       @if (preRendering()) {
         <ion-skeleton-text class="card" />
       } @else {
         <div class="cards" tabindex="0">
-          @for (card of list(response.card); track $index) {
-            <button type="button" class="card" [disabled]="!isPressable(card)" (click)="press(card)">
+          @for (card of toValidList(response.card); track $index) {
+            <button
+              type="button"
+              class="card"
+              [disabled]="!hasCardAction(card)"
+              (click)="playVideoOrEmitAction(card)"
+            >
               <span class="picture">
-                <img alt="" [src]="card.img ? address(card.img) : './assets/gfx/placeHolder.png'" />
+                <img alt="" [src]="card.img ? toMediaUrl(card.img) : './assets/gfx/placeHolder.png'" />
                 @if (card.video?.fileName) {
                   <ion-icon name="play" [class.dark]="card.butTheme === 'dark'" />
                 }
@@ -39,19 +44,19 @@ import { videoPlayer } from '../shared.screens';
         </div>
       }
     }
-    @for (picture of list(response.media); track $index) {
+    @for (picture of toValidList(response.media); track $index) {
       <img
         alt=""
         class="media"
         [class.portrait]="picture.orientation === 'portrait'"
-        [src]="address(picture.img)"
+        [src]="toMediaUrl(picture.img)"
       />
     }
-    @for (button of list(response.buttons); track $index) {
+    @for (button of toValidList(response.buttons); track $index) {
       @if (preRendering()) {
         <ion-skeleton-text class="button" />
       } @else {
-        <ion-button size="small" [fill]="fillOf(button.fill)" (click)="pressed.emit(button)">{{
+        <ion-button size="small" [fill]="toButtonFill(button.fill)" (click)="actionChosen.emit(button)">{{
           button.label
         }}</ion-button>
       }
@@ -145,28 +150,28 @@ export class BotMessageComponent {
   /** Shows grey placeholders instead of buttons and links. */
   readonly preRendering = input(false);
 
-  readonly pressed = output<BotAction>();
+  readonly actionChosen = output<BotAction>();
 
-  protected readonly address = toMediaUrl;
+  protected readonly toMediaUrl = toMediaUrl;
 
   /**
    * Returns an empty list if the value is no list. People write these replies by hand, so they can contain mistakes.
    */
-  protected list<T>(items: T[] | undefined): T[] {
+  protected toValidList<T>(items: T[] | undefined): T[] {
     return Array.isArray(items) ? items.filter(Boolean) : [];
   }
 
-  protected fillOf(fill: string | undefined): 'clear' | 'outline' | 'solid' {
+  protected toButtonFill(fill: string | undefined): 'clear' | 'outline' | 'solid' {
     return fill === 'clear' || fill === 'solid' ? fill : 'outline';
   }
 
-  protected isPressable({ video, funcName, appPath, externalLink }: BotCard): boolean {
+  protected hasCardAction({ video, funcName, appPath, externalLink }: BotCard): boolean {
     return !!(video?.fileName || funcName || appPath || externalLink);
   }
 
-  protected async press(card: BotCard): Promise<void> {
+  protected async playVideoOrEmitAction(card: BotCard): Promise<void> {
     const { video, img = '', title = '' } = card;
-    if (!video?.fileName) return this.pressed.emit(card);
+    if (!video?.fileName) return this.actionChosen.emit(card);
     const film = { source: toMediaUrl(video.fileName), poster: img && toMediaUrl(img), title };
     await this.modals.open(videoPlayer, film, { cssClass: 'image-preview-modal' });
   }

@@ -14,12 +14,12 @@ import { TranslatePipe } from '@ngx-translate/core';
         interface="popover"
         [interfaceOptions]="{ size: 'auto' }"
         labelPlacement="stacked"
-        [label]="labelled() ? ('changeSeason.season' | translate) : undefined"
+        [label]="showLabel() ? ('changeSeason.season' | translate) : undefined"
         [attr.aria-label]="'changeSeason.season' | translate"
         [value]="clubSeasonId()"
-        (ionChange)="choose($event.detail.value)"
+        (ionChange)="selectSeason($event.detail.value)"
       >
-        @for (season of sorted(); track season.clubSeasonId) {
+        @for (season of seasonsNewestFirst(); track season.clubSeasonId) {
           <ion-select-option [value]="season.clubSeasonId"
             >{{ season.title }}
             {{ isArchivedSeason(season) ? ('changeSeason.archived' | translate) : '' }}</ion-select-option
@@ -39,16 +39,16 @@ export class ChangeSeasonComponent {
   readonly seasons = input.required<ClubSeason[]>();
   readonly clubSeasonId = input<number>();
   /** Shows a label above the field, as for other fields of a form. */
-  readonly labelled = input(false, { transform: booleanAttribute });
+  readonly showLabel = input(false, { transform: booleanAttribute });
   readonly changeLocalSeason = output<ClubSeason>();
 
   protected readonly isArchivedSeason = isArchivedSeason;
   /** The seasons, with the latest first. */
-  protected readonly sorted = computed(() =>
+  protected readonly seasonsNewestFirst = computed(() =>
     [...this.seasons()].sort((one, other) => other.startTimestamp - one.startTimestamp),
   );
 
-  protected choose(id: number): void {
+  protected selectSeason(id: number): void {
     const season = this.seasons().find(({ clubSeasonId }) => clubSeasonId === id);
     if (season && id !== this.clubSeasonId()) {
       this.changeLocalSeason.emit(season);

@@ -8,10 +8,10 @@ import { StoreImageComponent } from './store-image.component';
   selector: 'app-club-crest',
   imports: [StoreImageComponent],
   template: `
-    @if (shown()) {
-      @if (address(); as source) {
+    @if (isVisible()) {
+      @if (logoPath(); as source) {
         <div
-          [class]="shape()"
+          [class]="shapeClass()"
           [class.noShapeBackground]="club().branding?.logoOnBackground === false"
           [class.pale]="club().branding?.isLogoPale"
           [style.--club-first]="club().branding?.bgColor"
@@ -20,7 +20,7 @@ import { StoreImageComponent } from './store-image.component';
             [club]="club()"
             [liveSourceChanger]="source"
             [notAvatar]="true"
-            (failed)="address.set('')"
+            (failed)="logoPath.set('')"
           />
         </div>
       } @else {
@@ -34,12 +34,12 @@ import { StoreImageComponent } from './store-image.component';
 export class ClubCrestComponent {
   readonly club = input.required<Pick<ClubRecord, 'title'> & Partial<ClubRecord>>();
 
-  protected readonly address = linkedSignal(() => {
+  protected readonly logoPath = linkedSignal(() => {
     const logo = this.club().branding?.logo ?? '';
     return isStockImage(logo) ? '' : logo;
   });
-  protected readonly shown = computed(() => this.club().branding?.showLogo !== false);
-  protected readonly shape = computed(() => `${this.club().branding?.logoShape ?? 'own'}Shape`);
+  protected readonly isVisible = computed(() => this.club().branding?.showLogo !== false);
+  protected readonly shapeClass = computed(() => `${this.club().branding?.logoShape ?? 'own'}Shape`);
   protected readonly initials = computed(() => {
     const all = this.club()
       .title.split(/\s+/)

@@ -8,8 +8,8 @@ it('emits a code that the device filled in only while it is complete and the pag
   const host = document.createElement('div');
   TestBed.configureTestingModule({ providers: [{ provide: ElementRef, useValue: new ElementRef(host) }] });
   const boxes = TestBed.runInInjectionContext(() => new CodeBoxesComponent());
-  const handed = vi.spyOn(boxes.whole, 'emit');
-  const type = (value: string) => boxes['typed']({ target: { value } } as unknown as Event, 0);
+  const handed = vi.spyOn(boxes.codeCompleted, 'emit');
+  const type = (value: string) => boxes['handleInput']({ target: { value } } as unknown as Event, 0);
 
   type('12345');
   type('');

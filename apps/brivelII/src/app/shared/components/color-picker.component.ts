@@ -19,10 +19,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class ColorPickerComponent implements ControlValueAccessor {
   protected readonly value = signal('#313b44');
   /** The colour in the open picker, until the person confirms it. */
-  protected readonly shown = signal(this.value());
-  protected readonly opened = signal<Event | undefined>(undefined);
-  protected readonly disabled = signal(false);
-  private changed: (colour: string) => void = () => {};
+  protected readonly draftColour = signal(this.value());
+  protected readonly popoverEvent = signal<Event | undefined>(undefined);
+  protected readonly isDisabled = signal(false);
+  private onChange: (colour: string) => void = () => {};
 
   writeValue(colour: string | null): void {
     if (colour) {
@@ -31,7 +31,7 @@ export class ColorPickerComponent implements ControlValueAccessor {
   }
 
   registerOnChange(changed: (colour: string) => void): void {
-    this.changed = changed;
+    this.onChange = changed;
   }
 
   registerOnTouched(touched: () => void): void {
@@ -39,26 +39,26 @@ export class ColorPickerComponent implements ControlValueAccessor {
   }
 
   setDisabledState(disabled: boolean): void {
-    this.disabled.set(disabled);
+    this.isDisabled.set(disabled);
   }
 
-  protected async open(event: Event): Promise<void> {
+  protected async openPicker(event: Event): Promise<void> {
     await import('vanilla-colorful');
-    this.shown.set(this.value());
-    this.opened.set(event);
+    this.draftColour.set(this.value());
+    this.popoverEvent.set(event);
   }
 
-  protected type({ detail }: InputCustomEvent): void {
+  protected updateDraftColour({ detail }: InputCustomEvent): void {
     const colour = `#${String(detail.value).replace(/[^\da-f]/gi, '')}`;
     if (parseColour(colour)) {
-      this.shown.set(colour.toLowerCase());
+      this.draftColour.set(colour.toLowerCase());
     }
   }
 
-  protected choose(event: Event): void {
+  protected saveDraftColour(event: Event): void {
     event.preventDefault();
-    this.value.set(this.shown());
-    this.changed(this.value());
-    this.opened.set(undefined);
+    this.value.set(this.draftColour());
+    this.onChange(this.value());
+    this.popoverEvent.set(undefined);
   }
 }

@@ -8,14 +8,14 @@ import { teamInitials } from '../data/person';
 @Component({
   selector: 'app-contact-label-icon',
   template: `
-    @if (picture(); as source) {
-      <img [src]="source" alt="" (error)="picture.set('')" />
+    @if (pictureUrl(); as source) {
+      <img [src]="source" alt="" (error)="pictureUrl.set('')" />
     } @else {
       <span aria-hidden="true">{{ initials() }}</span>
     }
     <ng-content />
   `,
-  host: { class: 'avatar', '[style.--hue]': 'hue()' },
+  host: { class: 'avatar', '[style.--hue]': 'backgroundHue()' },
 })
 export class ContactLabelIconComponent {
   private readonly network = inject(NetworkService);
@@ -23,7 +23,7 @@ export class ContactLabelIconComponent {
   readonly contactLabel =
     input.required<Pick<ContactLabel, 'contactLabelId' | 'name' | 'initials' | 'imageUrl'>>();
 
-  protected readonly picture = linkedSignal(() => {
+  protected readonly pictureUrl = linkedSignal(() => {
     // Try to load a failed picture again when the network is back.
     this.network.reconnectCount();
     const { imageUrl } = this.contactLabel();
@@ -31,5 +31,5 @@ export class ContactLabelIconComponent {
   });
   protected readonly initials = computed(() => teamInitials(this.contactLabel()));
   /** The background colour. The factor gives teams with neighbouring ids very different colours. */
-  protected readonly hue = computed(() => (this.contactLabel().contactLabelId * 137) % 360);
+  protected readonly backgroundHue = computed(() => (this.contactLabel().contactLabelId * 137) % 360);
 }

@@ -42,7 +42,7 @@ export class ContactRowComponent {
   /** Whether a tap on the row opens something. */
   readonly button = input(true);
   /** Whether this member is open beside the list. */
-  readonly chosen = input(false);
+  readonly isCurrent = input(false);
   /**
    * Marks on the photo whether the member has paid for their membership, and which products of their teams they have
    * bought.
@@ -53,13 +53,13 @@ export class ContactRowComponent {
 
   protected readonly name = computed(() => fullName(this.contact()));
   /** Explains why the member can't use the club yet: nobody has accepted them, or they haven't signed up. */
-  protected readonly pending = computed(() => {
+  protected readonly pendingReason = computed(() => {
     const contact = this.contact();
     if (isWaiting(contact)) return 'shared.waitingToJoin';
     return contact.address.contactAccount ? 'shared.notSignedUp' : '';
   });
   protected readonly longP = computed(() => !!this.contact().teams?.includes('eventD'));
-  protected readonly second = computed(() => {
+  protected readonly secondLine = computed(() => {
     const { teams = '', body2: secondary } = this.contact();
     if (this.isSupportUser()) return '';
     if (this.noTeams()) {
@@ -73,7 +73,7 @@ export class ContactRowComponent {
   protected readonly firstClub = computed(() => this.contact().dravoVouchers?.[0]);
 
   /** Selects the member on a tap anywhere in the row, not only on the checkbox. */
-  protected tap({ target }: Event): void {
+  protected toggleSelection({ target }: Event): void {
     const onBox = target instanceof Element && target.closest('ion-checkbox');
     if (this.showCheckBox() && !this.disabled() && !onBox) {
       this.selected.update((selected) => !selected);

@@ -12,9 +12,9 @@ import { chooseCountry } from '../shared.screens';
   selector: 'app-country-input',
   imports: [TranslatePipe],
   template: `
-    <button type="button" [disabled]="disabled()" (click)="choose()">
+    <button type="button" [disabled]="isDisabled()" (click)="selectCountry()">
       <span>{{ label() }}</span>
-      {{ name() || ('chooseCountry.choose' | translate) }}
+      {{ countryName() || ('chooseCountry.choose' | translate) }}
     </button>
   `,
   styleUrl: './country-input.component.css',
@@ -28,45 +28,45 @@ export class CountryInputComponent implements ControlValueAccessor {
 
   readonly label = input.required<string>();
   /** The ids of the countries at the top of the list. */
-  readonly first = input([1000, 1015, 1002]);
+  readonly preferredCountryIds = input([1000, 1015, 1002]);
 
-  protected readonly disabled = signal(false);
-  private readonly chosen = signal<number | undefined>(undefined);
-  protected readonly name = computed(() => {
-    const country = countries.find(({ id }) => id === this.chosen());
+  protected readonly isDisabled = signal(false);
+  private readonly selectedCountryId = signal<number | undefined>(undefined);
+  protected readonly countryName = computed(() => {
+    const country = countries.find(({ id }) => id === this.selectedCountryId());
     return country && countryNameFormatter(this.language)(country);
   });
 
   /** The countries at the top of the list, starting with the one from the device's language settings. */
-  private readonly leading = computed(() => {
+  private readonly topCountryIds = computed(() => {
     const here = countryByCode(new Intl.Locale(this.language.locale()).region ?? '');
-    return [...new Set([...(here ? [here.id] : []), ...this.first()])];
+    return [...new Set([...(here ? [here.id] : []), ...this.preferredCountryIds()])];
   });
 
-  private changed: (id: number) => void = () => {};
-  private touched: () => void = () => {};
+  private onChange: (id: number) => void = () => {};
+  private onTouched: () => void = () => {};
 
   writeValue(id: number | null | undefined): void {
-    this.chosen.set(id ?? undefined);
+    this.selectedCountryId.set(id ?? undefined);
   }
 
   registerOnChange(changed: (id: number) => void): void {
-    this.changed = changed;
+    this.onChange = changed;
   }
 
   registerOnTouched(touched: () => void): void {
-    this.touched = touched;
+    this.onTouched = touched;
   }
 
   setDisabledState(disabled: boolean): void {
-    this.disabled.set(disabled);
+    this.isDisabled.set(disabled);
   }
 
-  protected async choose(): Promise<void> {
-    const country = await this.modals.open(chooseCountry, { first: this.leading() });
-    this.touched();
+  protected async selectCountry(): Promise<void> {
+    const country = await this.modals.open(chooseCountry, { topCountryIds: this.topCountryIds() });
+    this.onTouched();
     if (!country) return;
-    this.chosen.set(country.id);
-    this.changed(country.id);
+    this.selectedCountryId.set(country.id);
+    this.onChange(country.id);
   }
 }

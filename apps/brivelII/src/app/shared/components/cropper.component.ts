@@ -21,7 +21,7 @@ import { CropSurfaceComponent } from './crop-surface.component';
   imports: [ionic, ModalHeadComponent, CropSurfaceComponent, TranslatePipe],
   templateUrl: './cropper.component.html',
   styleUrl: './cropper.component.css',
-  host: { '[class.waiting]': '!surface().isReady()' },
+  host: { '[class.waiting]': '!cropSurface().isPictureLoaded()' },
 })
 export class CropperComponent extends ModalScreen<CropResult> {
   private readonly alerts = inject(AlertsService);
@@ -35,9 +35,11 @@ export class CropperComponent extends ModalScreen<CropResult> {
   readonly inputImage = input.required<string>();
   readonly title = input('');
 
-  protected readonly surface = viewChild.required(CropSurfaceComponent);
-  protected readonly whole = computed(() => startsWhole(this.whose()));
-  protected readonly loose = computed(() => this.whole() || isLoose(this.whose()));
+  protected readonly cropSurface = viewChild.required(CropSurfaceComponent);
+  protected readonly startsWithWholePicture = computed(() => startsWhole(this.whose()));
+  protected readonly canShrinkBelowFrame = computed(
+    () => this.startsWithWholePicture() || isLoose(this.whose()),
+  );
   protected readonly arrows = [
     { icon: 'arrow-up-outline', label: 'crop.up', x: 0, y: -10 },
     { icon: 'arrow-down-outline', label: 'crop.down', x: 0, y: 10 },
@@ -46,7 +48,7 @@ export class CropperComponent extends ModalScreen<CropResult> {
   ];
 
   protected readonly save = new Task(async () => {
-    const result = await this.delivery.deliver((wish) => this.surface().cropped(wish), {
+    const result = await this.delivery.deliver((wish) => this.cropSurface().createCroppedCanvas(wish), {
       width: this.width(),
       height: this.height(),
       whose: this.whose(),
@@ -64,7 +66,7 @@ export class CropperComponent extends ModalScreen<CropResult> {
     return !this.save.running() || this.delivery.isLate;
   }
 
-  protected async unreadable(): Promise<void> {
+  protected async reportUnreadableImage(): Promise<void> {
     await this.alerts.tell('crop.unreadable');
     await this.close();
   }

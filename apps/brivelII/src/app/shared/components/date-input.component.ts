@@ -23,7 +23,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { startWith } from 'rxjs';
 
-type Part = 'day' | 'month' | 'year';
+type DatePart = 'day' | 'month' | 'year';
 
 const FIRST_YEAR = 1930;
 
@@ -36,7 +36,7 @@ const FIRST_YEAR = 1930;
   imports: [TranslatePipe],
   templateUrl: './date-input.component.html',
   styleUrl: './date-input.component.css',
-  host: { '(click)': '$event.stopPropagation()', '(focusout)': 'leave($event)' },
+  host: { '(click)': '$event.stopPropagation()', '(focusout)': 'handleFocusOut($event)' },
   providers: [
     { provide: NG_VALUE_ACCESSOR, useExisting: forwardRef(() => DateInputComponent), multi: true },
     { provide: NG_VALIDATORS, useExisting: forwardRef(() => DateInputComponent), multi: true },
@@ -47,18 +47,18 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
 
   readonly label = input.required<string>();
   readonly lastYear = input(new Date().getFullYear());
-  readonly focusGained = output<Part>();
+  readonly focusGained = output<DatePart>();
 
-  protected readonly parts: Part[] = ['day', 'month', 'year'];
-  protected readonly chosen = signal<Record<Part, string>>({ day: '', month: '', year: '' });
-  protected readonly focused = signal<Part | undefined>(undefined);
-  protected readonly disabled = signal(false);
+  protected readonly dateParts: DatePart[] = ['day', 'month', 'year'];
+  protected readonly selectedParts = signal<Record<DatePart, string>>({ day: '', month: '', year: '' });
+  protected readonly focusedPart = signal<DatePart | undefined>(undefined);
+  protected readonly isDisabled = signal(false);
   /** The error of the form control, once the person has left it. */
-  protected readonly trouble = signal<'needed' | 'wrong' | undefined>(undefined);
+  protected readonly error = signal<'needed' | 'wrong' | undefined>(undefined);
 
-  protected readonly hasValue = computed(() => Object.values(this.chosen()).some(Boolean));
+  protected readonly hasValue = computed(() => Object.values(this.selectedParts()).some(Boolean));
   /** False for a date that doesn't exist, such as 31 June. Incomplete dates count as valid here. */
-  protected readonly isValid = computed(() => !this.isComplete() || this.read().isValid);
+  protected readonly isPossibleDate = computed(() => !this.isComplete() || this.parseSelectedDate().isValid);
   protected readonly options = computed(() => {
     const years = Array.from({ length: this.lastYear() - FIRST_YEAR + 1 }, (_, at) =>
       String(this.lastYear() - at),
@@ -75,8 +75,8 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
     };
   });
 
-  private changed: (day: string) => void = () => {};
-  private touched = () => {};
+  private onChange: (day: string) => void = () => {};
+  private onTouched = () => {};
 
   constructor() {
     const [injector, destroyed] = [inject(Injector), inject(DestroyRef)];
@@ -85,7 +85,7 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
       const control = injector.get(NgControl, null, { self: true, optional: true })?.control;
       control?.events.pipe(startWith(undefined), takeUntilDestroyed(destroyed)).subscribe(() => {
         const isTrouble = control.touched && control.invalid;
-        this.trouble.set(isTrouble ? (this.hasValue() ? 'wrong' : 'needed') : undefined);
+        this.error.set(isTrouble ? (this.hasValue() ? 'wrong' : 'needed') : undefined);
       });
     });
   }
@@ -94,44 +94,44 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
     const [year = '', month = '', date = ''] = (day ?? '')
       .split('-')
       .map((part) => part && String(Number(part)));
-    this.chosen.set({ day: date, month, year });
+    this.selectedParts.set({ day: date, month, year });
   }
 
   registerOnChange(changed: (day: string) => void): void {
-    this.changed = changed;
+    this.onChange = changed;
   }
 
   registerOnTouched(touched: () => void): void {
-    this.touched = touched;
+    this.onTouched = touched;
   }
 
   setDisabledState(disabled: boolean): void {
-    this.disabled.set(disabled);
+    this.isDisabled.set(disabled);
   }
 
   validate(): ValidationErrors | null {
-    return this.hasValue() && !(this.isComplete() && this.isValid()) ? { date: true } : null;
+    return this.hasValue() && !(this.isComplete() && this.isPossibleDate()) ? { date: true } : null;
   }
 
-  protected choose(part: Part, { target }: Event): void {
-    this.chosen.update((chosen) => ({ ...chosen, [part]: (target as HTMLSelectElement).value }));
-    const { day, month, year } = this.chosen();
+  protected selectPart(part: DatePart, { target }: Event): void {
+    this.selectedParts.update((chosen) => ({ ...chosen, [part]: (target as HTMLSelectElement).value }));
+    const { day, month, year } = this.selectedParts();
     const begun = this.hasValue() ? `${year}-${month}-${day}` : '';
-    this.changed((this.isComplete() && this.read().toISODate()) || begun);
+    this.onChange((this.isComplete() && this.parseSelectedDate().toISODate()) || begun);
   }
 
-  protected leave({ currentTarget, relatedTarget }: FocusEvent): void {
+  protected handleFocusOut({ currentTarget, relatedTarget }: FocusEvent): void {
     if ((currentTarget as HTMLElement).contains(relatedTarget as Node | null)) return;
-    this.focused.set(undefined);
-    this.touched();
+    this.focusedPart.set(undefined);
+    this.onTouched();
   }
 
   private isComplete(): boolean {
-    return Object.values(this.chosen()).every(Boolean);
+    return Object.values(this.selectedParts()).every(Boolean);
   }
 
-  private read() {
-    const { day, month, year } = this.chosen();
+  private parseSelectedDate() {
+    const { day, month, year } = this.selectedParts();
     return this.dates.fromFormat(`${year}-${month}-${day}`, 'yyyy-M-d');
   }
 }

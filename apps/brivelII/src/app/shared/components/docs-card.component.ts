@@ -21,8 +21,9 @@ export interface HelpPage {
   bannerImageUrl?: string;
 }
 
-const defaultTabs = ['overview', 'video', 'faq'];
-const popOut = 'menubar=no,location=no,resizable=yes,scrollbars=yes,status=no,width=360,height=560';
+const defaultTabKeys = ['overview', 'video', 'faq'];
+const POPUP_WINDOW_FEATURES =
+  'menubar=no,location=no,resizable=yes,scrollbars=yes,status=no,width=360,height=560';
 
 /**
  * Presents a feature with a picture, a short description and links to learn more. Content inside appears above the
@@ -80,10 +81,10 @@ export class DocsCardComponent {
     const plain = img && img !== 'null' && !this.page() && !background && !this.overlay();
     return plain ? { kind: 'plain', source: img } : undefined;
   });
-  protected readonly shownTabs = computed(() => {
+  protected readonly visibleTabs = computed(() => {
     const tabs = this.tabs();
     if (tabs !== 'default') return tabs.slice(0, 3);
-    return defaultTabs.map((key) => ({ key, heading: this.language.text(`featureCard.tabs.${key}`) }));
+    return defaultTabKeys.map((key) => ({ key, heading: this.language.text(`featureCard.tabs.${key}`) }));
   });
   protected readonly hasAction = toSignal(
     toObservable(this.action).pipe(
@@ -104,6 +105,6 @@ export class DocsCardComponent {
     const address = page
       ? `${Environment.clubSitesHost}/brivel/${page.url}`
       : `${Environment.webHost}/features/${encodeURIComponent(this.key())}`;
-    window.open(address, 'BRIVEL Features Pop-out', popOut);
+    window.open(address, 'BRIVEL Features Pop-out', POPUP_WINDOW_FEATURES);
   }
 }

@@ -12,8 +12,8 @@ import { moveByKey } from '../move-by-key';
   template: `
     <button
       type="button"
-      [attr.aria-label]="'shared.moveNamed' | translate: { name: name() }"
-      (keydown)="move($event)"
+      [attr.aria-label]="'shared.moveNamed' | translate: { name: entryName() }"
+      (keydown)="moveEntry($event)"
     >
       <ion-icon name="reorder-two-outline" />
     </button>
@@ -34,9 +34,9 @@ import { moveByKey } from '../move-by-key';
 export class DragGripComponent {
   private readonly drag = inject(CdkDrag);
 
-  readonly name = input.required<string>();
+  readonly entryName = input.required<string>();
 
-  protected move(event: KeyboardEvent): void {
+  protected moveEntry(event: KeyboardEvent): void {
     moveByKey(event, this.drag);
   }
 }

@@ -21,7 +21,7 @@ import { EventDateIconComponent } from './event-date-icon.component';
   imports: [ionic, DateTimePipe, EventDateIconComponent, NgTemplateOutlet, RouterLink, TranslatePipe],
   templateUrl: './event-card.component.html',
   styleUrl: './event-card.component.css',
-  host: { class: 'event', '[class.cancelled]': 'cancelled()' },
+  host: { class: 'event', '[class.cancelled]': 'isCancelledOrDeleted()' },
 })
 export class EventCardComponent {
   private readonly generalUtils = inject(GeneralUtilsService);
@@ -32,26 +32,26 @@ export class EventCardComponent {
   /** The address of the event's page. Without it, the card can't be tapped. */
   readonly link = input<string>();
   /** The query parameters of the link, such as the chat to return to. */
-  readonly query = input<Params>();
+  readonly queryParams = input<Params>();
   /** Replaces the current page in the browser history, so that one step back leaves the list. */
-  readonly replaces = input(false);
+  readonly replacesCurrentPage = input(false);
   readonly hideScore = input(false, { transform: booleanAttribute });
   /** Hides the event's place. */
-  readonly compact = input(false, { transform: booleanAttribute });
+  readonly hideVenue = input(false, { transform: booleanAttribute });
 
-  protected readonly endOf = eventEnd;
+  protected readonly eventEnd = eventEnd;
   /** True for a deleted event. Lists leave it out, but people may have its page open or have paid for it. */
-  protected readonly gone = computed(() => !isExistingEvent(this.event()));
-  protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));
-  protected readonly score = computed(() => {
+  protected readonly isDeleted = computed(() => !isExistingEvent(this.event()));
+  protected readonly isCancelledOrDeleted = computed(() => this.isDeleted() || isCancelled(this.event()));
+  protected readonly visibleScore = computed(() => {
     const event = this.event();
     const isShown = event.eventType === 'Fixture' && hasScore(event) && !this.hideScore();
     return isShown && [event.homeScore, event.awayScore].map((score) => String(scoreText(score) || 0));
   });
-  protected readonly teams = computed(() =>
+  protected readonly teamNames = computed(() =>
     this.generalUtils.invitedSentence(this.event(), this.contactLabels()),
   );
-  protected readonly place = computed(() => {
+  protected readonly venue = computed(() => {
     const { locationAddress, matchLocation } = this.event();
     return [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
   });

@@ -14,8 +14,8 @@ export interface GoalScorer {
   selector: 'app-score',
   imports: [TranslatePipe],
   template: `
-    <strong>{{ home() }} - {{ away() }}</strong>
-    @if (sentence(); as text) {
+    <strong>{{ homeScore() }} - {{ awayScore() }}</strong>
+    @if (resultInWords(); as text) {
       <p>{{ text }}</p>
     } @else if (goalScorers()?.length) {
       <ul>
@@ -57,10 +57,10 @@ export class EventScoreComponent {
   /** Whether goals are counted in this sport. */
   readonly goalsSupported = input(false);
 
-  protected readonly home = computed(() => scoreText(this.event().homeScore));
-  protected readonly away = computed(() => scoreText(this.event().awayScore));
+  protected readonly homeScore = computed(() => scoreText(this.event().homeScore));
+  protected readonly awayScore = computed(() => scoreText(this.event().awayScore));
   /** The result in words, for cricket only, because the numbers alone don't say who won. */
-  protected readonly sentence = computed(() => {
+  protected readonly resultInWords = computed(() => {
     const isCricket = hasScore(this.event()) && isCricketMatch(this.event());
     return isCricket ? this.scores.sentence(this.event()) : '';
   });

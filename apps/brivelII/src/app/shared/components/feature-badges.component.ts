@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-feature-badges',
   imports: [TranslatePipe],
   template: `
-    @for (badge of shown(); track badge) {
+    @for (badge of visibleBadges(); track badge) {
       <span class="chip" [class.paid]="badge === 'new'">{{ 'featureCard.' + badge | translate }}</span>
     }
   `,
@@ -19,14 +19,14 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class FeatureBadgesComponent {
-  readonly updated = input(0);
-  readonly new = input(0);
-  readonly beta = input(0);
+  readonly updatedUntil = input(0);
+  readonly newUntil = input(0);
+  readonly betaUntil = input(0);
   readonly desktopOnly = input(false);
 
-  protected readonly shown = computed(() => {
+  protected readonly visibleBadges = computed(() => {
     const now = Date.now();
-    const until = { updated: this.updated(), new: this.new(), beta: this.beta() };
+    const until = { updated: this.updatedUntil(), new: this.newUntil(), beta: this.betaUntil() };
     const current = (Object.keys(until) as (keyof typeof until)[]).filter((badge) => until[badge] > now);
     return this.desktopOnly() ? [...current, 'desktopOnly' as const] : current;
   });

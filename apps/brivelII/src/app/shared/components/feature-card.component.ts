@@ -25,7 +25,7 @@ export class FeatureCardComponent {
   readonly route = input<string>();
   readonly clickable = input(false, { transform: booleanAttribute });
   /** Whether the page that this card opens is shown beside it. */
-  readonly current = input(false);
+  readonly isPageOpen = input(false);
   readonly desktopOnly = input(false);
   /** The times until which the card shows the badges "updated" and "new". */
   readonly updated = input(0);

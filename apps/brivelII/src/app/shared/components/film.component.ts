@@ -7,7 +7,7 @@ import { Environment } from '@common/environment';
   selector: 'app-film',
   imports: [SafePipe],
   template: `
-    @if (address(); as address) {
+    @if (playerUrl(); as address) {
       <iframe
         [src]="address | safe: 'resourceUrl'"
         [title]="label()"
@@ -28,11 +28,11 @@ import { Environment } from '@common/environment';
   `,
 })
 export class FilmComponent {
-  readonly film = input.required<{ id: string; player: 'vimeo' | 'youtube' }>();
+  readonly video = input.required<{ id: string; player: 'vimeo' | 'youtube' }>();
   readonly label = input('');
 
-  protected readonly address = computed(() => {
-    const { id, player } = this.film();
+  protected readonly playerUrl = computed(() => {
+    const { id, player } = this.video();
     if (player === 'youtube') return `${Environment.youtubePlayer}/${encodeURIComponent(id)}`;
     return /^\d+$/.test(id) ? `${Environment.vimeoPlayer}/${id}` : '';
   });

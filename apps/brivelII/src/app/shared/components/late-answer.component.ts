@@ -2,7 +2,7 @@ import { Component, effect, input, signal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The delay in milliseconds before the message appears. By then, the loading indicator has disappeared. */
-const PATIENCE = 5000;
+const MESSAGE_DELAY_MS = 5000;
 
 /**
  * Explains above a disabled button that its request is still running, and that people needn't wait for it. Some
@@ -12,7 +12,7 @@ const PATIENCE = 5000;
   selector: 'app-late-answer',
   imports: [TranslatePipe],
   template: `
-    @if (isLate()) {
+    @if (isMessageVisible()) {
       <p role="status">{{ 'shared.lateAnswer' | translate }}</p>
     }
   `,
@@ -25,17 +25,17 @@ const PATIENCE = 5000;
   `,
 })
 export class LateAnswerComponent {
-  readonly waits = input.required<boolean>();
+  readonly isWaiting = input.required<boolean>();
 
-  protected readonly isLate = signal(false);
+  protected readonly isMessageVisible = signal(false);
 
   constructor() {
     effect((onCleanup) => {
-      if (!this.waits()) return;
-      const timer = setTimeout(() => this.isLate.set(true), PATIENCE);
+      if (!this.isWaiting()) return;
+      const timer = setTimeout(() => this.isMessageVisible.set(true), MESSAGE_DELAY_MS);
       onCleanup(() => {
         clearTimeout(timer);
-        this.isLate.set(false);
+        this.isMessageVisible.set(false);
       });
     });
   }

@@ -5,7 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { NotLoadedComponent } from './not-loaded.component';
 
 /** The time in milliseconds after which a loading indicator says that loading takes long. */
-const PATIENCE = 15_000;
+const SLOW_LOADING_MS = 15_000;
 
 /**
  * Shows the state of data while there is nothing else to show: a placeholder while it loads, an error with a button to
@@ -24,7 +24,7 @@ const PATIENCE = 15_000;
             }
           </ion-list>
         </ng-content>
-        @if (isLate()) {
+        @if (isLoadingSlowly()) {
           <p class="late" role="status">{{ 'shared.late' | translate }}</p>
         }
       }
@@ -77,34 +77,34 @@ export class LoadingStateComponent {
   readonly retry = output<void>();
 
   protected readonly state = computed(() => {
-    const known = valueOf(this.value());
+    const known = toLoadable(this.value());
     if (known === undefined) return 'unknown';
     if (known === false) return 'failed';
     return known === null || (Array.isArray(known) && !known.length) ? 'none' : 'known';
   });
   /** True if loading takes long. The request is repeated until it is answered, so people only need to wait. */
-  protected readonly isLate = signal(false);
+  protected readonly isLoadingSlowly = signal(false);
 
   constructor() {
     effect((onCleanup) => {
       if (this.state() !== 'unknown') return;
-      const timer = setTimeout(() => this.isLate.set(true), PATIENCE);
+      const timer = setTimeout(() => this.isLoadingSlowly.set(true), SLOW_LOADING_MS);
       onCleanup(() => {
         clearTimeout(timer);
-        this.isLate.set(false);
+        this.isLoadingSlowly.set(false);
       });
     });
   }
 }
 
-function valueOf(known: Loadable<unknown> | Resource<unknown>): unknown {
-  if (!isResource(known)) return known;
-  if (known.status() === 'error') return false;
-  const value = known.hasValue() ? known.value() : undefined;
+function toLoadable(source: Loadable<unknown> | Resource<unknown>): unknown {
+  if (!isResource(source)) return source;
+  if (source.status() === 'error') return false;
+  const value = source.hasValue() ? source.value() : undefined;
   // Show the placeholder again while a failed request is repeated.
-  return value === false && known.isLoading() ? undefined : value;
+  return value === false && source.isLoading() ? undefined : value;
 }
 
-function isResource(known: unknown): known is Resource<unknown> {
-  return typeof known === 'object' && known !== null && 'hasValue' in known && 'status' in known;
+function isResource(value: unknown): value is Resource<unknown> {
+  return typeof value === 'object' && value !== null && 'hasValue' in value && 'status' in value;
 }

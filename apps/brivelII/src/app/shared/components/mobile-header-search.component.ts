@@ -30,7 +30,7 @@ import { BrivelLogoComponent } from './brivel-logo.component';
 import { SkipListComponent } from './skip-list.component';
 
 /** The time in milliseconds for which a page shows its title before the search bar replaces it. */
-const TITLE = 1500;
+const TITLE_DURATION_MS = 1500;
 
 /**
  * The header of the app's main pages, with a search for everything in the club. The results cover the page until the
@@ -41,10 +41,10 @@ const TITLE = 1500;
   imports: [ionic, BrivelLogoComponent, NgComponentOutlet, SafePipe, SkipListComponent, TranslatePipe],
   templateUrl: './mobile-header-search.component.html',
   styleUrl: './mobile-header-search.component.css',
-  host: { '[class.searchOpen]': 'isOpen()' },
+  host: { '[class.searchOpen]': 'isSearchOpen()' },
 })
 export class MobileHeaderSearchComponent {
-  private readonly loadPanel = inject(AREA_SLOTS).find(({ search }) => search)?.search;
+  private readonly loadResultsPanel = inject(AREA_SLOTS).find(({ search }) => search)?.search;
 
   readonly heading = input('');
   /** The club's name, shown above the heading. */
@@ -58,7 +58,7 @@ export class MobileHeaderSearchComponent {
    * Shows only the search results, for pages with a header of their own. They call `showSearchNFocus` to open the
    * search.
    */
-  readonly bare = input(false, { transform: booleanAttribute });
+  readonly showsOnlyResults = input(false, { transform: booleanAttribute });
   readonly showBack = input(false, { transform: booleanAttribute });
   /** The icon of the button for the page's options. Without an icon, there is no button. */
   readonly optionsIcon = input('');
@@ -67,7 +67,7 @@ export class MobileHeaderSearchComponent {
   readonly showOptions = output<Event>();
   readonly backClicked = output<true>();
 
-  private readonly bar = viewChild(IonSearchbar);
+  private readonly searchBar = viewChild(IonSearchbar);
   private readonly language = inject(LanguageService);
 
   /** The hint in the search bar, with the page's heading in bold. */
@@ -82,38 +82,40 @@ export class MobileHeaderSearchComponent {
     return `${hint.slice(0, at)}<strong>${hint.slice(at, end)}</strong>${hint.slice(end)}`;
   });
 
-  readonly canSearch = !!this.loadPanel;
-  private readonly isDrawn = renderedSignal();
-  /** With `bare`, the component is drawn after the page, because nothing of it is visible at first. */
-  protected readonly isDue = computed(() => !this.bare() || this.isDrawn());
+  readonly canSearch = !!this.loadResultsPanel;
+  private readonly isPageRendered = renderedSignal();
+  /** With `showsOnlyResults`, the header is drawn after the page, because nothing of it is visible at first. */
+  protected readonly isHeaderNeeded = computed(() => !this.showsOnlyResults() || this.isPageRendered());
   /** On wide screens, the search is in the bar at the top of the window. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly isOpen = signal(false);
+  protected readonly isSearchOpen = signal(false);
   /** Whether the page's title is shown in place of the search bar. */
   readonly showLabel = signal(true);
-  private giveWay?: ReturnType<typeof setTimeout>;
-  protected readonly hasBar = computed(() => this.canSearch && (!this.usesCondense() || this.isOpen()));
-  protected readonly text = signal('');
-  protected readonly searched = signal('');
-  protected readonly panel = signal<Type<unknown> | undefined>(undefined);
-  protected readonly panelInputs = computed(() => ({
-    text: this.searched(),
+  private titleTimer?: ReturnType<typeof setTimeout>;
+  protected readonly hasSearchBar = computed(
+    () => this.canSearch && (!this.usesCondense() || this.isSearchOpen()),
+  );
+  protected readonly typedText = signal('');
+  protected readonly searchedText = signal('');
+  protected readonly resultsPanel = signal<Type<unknown> | undefined>(undefined);
+  protected readonly resultsPanelInputs = computed(() => ({
+    text: this.searchedText(),
     currentTab: this.currentTab(),
-    setTerm: (text: string) => this.type(text),
+    setTerm: (text: string) => this.setSearchText(text),
     close: () => this.hideSearch(),
   }));
 
   constructor() {
     const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
-    closeOnBack(this.isOpen, () => this.turnBack(host));
+    closeOnBack(this.isSearchOpen, () => this.closeSearchOnBack(host));
     // Keep the keyboard and screen readers away from the page while the results cover it.
     effect(() => {
       for (const covered of host.parentElement?.children ?? []) {
         if (covered !== host) {
-          covered.toggleAttribute('inert', this.isOpen());
+          covered.toggleAttribute('inert', this.isSearchOpen());
         }
       }
-      document.body.classList.toggle('searchOpen', this.isOpen());
+      document.body.classList.toggle('searchOpen', this.isSearchOpen());
     });
     afterNextRender(() => {
       const page = host.closest('ion-router-outlet > *');
@@ -122,7 +124,7 @@ export class MobileHeaderSearchComponent {
       this.didEnter();
     });
     inject(DestroyRef).onDestroy(() => {
-      clearTimeout(this.giveWay);
+      clearTimeout(this.titleTimer);
       document.body.classList.remove('searchOpen');
     });
   }
@@ -130,41 +132,41 @@ export class MobileHeaderSearchComponent {
   /** Resets the header when the page is shown again: it closes the search and shows the title first. */
   didEnter(): void {
     this.didLeave();
-    this.giveWay = setTimeout(() => {
+    this.titleTimer = setTimeout(() => {
       if (!this.usesCondense()) {
         this.showLabel.set(false);
       }
       if (this.heading() !== 'Home') return;
-      this.giveWay = setTimeout(() => document.body.classList.add('seenHomeSearch'), TITLE);
-    }, TITLE);
+      this.titleTimer = setTimeout(() => document.body.classList.add('seenHomeSearch'), TITLE_DURATION_MS);
+    }, TITLE_DURATION_MS);
   }
 
   didLeave(): void {
-    clearTimeout(this.giveWay);
+    clearTimeout(this.titleTimer);
     this.showLabel.set(true);
     this.hideSearch();
   }
 
   async showSearch(): Promise<void> {
-    if (!this.loadPanel || this.isOpen()) return;
-    this.isOpen.set(true);
-    this.panel.set(await this.loadPanel());
+    if (!this.loadResultsPanel || this.isSearchOpen()) return;
+    this.isSearchOpen.set(true);
+    this.resultsPanel.set(await this.loadResultsPanel());
   }
 
   async showSearchNFocus(): Promise<void> {
     const loaded = this.showSearch();
     // Wait until the search bar is visible, because hidden elements can't get the focus.
     await new Promise((drawn) => requestAnimationFrame(drawn));
-    await this.bar()?.setFocus();
+    await this.searchBar()?.setFocus();
     await loaded;
   }
 
   hideSearch(): void {
-    this.isOpen.set(false);
-    this.type('');
+    this.isSearchOpen.set(false);
+    this.setSearchText('');
   }
 
-  private turnBack(host: HTMLElement): void {
+  private closeSearchOnBack(host: HTMLElement): void {
     const { activeElement } = document;
     // Remove the focus, because the search bar opens the search again when it gets the focus.
     if (activeElement instanceof HTMLElement && host.contains(activeElement)) {
@@ -173,12 +175,12 @@ export class MobileHeaderSearchComponent {
     this.hideSearch();
   }
 
-  protected type(text: string): void {
-    this.text.set(text);
-    this.searched.set(text);
+  protected setSearchText(text: string): void {
+    this.typedText.set(text);
+    this.searchedText.set(text);
   }
 
-  protected enter(): void {
-    this.searched.set(everyWord(this.text()));
+  protected searchForWholeWords(): void {
+    this.searchedText.set(everyWord(this.typedText()));
   }
 }

@@ -40,7 +40,7 @@ export class MobileHeaderComponent {
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
   /** Opens the editor of the club's branding at the cover image or the logo. */
-  private readonly design = actionOf(inject(AREA_SLOTS), 'appDesign');
+  private readonly openBrandingEditor = actionOf(inject(AREA_SLOTS), 'appDesign');
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input<CurrentUser>();
@@ -60,7 +60,7 @@ export class MobileHeaderComponent {
     initialValue: 0,
   });
 
-  private readonly name = viewChild<ElementRef<HTMLElement>>('name');
+  private readonly clubNameElement = viewChild<ElementRef<HTMLElement>>('name');
 
   protected readonly branding = computed(() => this.currentClub().branding ?? {});
   /** Whether the club still uses the default cover image. */
@@ -69,31 +69,31 @@ export class MobileHeaderComponent {
     const cover = visibleCoverImage(this.currentClub());
     return cover && `url(${JSON.stringify(toMediaUrl(cover))})`;
   });
-  private readonly mayEdit = computed(
+  private readonly canEditBranding = computed(
     () =>
-      !!this.design &&
+      !!this.openBrandingEditor &&
       !this.previewOnly() &&
       this.rights().clubAdmin &&
       canSetUpClub(this.currentUser() ?? {}),
   );
   protected readonly showCoverUpload = computed(
     () =>
-      this.mayEdit() &&
+      this.canEditBranding() &&
       !!this.currentClub().branding &&
       (this.branding().bannerImageVisible === undefined || this.bannerNeverChanged()),
   );
   protected readonly showLogoUpload = computed(
-    () => this.mayEdit() && this.branding().showLogo !== false && isStockImage(this.branding().logo),
+    () => this.canEditBranding() && this.branding().showLogo !== false && isStockImage(this.branding().logo),
   );
 
   constructor() {
     // Measure the name again when its size changes, because the page may be hidden at first or its font not loaded yet.
     afterRenderEffect((onCleanup) => {
       this.currentClub();
-      const element = this.name()?.nativeElement;
+      const element = this.clubNameElement()?.nativeElement;
       if (!element) return;
 
-      const sizes = new ResizeObserver(() => requestAnimationFrame(() => fit(element)));
+      const sizes = new ResizeObserver(() => requestAnimationFrame(() => shrinkLongClubName(element)));
       sizes.observe(element);
       onCleanup(() => sizes.disconnect());
     });
@@ -114,12 +114,12 @@ export class MobileHeaderComponent {
   }
 
   protected async editImages(section: 'cover' | 'logo'): Promise<void> {
-    await this.design?.(this.injector, { section });
+    await this.openBrandingEditor?.(this.injector, { section });
   }
 }
 
 /** Uses smaller letters if the name needs more than two lines or has a word that doesn't fit on one line. */
-function fit(element: HTMLElement): void {
+function shrinkLongClubName(element: HTMLElement): void {
   element.classList.remove('longName');
   element.style.overflowWrap = 'normal';
   const lines = element.scrollHeight / parseFloat(getComputedStyle(element).lineHeight);

@@ -24,29 +24,33 @@ import { goBackOrDismiss } from '../data/modal-leaving';
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
-        @if (hasBack() ?? isPushed()) {
+        @if (showBackButton() ?? hasPreviousPage()) {
           <ion-buttons slot="start">
             <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="goBack()">
               <ion-icon slot="icon-only" name="chevron-back" />
             </ion-button>
           </ion-buttons>
-        } @else if (cancels()) {
+        } @else if (showCancelButton()) {
           <ion-buttons slot="start">
-            <ion-button fill="clear" (click)="leave()">{{ 'Cancel' | translate }}</ion-button>
+            <ion-button fill="clear" (click)="requestClose()">{{ 'Cancel' | translate }}</ion-button>
           </ion-buttons>
         }
         <ng-content />
         <ion-title>
           @if (title(); as title) {
-            <h1 class="clip" [class.beside]="cancels()" [class.long]="title.length > (cancels() ? 12 : 22)">
+            <h1
+              class="clip"
+              [class.beside]="showCancelButton()"
+              [class.long]="title.length > (showCancelButton() ? 12 : 22)"
+            >
               {{ title }}
             </h1>
           }
           <ng-content select="h1" />
         </ion-title>
-        @if (overlay && !cancels() && !stays()) {
+        @if (modal && !showCancelButton() && !hideCloseButton()) {
           <ion-buttons slot="end">
-            <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
+            <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="requestClose()">
               <ion-icon slot="icon-only" name="close" />
             </ion-button>
           </ion-buttons>
@@ -76,38 +80,40 @@ import { goBackOrDismiss } from '../data/modal-leaving';
   `,
 })
 export class ModalHeadComponent {
-  protected readonly overlay = inject(IonModalToken, { optional: true });
+  protected readonly modal = inject(IonModalToken, { optional: true });
 
   /** The title. Use an `h1` inside instead if it needs formatting. */
   readonly title = input('');
   /** Whether to show a back button. By default, there is one if the page was opened on top of another page. */
-  readonly hasBack = input<boolean>();
-  readonly back = output();
+  readonly showBackButton = input<boolean>();
+  readonly backClicked = output();
   /** Shows "Cancel" on the left instead of the cross on the right, for modals that also have a "Done" button. */
-  readonly cancels = input(false, { transform: booleanAttribute });
+  readonly showCancelButton = input(false, { transform: booleanAttribute });
 
   /** Hides the button to close the modal. */
-  readonly stays = input(false, { transform: booleanAttribute });
+  readonly hideCloseButton = input(false, { transform: booleanAttribute });
 
-  protected readonly isPushed = signal(false);
+  protected readonly hasPreviousPage = signal(false);
 
   constructor() {
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
     afterNextRender(() =>
-      this.isPushed.set(!!this.overlay && !!nativeElement.closest('ion-nav > *')?.previousElementSibling),
+      this.hasPreviousPage.set(
+        !!this.modal && !!nativeElement.closest('ion-nav > *')?.previousElementSibling,
+      ),
     );
   }
 
   protected goBack(): void {
-    if (this.hasBack()) {
-      this.back.emit();
-    } else if (this.overlay) {
-      void goBackOrDismiss(this.overlay);
+    if (this.showBackButton()) {
+      this.backClicked.emit();
+    } else if (this.modal) {
+      void goBackOrDismiss(this.modal);
     }
   }
 
   // Closes the modal like a tap beside it, so that the screen can refuse.
-  protected leave(): void {
-    void this.overlay?.dismiss(undefined, 'backdrop');
+  protected requestClose(): void {
+    void this.modal?.dismiss(undefined, 'backdrop');
   }
 }

@@ -4,10 +4,10 @@ import { ClubService } from '@app/session/data/club.service';
 import { currencySymbol } from '../data/texts';
 
 /** The symbol of the club's currency, for the small marks that show who has paid. */
-@Component({ selector: 'app-money-sign', template: '{{ sign() }}' })
+@Component({ selector: 'app-money-sign', template: '{{ currencySign() }}' })
 export class MoneySignComponent {
   private readonly club = toSignal(inject(ClubService).currentClub);
-  protected readonly sign = computed(() => {
+  protected readonly currencySign = computed(() => {
     const symbol = currencySymbol(this.club()?.currency || 'gbp');
     // Use a general symbol if the currency only has a code, because there is room for one character only.
     return symbol.length === 1 ? symbol : '¤';

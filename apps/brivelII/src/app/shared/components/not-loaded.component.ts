@@ -8,12 +8,12 @@ import { TranslatePipe } from '@ngx-translate/core';
   imports: [ionic, TranslatePipe],
   template: `
     <div class="empty">
-      <p>{{ text() | translate }}</p>
+      <p>{{ messageKey() | translate }}</p>
       <ion-button fill="outline" (click)="retry.emit()">{{ 'shared.tryAgain' | translate }}</ion-button>
     </div>
   `,
 })
 export class NotLoadedComponent {
-  readonly text = input('shared.notLoaded');
+  readonly messageKey = input('shared.notLoaded');
   readonly retry = output<void>();
 }

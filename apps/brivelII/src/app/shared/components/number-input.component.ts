@@ -23,21 +23,23 @@ import { pastedKeys, typedOnTill } from '../data/till';
   selector: 'app-number-input',
   imports: [TranslatePipe],
   template: `
-    <label [class.focused]="focused()">
-      <output [class.marked]="marked()">{{ shown() }}</output>
-      @if (meant(); as amount) {
-        <small>{{ 'numberInput.meant' | translate: { amount, digits: digits() + zeros() } }}</small>
+    <label [class.focused]="isFocused()">
+      <output [class.marked]="isAmountSelected()">{{ formattedAmount() }}</output>
+      @if (suggestedAmount(); as amount) {
+        <small>{{
+          'numberInput.meant' | translate: { amount, digits: typedDigits() + missingZeros() }
+        }}</small>
       }
       <input
         #field
         type="text"
         inputmode="decimal"
         autocomplete="off"
-        [attr.aria-label]="('numberInput.amount' | translate) + ' ' + shown()"
-        (focus)="entered()"
-        (blur)="left()"
-        [value]="blank"
-        (input)="typed($event)"
+        [attr.aria-label]="('numberInput.amount' | translate) + ' ' + formattedAmount()"
+        (focus)="handleFocus()"
+        (blur)="handleBlur()"
+        [value]="zeroWidthSpace"
+        (input)="handleInput($event)"
       />
     </label>
   `,
@@ -54,70 +56,75 @@ export class NumberInputComponent implements OnInit {
   /** Emits the amount in the smaller unit. */
   readonly amountEntered = output<number>();
 
-  private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
+  private readonly inputElement = viewChild.required<ElementRef<HTMLInputElement>>('field');
   /** An invisible character that keeps the field from being empty. Otherwise phones don't report the delete key. */
-  protected readonly blank = '\u200b';
+  protected readonly zeroWidthSpace = '\u200b';
   /** The number of decimals that people type. It is 0 for currencies without a smaller unit, such as the yen. */
-  private readonly places = computed(() => Math.min(this.precision(), currencyDecimals(this.currency())));
-  private readonly scale = computed(() => 10 ** (this.precision() - this.places()));
-  protected readonly digits = linkedSignal(() => {
+  private readonly typedDecimalPlaces = computed(() =>
+    Math.min(this.precision(), currencyDecimals(this.currency())),
+  );
+  private readonly unitsPerTypedDigit = computed(() => 10 ** (this.precision() - this.typedDecimalPlaces()));
+  protected readonly typedDigits = linkedSignal(() => {
     const amount = this.amount().trim();
-    return amount && String(Math.round(Number(amount) / this.scale()));
+    return amount && String(Math.round(Number(amount) / this.unitsPerTypedDigit()));
   });
-  private decimals?: number;
-  protected readonly focused = signal(false);
+  private digitsAfterPoint?: number;
+  protected readonly isFocused = signal(false);
   /** True when somebody returns to the field. The next digit then replaces the whole amount, as with selected text. */
-  protected readonly marked = signal(false);
-  protected readonly shown = computed(() =>
-    this.money.format(Number(this.digits()) / 10 ** this.places(), this.currency()),
+  protected readonly isAmountSelected = signal(false);
+  protected readonly formattedAmount = computed(() =>
+    this.money.format(Number(this.typedDigits()) / 10 ** this.typedDecimalPlaces(), this.currency()),
   );
 
-  protected readonly zeros = computed(() => '0'.repeat(this.places()));
+  protected readonly missingZeros = computed(() => '0'.repeat(this.typedDecimalPlaces()));
   /** The amount that people may mean when they type only "25": £25.00 instead of £0.25. */
-  protected readonly meant = computed(() => {
-    const [typed, isSmall] = [Number(this.digits()), this.digits().length <= this.places()];
-    return this.focused() && typed && isSmall && this.money.format(typed, this.currency());
+  protected readonly suggestedAmount = computed(() => {
+    const [typed, isSmall] = [
+      Number(this.typedDigits()),
+      this.typedDigits().length <= this.typedDecimalPlaces(),
+    ];
+    return this.isFocused() && typed && isSmall && this.money.format(typed, this.currency());
   });
 
   ngOnInit(): void {
-    if (this.digits()) {
-      this.amountEntered.emit(Number(this.digits()) * this.scale());
+    if (this.typedDigits()) {
+      this.amountEntered.emit(Number(this.typedDigits()) * this.unitsPerTypedDigit());
     }
   }
 
-  protected typed(event: Event): void {
+  protected handleInput(event: Event): void {
     const { data, inputType } = event as InputEvent;
-    this.field().nativeElement.value = this.blank;
-    if (inputType === 'deleteContentBackward') return this.press('Backspace');
-    for (const key of data?.length === 1 ? data : pastedKeys(data ?? '', this.places())) {
-      this.press(key);
+    this.inputElement().nativeElement.value = this.zeroWidthSpace;
+    if (inputType === 'deleteContentBackward') return this.typeKey('Backspace');
+    for (const key of data?.length === 1 ? data : pastedKeys(data ?? '', this.typedDecimalPlaces())) {
+      this.typeKey(key);
     }
   }
 
-  protected entered(): void {
-    this.focused.set(true);
-    this.marked.set(Number(this.digits()) > 0);
+  protected handleFocus(): void {
+    this.isFocused.set(true);
+    this.isAmountSelected.set(Number(this.typedDigits()) > 0);
   }
 
-  protected left(): void {
-    this.focused.set(false);
-    this.marked.set(false);
-    this.decimals = undefined;
+  protected handleBlur(): void {
+    this.isFocused.set(false);
+    this.isAmountSelected.set(false);
+    this.digitsAfterPoint = undefined;
   }
 
-  private press(key: string): void {
-    const before = this.digits();
-    const isReplaced = this.marked() && key !== 'Backspace';
-    this.marked.set(false);
+  private typeKey(key: string): void {
+    const before = this.typedDigits();
+    const isReplaced = this.isAmountSelected() && key !== 'Backspace';
+    this.isAmountSelected.set(false);
     const { digits, decimals } = typedOnTill(
-      { digits: isReplaced ? '' : before, decimals: this.decimals },
+      { digits: isReplaced ? '' : before, decimals: this.digitsAfterPoint },
       key,
-      this.places(),
+      this.typedDecimalPlaces(),
     );
-    this.decimals = decimals;
+    this.digitsAfterPoint = decimals;
     if (digits === before) return;
 
-    this.digits.set(digits);
-    this.amountEntered.emit(Number(digits) * this.scale());
+    this.typedDigits.set(digits);
+    this.amountEntered.emit(Number(digits) * this.unitsPerTypedDigit());
   }
 }

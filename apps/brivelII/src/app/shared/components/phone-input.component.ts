@@ -31,7 +31,7 @@ import {
 import examples from 'libphonenumber-js/examples.mobile.json';
 import { parsePhone, phoneCountry, type PhoneValue } from '../data/phone-value';
 
-let inputs = 0;
+let inputCount = 0;
 
 /**
  * A form control for a phone number of any country. Its value is a `PhoneValue`, or undefined if the field is empty. An
@@ -54,53 +54,61 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   /** The two-letter codes of the countries at the top of the list. */
   readonly preferredCountries = input<string[]>(['gb']);
   /** The code of the person's country, if it is known. The default is the country of the club. */
-  readonly near = input('');
+  readonly homeCountryCode = input('');
   /** Shows an example of a phone number of the selected country. */
-  readonly example = input(false);
-  readonly inputId = input(`phone-${++inputs}`);
+  readonly showExample = input(false);
+  readonly inputId = input(`phone-${++inputCount}`);
 
-  protected readonly text = signal('');
-  protected readonly disabled = signal(false);
-  protected readonly left = signal(false);
-  private readonly chosen = signal('');
+  protected readonly typedNumber = signal('');
+  protected readonly isDisabled = signal(false);
+  protected readonly hasBeenLeft = signal(false);
+  private readonly selectedCountryCode = signal('');
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly nearest = computed(() => this.near() || this.club().countryCode);
-  protected readonly country = computed(() => {
+  private readonly likelyCountryCode = computed(() => this.homeCountryCode() || this.club().countryCode);
+  protected readonly countryCode = computed(() => {
     const ofLanguage = new Intl.Locale(this.language.locale()).region;
-    return phoneCountry([this.chosen(), this.nearest(), ofLanguage, this.preferredCountries()[0]]);
+    return phoneCountry([
+      this.selectedCountryCode(),
+      this.likelyCountryCode(),
+      ofLanguage,
+      this.preferredCountries()[0],
+    ]);
   });
   protected readonly placeholder = computed(() => {
-    const sample = this.example() && getExampleNumber(this.country(), examples);
+    const sample = this.showExample() && getExampleNumber(this.countryCode(), examples);
     return sample ? sample.formatNational() : '';
   });
-  protected readonly dialCode = computed(() => dialCode(this.country()));
+  protected readonly formatDialCode = computed(() => formatDialCode(this.countryCode()));
 
-  protected readonly preferred = computed(() =>
-    this.preferredCountries().map((code) => this.named(code.toUpperCase())),
+  protected readonly preferredCountryOptions = computed(() =>
+    this.preferredCountries().map((code) => this.toCountryOption(code.toUpperCase())),
   );
   /**
    * True if the selected country is one of those at the top. It is also in the full list below, but must be selected
    * only once.
    */
   protected readonly isPreferred = computed(() =>
-    this.preferred().some(({ code }) => code === this.country()),
+    this.preferredCountryOptions().some(({ code }) => code === this.countryCode()),
   );
-  protected readonly countries = computed(() =>
+  protected readonly countryOptions = computed(() =>
     getCountries()
-      .map((code) => this.named(code))
+      .map((code) => this.toCountryOption(code))
       .sort((one, other) => one.name.localeCompare(other.name)),
   );
   /** True for an invalid number. While the person is still typing, only a number that is too long counts as wrong. */
-  protected readonly wrong = computed(
+  protected readonly isWrong = computed(
     () =>
-      !!this.text().trim() &&
-      !parsePhone(this.text(), this.country()) &&
-      (this.left() || validatePhoneNumberLength(this.text(), this.country()) === 'TOO_LONG'),
+      !!this.typedNumber().trim() &&
+      !parsePhone(this.typedNumber(), this.countryCode()) &&
+      (this.hasBeenLeft() ||
+        validatePhoneNumberLength(this.typedNumber(), this.countryCode()) === 'TOO_LONG'),
   );
 
-  private readonly complete = computed(() => parsePhone(this.text(), this.country())?.internationalNumber);
-  private readonly kind = resource({
-    params: this.complete,
+  private readonly internationalNumber = computed(
+    () => parsePhone(this.typedNumber(), this.countryCode())?.internationalNumber,
+  );
+  private readonly numberTypeError = resource({
+    params: this.internationalNumber,
     loader: async ({ params: internationalNumber }) => {
       const { PhoneNumberValidator } = await import('../data/phone-number-validator');
       return PhoneNumberValidator(new FormControl({ internationalNumber }));
@@ -108,91 +116,93 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   });
   /** Whether it is a landline number. Some people have no other, so it is accepted. */
   protected readonly isLandline = computed(
-    () => this.kind.hasValue() && this.kind.value()?.['wrongNumber'] === 'FIXED_LINE',
+    () => this.numberTypeError.hasValue() && this.numberTypeError.value()?.['wrongNumber'] === 'FIXED_LINE',
   );
 
-  private tell: (value: PhoneValue | undefined) => void = () => {};
-  private touch: () => void = () => {};
-  private askAgain: () => void = () => {};
+  private onChange: (value: PhoneValue | undefined) => void = () => {};
+  private onTouched: () => void = () => {};
+  private onValidatorChange: () => void = () => {};
 
   constructor() {
     let before: string | undefined;
     effect(() => {
-      this.nearest();
+      this.likelyCountryCode();
       untracked(() => {
-        const typed = this.text().trim();
+        const typed = this.typedNumber().trim();
         const last = before;
-        before = this.country();
-        if (!typed || !last || last === before || this.chosen()) return;
+        before = this.countryCode();
+        if (!typed || !last || last === before || this.selectedCountryCode()) return;
 
         // The person's country is known only now. If the typed number is valid there but not in the previous country,
         // switch to it.
         if (!parsePhone(typed, before) && parsePhone(typed, last)) {
-          this.chosen.set(last);
+          this.selectedCountryCode.set(last);
         }
-        this.changed();
+        this.reportChange();
       });
     });
   }
 
   writeValue(value: PhoneValue | string | undefined | null): void {
-    const read = typeof value === 'string' ? parsePhone(value, this.country()) : value;
-    this.text.set(read?.nationalNumber ?? (typeof value === 'string' ? value : ''));
+    const read = typeof value === 'string' ? parsePhone(value, this.countryCode()) : value;
+    this.typedNumber.set(read?.nationalNumber ?? (typeof value === 'string' ? value : ''));
     if (read) {
-      this.chosen.set(read.countryCode);
+      this.selectedCountryCode.set(read.countryCode);
     }
   }
 
   registerOnChange(tell: (value: PhoneValue | undefined) => void): void {
-    this.tell = tell;
+    this.onChange = tell;
   }
 
   registerOnTouched(touch: () => void): void {
-    this.touch = touch;
+    this.onTouched = touch;
   }
 
   setDisabledState(disabled: boolean): void {
-    this.disabled.set(disabled);
+    this.isDisabled.set(disabled);
   }
 
   registerOnValidatorChange(askAgain: () => void): void {
-    this.askAgain = askAgain;
+    this.onValidatorChange = askAgain;
   }
 
   validate(): ValidationErrors | null {
-    return this.text().trim() && !parsePhone(this.text(), this.country()) ? { phone: true } : null;
+    return this.typedNumber().trim() && !parsePhone(this.typedNumber(), this.countryCode())
+      ? { phone: true }
+      : null;
   }
 
-  protected typed(event: Event): void {
-    this.text.set((event.target as HTMLInputElement).value);
-    this.changed();
+  protected handleInput(event: Event): void {
+    this.typedNumber.set((event.target as HTMLInputElement).value);
+    this.reportChange();
   }
 
-  protected choose(event: Event): void {
-    this.chosen.set((event.target as HTMLSelectElement).value);
-    this.changed();
+  protected selectCountry(event: Event): void {
+    this.selectedCountryCode.set((event.target as HTMLSelectElement).value);
+    this.reportChange();
   }
 
-  protected leave(): void {
-    this.left.set(true);
-    this.touch();
-    const read = parsePhone(this.text(), this.country());
-    if (read?.countryCode === this.country()) {
-      this.text.set(read.nationalNumber);
+  protected handleBlur(): void {
+    this.hasBeenLeft.set(true);
+    this.onTouched();
+    const read = parsePhone(this.typedNumber(), this.countryCode());
+    if (read?.countryCode === this.countryCode()) {
+      this.typedNumber.set(read.nationalNumber);
     }
   }
 
-  private changed(): void {
-    this.tell(parsePhone(this.text(), this.country()));
-    this.askAgain();
+  private reportChange(): void {
+    this.onChange(parsePhone(this.typedNumber(), this.countryCode()));
+    this.onValidatorChange();
   }
 
-  protected named(code: string) {
+  protected toCountryOption(code: string) {
     const names = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
-    return { code, name: names.of(code) ?? code, dialCode: dialCode(code) };
+    return { code, name: names.of(code) ?? code, dialCode: formatDialCode(code) };
   }
 }
 
-function dialCode(country: string): string {
+function formatDialCode(country: string): string {
   return `+${getCountryCallingCode(country as CountryCode)}`;
 }

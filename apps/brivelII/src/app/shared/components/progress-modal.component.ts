@@ -7,7 +7,7 @@ import { combineLatest, map, type Observable, of, switchMap, timer } from 'rxjs'
 import { ModalScreen } from '../modal.service';
 
 /** The time in milliseconds before a lost connection is shown. Short interruptions aren't worth a message. */
-const PATIENCE = 2000;
+const OFFLINE_MESSAGE_DELAY_MS = 2000;
 
 /** Shows the progress of a series of requests. Use `ProgressService` to run them. */
 @Component({
@@ -56,17 +56,19 @@ export class ProgressModalComponent extends ModalScreen<'left'> {
   /** Shows a button to stop before everything is done. */
   readonly canStop = input(false);
 
-  private readonly latest = toSignal(
+  private readonly latestIndex = toSignal(
     toObservable(this.progressIndexBehaviour).pipe(switchMap((steps) => steps)),
   );
-  protected readonly index = computed(() => this.latest() ?? 0);
+  protected readonly index = computed(() => this.latestIndex() ?? 0);
 
   /** True if the connection is lost. The next request then waits until it is back. */
   protected readonly isOffline = toSignal(
     // Check both, because the socket can seem open long after the network is gone.
     combineLatest([this.wss.networkConnected, this.wss.socketConnected]).pipe(
       map(([hasNetwork, state]) => hasNetwork && state === 'isOpenWs'),
-      switchMap((isConnected) => (isConnected ? of(false) : timer(PATIENCE).pipe(map(() => true)))),
+      switchMap((isConnected) =>
+        isConnected ? of(false) : timer(OFFLINE_MESSAGE_DELAY_MS).pipe(map(() => true)),
+      ),
     ),
   );
 

@@ -26,7 +26,7 @@ import { SafePipe } from '../pipes/safe.pipe';
 
 const checkInterval = 500;
 
-type Watched = readonly string[] | undefined;
+type WatchedIds = readonly string[] | undefined;
 
 /** A row of short videos. A tap opens them in full screen, where they play one after another. */
 @Component({
@@ -34,7 +34,10 @@ type Watched = readonly string[] | undefined;
   imports: [ionic, DragScrollDirective, NgTemplateOutlet, SafePipe, StoreImageDirective, TranslatePipe],
   templateUrl: './reels-player.component.html',
   styleUrl: './reels-player.component.css',
-  host: { '(document:keydown.arrowLeft)': 'turn(-1)', '(document:keydown.arrowRight)': 'turn(1)' },
+  host: {
+    '(document:keydown.arrowLeft)': 'scrollToNeighbour(-1)',
+    '(document:keydown.arrowRight)': 'scrollToNeighbour(1)',
+  },
 })
 export class ReelsPlayerComponent implements OnInit {
   private readonly reels = inject(ReelsService);
@@ -55,29 +58,29 @@ export class ReelsPlayerComponent implements OnInit {
 
   private readonly modalTrack = viewChild<ElementRef<HTMLElement>>('modalTrack');
 
-  protected readonly shownFormat = linkedSignal(() => this.format());
-  private readonly loaded = signal<readonly Reel[]>([]);
+  protected readonly currentFormat = linkedSignal(() => this.format());
+  private readonly loadedReels = signal<readonly Reel[]>([]);
   /** The watched videos as they were first known. Later changes are ignored, so that no video moves while it plays. */
-  private readonly watchedBefore = linkedSignal<Watched, Watched>({
+  private readonly initiallyWatchedIds = linkedSignal<WatchedIds, WatchedIds>({
     source: this.watchedBrivelReels,
     computation: (watched, before) => before?.value ?? watched,
   });
-  protected readonly data = computed(() => sortReels(this.loaded(), this.watchedBefore()));
+  protected readonly data = computed(() => sortReels(this.loadedReels(), this.initiallyWatchedIds()));
   protected readonly ready = signal(false);
   protected readonly muted = signal(true);
   protected readonly isModalOpen = signal(false);
   /** Whether the dialog exists in the page: from the first tap on a video until its closing animation is over. */
-  protected readonly hasModal = signal(false);
+  protected readonly isModalRendered = signal(false);
   /** Whether to play the animation which shows that there are more videos. */
   protected readonly bounce = signal(false);
   protected readonly fadeText = signal(false);
   protected readonly bufferingDetected = signal(false);
   /** The index of the selected video in the coverflow, and of the one that plays in full screen. */
-  protected readonly current = signal(0);
+  protected readonly selectedIndex = signal(0);
   protected readonly active = signal(-1);
   protected readonly isBrivel = Environment.appName === 'brivel';
-  protected readonly coverflow = computed(
-    () => this.desktopModal() || this.shownFormat() === 'advert' || this.modalFormat() !== 'inline',
+  protected readonly isModalCoverflow = computed(
+    () => this.desktopModal() || this.currentFormat() === 'advert' || this.modalFormat() !== 'inline',
   );
 
   private readonly recordedToday = new Set<number>();
@@ -86,40 +89,40 @@ export class ReelsPlayerComponent implements OnInit {
   private initialSlide = 0;
 
   constructor() {
-    inject(DestroyRef).onDestroy(() => this.stop());
+    inject(DestroyRef).onDestroy(() => this.stopPlayback());
   }
 
   ngOnInit(): void {
-    void this.load();
+    void this.loadReels();
   }
 
   toggleFormat(): void {
-    this.shownFormat.update((format) => (format === 'inline' ? 'advert' : 'inline'));
+    this.currentFormat.update((format) => (format === 'inline' ? 'advert' : 'inline'));
   }
 
-  protected poster({ imageSource }: Reel, size: 'b' | 'c' = 'b'): string {
+  protected getPosterUrl({ imageSource }: Reel, size: 'b' | 'c' = 'b'): string {
     const larger = toMediaUrl(largerThumbnail(imageSource));
     return size === 'b' ? larger : larger.replace('b.png', 'c.png');
   }
 
-  protected sources({ videoData = {} }: Reel) {
+  protected getVideoSources({ videoData = {} }: Reel) {
     return videoKinds.flatMap(([kind, type]) =>
       videoData[kind] ? [{ type, src: toMediaUrl(videoData[kind]) }] : [],
     );
   }
 
   /** Updates the selected video when the row on the page is scrolled. */
-  protected scrolled(track: HTMLElement): void {
-    this.current.set(slideOf(track));
+  protected updateSelectedIndex(track: HTMLElement): void {
+    this.selectedIndex.set(findCentredSlide(track));
   }
 
   protected slideClicked(index: number, from: 'coverflow' | 'inline' | 'other', track?: HTMLElement): void {
-    if (from === 'coverflow' && index !== this.current()) {
-      bringIn(track?.children[index]);
+    if (from === 'coverflow' && index !== this.selectedIndex()) {
+      scrollToSlide(track?.children[index]);
       return;
     }
     this.initialSlide = index;
-    this.hasModal.set(true);
+    this.isModalRendered.set(true);
     this.isModalOpen.set(true);
   }
 
@@ -130,24 +133,24 @@ export class ReelsPlayerComponent implements OnInit {
       block: 'nearest',
       behavior: 'instant',
     });
-    void this.show(this.initialSlide);
+    void this.showReel(this.initialSlide);
   }
 
   protected slideChangeTransitionStart(track: HTMLElement): void {
     // Wait a moment, because people who swipe may return to the current video immediately.
-    this.after('slide', checkInterval, () => {
-      const index = slideOf(track);
+    this.startTimer('slide', checkInterval, () => {
+      const index = findCentredSlide(track);
       if (index !== this.active()) {
-        void this.show(index);
+        void this.showReel(index);
       }
     });
   }
 
   /** Shows the next or previous video, for people without a touch screen. */
-  protected turn(by: 1 | -1): void {
+  protected scrollToNeighbour(direction: 1 | -1): void {
     const track = this.isModalOpen() && this.modalTrack()?.nativeElement;
     if (track) {
-      bringIn(track.children[slideOf(track) + by]);
+      scrollToSlide(track.children[findCentredSlide(track) + direction]);
     }
   }
 
@@ -160,7 +163,7 @@ export class ReelsPlayerComponent implements OnInit {
 
   protected close(event?: Event): void {
     event?.stopPropagation();
-    this.stop();
+    this.stopPlayback();
     this.isModalOpen.set(false);
   }
 
@@ -170,33 +173,33 @@ export class ReelsPlayerComponent implements OnInit {
   }
 
   /** Counts a video as watched once half of it has been played. */
-  protected played(reel: Reel, { currentTime, duration }: HTMLVideoElement): void {
+  protected recordIfHalfPlayed(reel: Reel, { currentTime, duration }: HTMLVideoElement): void {
     if (currentTime > duration / 2) {
       this.recordOnce(reel);
     }
   }
 
-  protected ended(reel: Reel): void {
+  protected scrollToNextReel(reel: Reel): void {
     this.recordOnce(reel);
     if (this.resolution.isMobileResolution) {
       this.muted.set(true);
     }
-    bringIn(this.modalTrack()?.nativeElement.children[this.active() + 1]);
+    scrollToSlide(this.modalTrack()?.nativeElement.children[this.active() + 1]);
   }
 
-  private async load(): Promise<void> {
+  private async loadReels(): Promise<void> {
     try {
-      this.loaded.set(await this.reels.load(this.advert()));
+      this.loadedReels.set(await this.reels.load(this.advert()));
     } catch (error) {
       console.warn('No reels', error);
     }
     this.ready.set(true);
     if (this.autoPlay() && this.data().length) {
-      this.after('auto', 3000, () => this.slideClicked(0, 'other'));
+      this.startTimer('auto', 3000, () => this.slideClicked(0, 'other'));
     }
   }
 
-  private async show(index: number): Promise<void> {
+  private async showReel(index: number): Promise<void> {
     const reel = this.data()[index];
     if (!reel || !this.isModalOpen()) return;
 
@@ -207,18 +210,18 @@ export class ReelsPlayerComponent implements OnInit {
     this.active.set(index);
     if (isFirst && !this.desktopModal() && this.data().length > 1) {
       this.bounce.set(true);
-      this.after('bounce', 3000, () => this.bounce.set(false));
+      this.startTimer('bounce', 3000, () => this.bounce.set(false));
     }
-    if (!(await this.fetch(reel))) return this.bufferingDetected.set(false);
+    if (!(await this.loadVideoSources(reel))) return this.bufferingDetected.set(false);
     if (this.active() === index && this.isModalOpen()) {
-      this.after('play', isFirst ? 400 : 0, () => this.play(index));
+      this.startTimer('play', isFirst ? 400 : 0, () => this.playVideo(index));
     }
   }
 
-  private async fetch(reel: Reel): Promise<boolean> {
+  private async loadVideoSources(reel: Reel): Promise<boolean> {
     try {
       const found = await this.reels.playable(reel);
-      this.loaded.update((reels) => reels.map((one) => (one === reel ? found : one)));
+      this.loadedReels.update((reels) => reels.map((one) => (one === reel ? found : one)));
       return true;
     } catch (error) {
       console.warn('No video for the reel', reel.customPracticeId, error);
@@ -226,11 +229,11 @@ export class ReelsPlayerComponent implements OnInit {
     }
   }
 
-  private play(index: number): void {
+  private playVideo(index: number): void {
     const video = this.modalTrack()?.nativeElement.querySelector<HTMLVideoElement>(
       `video[data-index="${index}"]`,
     );
-    if (!video) return this.after('play', checkInterval, () => this.play(index));
+    if (!video) return this.startTimer('play', checkInterval, () => this.playVideo(index));
 
     this.lastPlaying = video;
     video.muted = this.muted();
@@ -239,12 +242,12 @@ export class ReelsPlayerComponent implements OnInit {
       video.load();
     }
     void video.play().catch(() => undefined);
-    this.after('fade', 3000, () => this.fadeText.set(true));
+    this.startTimer('fade', 3000, () => this.fadeText.set(true));
     this.checkBuffering(video, video.currentTime);
   }
 
   private checkBuffering(video: HTMLVideoElement, lastPlayPos: number): void {
-    this.after('buffering', checkInterval, () => {
+    this.startTimer('buffering', checkInterval, () => {
       const margin = (checkInterval - 20) / 1000;
       this.bufferingDetected.set(
         !video.paused && !video.ended && video.currentTime < lastPlayPos + margin / 2,
@@ -260,12 +263,12 @@ export class ReelsPlayerComponent implements OnInit {
   }
 
   /** Starts a timer, and stops the previous one of the same kind. */
-  private after(kind: string, milliseconds: number, work: () => void): void {
-    clearTimeout(this.timers.get(kind));
-    this.timers.set(kind, setTimeout(work, milliseconds));
+  private startTimer(timerName: string, milliseconds: number, callback: () => void): void {
+    clearTimeout(this.timers.get(timerName));
+    this.timers.set(timerName, setTimeout(callback, milliseconds));
   }
 
-  private stop(): void {
+  private stopPlayback(): void {
     for (const timer of this.timers.values()) {
       clearTimeout(timer);
     }
@@ -279,11 +282,11 @@ export class ReelsPlayerComponent implements OnInit {
   }
 }
 
-const bringIn = (slide?: Element) =>
+const scrollToSlide = (slide?: Element) =>
   slide?.scrollIntoView({ inline: 'center', block: 'nearest', behavior: 'smooth' });
 
 /** The index of the slide in the middle of a row. */
-function slideOf(track: HTMLElement): number {
+function findCentredSlide(track: HTMLElement): number {
   const middle = track.scrollLeft + track.clientWidth / 2;
   const apart = [...track.children].map((slide) => {
     const { offsetLeft, offsetWidth } = slide as HTMLElement;

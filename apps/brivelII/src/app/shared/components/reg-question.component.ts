@@ -38,7 +38,7 @@ export class RegQuestionComponent {
   /** The member's name, for texts that talk about them. Without it, the texts address the reader. */
   readonly fullName = input('');
   /** Whether to show that this question still needs an answer. */
-  readonly missing = input(false);
+  readonly isAnswerMissing = input(false);
   /** Whether the answer is being saved, and whether it has been saved. */
   readonly saving = input(false);
   readonly saved = input(false);
@@ -49,31 +49,35 @@ export class RegQuestionComponent {
   readonly answered = output<RegistrationOption>();
 
   protected readonly answerRequiredError = signal(false);
-  protected readonly personalisedTitle = computed(() => this.personalise(this.question().title));
-  protected readonly personalisedDes = computed(() => this.personalise(this.question().description ?? ''));
+  protected readonly personalisedTitle = computed(() => this.personaliseText(this.question().title));
+  protected readonly personalisedDes = computed(() =>
+    this.personaliseText(this.question().description ?? ''),
+  );
   /** The label of the field for screen readers. */
-  protected readonly label = computed(() => markupToText(this.personalisedTitle() || this.personalisedDes()));
+  protected readonly fieldLabel = computed(() =>
+    markupToText(this.personalisedTitle() || this.personalisedDes()),
+  );
   /**
    * All choices that were selected before. They stay in the list even if the club has removed them, so that people can
    * deselect them and select them again.
    */
-  private readonly ticked = linkedSignal<RegistrationOption, string[]>({
+  private readonly previouslySelectedChoices = linkedSignal<RegistrationOption, string[]>({
     source: this.question,
     computation: (question, before) => {
       const isSame = before?.source.registrationOptionId === question.registrationOptionId;
-      const answer = this.isOfSeveral() ? this.given()?.textValue : '';
+      const answer = this.allowsSeveralChoices() ? this.existingAnswer()?.textValue : '';
       return [...(isSame ? before.value : []), ...splitAnswer(answer ?? '', choicesOf(question))];
     },
   });
   protected readonly choices = computed(() => [
     ...new Set([
       ...choicesOf(this.question()),
-      ...this.ticked(),
+      ...this.previouslySelectedChoices(),
       // Keep an answer that the child can't change in the list, even if the club has changed its wording.
-      ...(this.isFixed() ? [this.kept()?.textValue ?? ''] : []).filter(Boolean),
+      ...(this.isWholeAnswerLocked() ? [this.lockedAnswer()?.textValue ?? ''] : []).filter(Boolean),
     ]),
   ]);
-  private readonly isOfSeveral = computed(() => this.question().type === 'MULTInMULTIANSWER');
+  private readonly allowsSeveralChoices = computed(() => this.question().type === 'MULTInMULTIANSWER');
   protected readonly isYesNo = computed(() => ['BOOLEAN', 'DECLARATION'].includes(this.question().type));
 
   /** Whether the text contains a link. If not, a tap anywhere on the row confirms the question. */
@@ -81,58 +85,64 @@ export class RegQuestionComponent {
     /<a\s/i.test(this.personalisedTitle() + linkText(this.personalisedDes(), 'andFormat')),
   );
 
-  private readonly given = computed(() =>
+  private readonly existingAnswer = computed(() =>
     this.inlineEdit() || this.showAnswers() ? this.question().value : null,
   );
   /**
    * The part of the answer that a child can't remove. If the club has changed the question since, it has to be answered
    * again.
    */
-  protected readonly kept = computed(() => {
+  protected readonly lockedAnswer = computed(() => {
     const { kept } = this.question();
     // Only yes/no questions can have an answer without a text. For all others, the child may still write one.
     const isWhole = this.isYesNo() || !!kept?.textValue;
     return isWhole && !hasOutdatedAnswer(this.question()) ? kept : undefined;
   });
   /** The part of a text that a child can't remove, shown before what they add. */
-  protected readonly keptText = computed(() =>
-    ['TEXT', 'LONG_TEXT'].includes(this.question().type) ? (this.kept()?.textValue ?? '') : '',
+  protected readonly lockedText = computed(() =>
+    ['TEXT', 'LONG_TEXT'].includes(this.question().type) ? (this.lockedAnswer()?.textValue ?? '') : '',
   );
-  protected readonly isFixed = computed(() => !!this.kept() && !this.keptText() && !this.isOfSeveral());
-  protected readonly keptChoices = computed(() =>
-    this.isOfSeveral() ? selectedChoices(this.kept()?.textValue ?? '', this.choices()) : [],
+  protected readonly isWholeAnswerLocked = computed(
+    () => !!this.lockedAnswer() && !this.lockedText() && !this.allowsSeveralChoices(),
   );
-  protected readonly text = linkedSignal(() => {
-    const text = this.given()?.textValue ?? '';
-    return this.keptText() ? (addedTo(this.keptText(), text) ?? '') : text;
+  protected readonly lockedChoices = computed(() =>
+    this.allowsSeveralChoices() ? selectedChoices(this.lockedAnswer()?.textValue ?? '', this.choices()) : [],
+  );
+  protected readonly typedText = linkedSignal(() => {
+    const text = this.existingAnswer()?.textValue ?? '';
+    return this.lockedText() ? (addedTo(this.lockedText(), text) ?? '') : text;
   });
-  protected readonly yes = linkedSignal<boolean | undefined>(() => this.given()?.booleanValue);
-  protected readonly chosen = linkedSignal(() =>
-    selectedChoices(this.given()?.textValue ?? '', this.choices()),
+  protected readonly yesNoAnswer = linkedSignal<boolean | undefined>(
+    () => this.existingAnswer()?.booleanValue,
+  );
+  protected readonly checkedChoices = linkedSignal(() =>
+    selectedChoices(this.existingAnswer()?.textValue ?? '', this.choices()),
   );
 
-  protected confirmDeclaration(isOn: boolean): void {
-    this.yes.set(isOn);
-    this.changed();
+  protected confirmDeclaration(isConfirmed: boolean): void {
+    this.yesNoAnswer.set(isConfirmed);
+    this.handleChange();
   }
 
-  protected choose(choice: string, isOn: boolean): void {
-    this.chosen.update((chosen) =>
-      this.choices().filter((one) => (one === choice ? isOn : chosen.includes(one))),
+  protected setChoice(choice: string, isChecked: boolean): void {
+    this.checkedChoices.update((chosen) =>
+      this.choices().filter((one) => (one === choice ? isChecked : chosen.includes(one))),
     );
-    this.changed();
+    this.handleChange();
   }
 
-  protected write(text: string): void {
-    this.text.set(text);
-    this.changed();
+  protected setText(text: string): void {
+    this.typedText.set(text);
+    this.handleChange();
   }
 
   protected saveAnswer(): void {
-    const isAnswered = this.isYesNo() ? this.yes() !== undefined : !!this.answer().textValue?.trim();
+    const isAnswered = this.isYesNo()
+      ? this.yesNoAnswer() !== undefined
+      : !!this.buildAnswer().textValue?.trim();
     this.answerRequiredError.set(!!this.question().clubOption?.required && !isAnswered);
     if (!this.answerRequiredError()) {
-      this.answered.emit({ ...this.question(), value: this.answer() });
+      this.answered.emit({ ...this.question(), value: this.buildAnswer() });
     }
   }
 
@@ -141,26 +151,29 @@ export class RegQuestionComponent {
   }
 
   /** Emits each change at once if the question is part of a form. A single answer is emitted by its save button. */
-  private changed(): void {
+  private handleChange(): void {
     this.answerRequiredError.set(false);
     if (this.liveForm() && !this.inlineEdit()) {
-      this.answered.emit({ ...this.question(), value: this.answer() });
+      this.answered.emit({ ...this.question(), value: this.buildAnswer() });
     }
   }
 
-  private answer(): RegistrationAnswer {
+  private buildAnswer(): RegistrationAnswer {
     const base = { userAccountId: this.targetUserAccountId(), answered: Date.now() };
     const { type } = this.question();
-    if (type === 'BOOLEAN') return { ...base, booleanValue: !!this.yes() };
+    if (type === 'BOOLEAN') return { ...base, booleanValue: !!this.yesNoAnswer() };
     if (type === 'DECLARATION') {
-      const userValue = this.yes() ? this.authorizingUserAccountId() : 0;
-      return { ...base, booleanValue: !!this.yes(), userValue };
+      const userValue = this.yesNoAnswer() ? this.authorizingUserAccountId() : 0;
+      return { ...base, booleanValue: !!this.yesNoAnswer(), userValue };
     }
-    if (this.isOfSeveral()) return { ...base, textValue: this.chosen().join(',') };
-    return { ...base, textValue: this.keptText() ? appendText(this.keptText(), this.text()) : this.text() };
+    if (this.allowsSeveralChoices()) return { ...base, textValue: this.checkedChoices().join(',') };
+    return {
+      ...base,
+      textValue: this.lockedText() ? appendText(this.lockedText(), this.typedText()) : this.typedText(),
+    };
   }
 
-  private personalise(text: string): string {
+  private personaliseText(text: string): string {
     const { firstName, lastName } = this.account.getCurrentUser();
     return personalise(text, this.currentClub(), this.fullName() || fullName({ firstName, lastName }));
   }

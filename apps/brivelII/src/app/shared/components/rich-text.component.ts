@@ -19,7 +19,7 @@ import { formatSelection } from '../format-selection';
 import { SafePipe } from '../pipes/safe.pipe';
 
 /** The buttons above the text: the browser's name of each command, and a letter or an SVG path as its icon. */
-const tools = [
+const formatTools = [
   { command: 'bold', letter: 'B' },
   { command: 'italic', letter: 'I' },
   { command: 'underline', letter: 'U' },
@@ -41,14 +41,14 @@ const tools = [
   imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <div class="tools" role="toolbar" [attr.aria-label]="'richText.format' | translate">
-      @for (tool of tools; track tool.command) {
+      @for (tool of formatTools; track tool.command) {
         <button
           type="button"
           [class]="tool.command"
           [attr.aria-label]="'richText.' + tool.command | translate"
-          [attr.aria-pressed]="tool.command.endsWith('dent') ? null : formats().includes(tool.command)"
+          [attr.aria-pressed]="tool.command.endsWith('dent') ? null : activeFormats().includes(tool.command)"
           (mousedown)="$event.preventDefault()"
-          (click)="format(tool.command)"
+          (click)="formatSelectedText(tool.command)"
         >
           @if ('letter' in tool) {
             {{ tool.letter }}
@@ -73,13 +73,13 @@ const tools = [
       role="textbox"
       aria-multiline="true"
       [attr.aria-label]="label()"
-      [innerHTML]="html() | safe: 'html'"
-      (input)="lookAtPictures(); changed.emit()"
-      (paste)="paste()($event)"
-      (keyup)="readFormats()"
-      (pointerup)="readFormats()"
+      [innerHTML]="initialHtml() | safe: 'html'"
+      (input)="checkForHiddenPictures(); textChanged.emit()"
+      (paste)="pasteContent()($event)"
+      (keyup)="updateActiveFormats()"
+      (pointerup)="updateActiveFormats()"
     ></div>
-    @if (hidesPictures()) {
+    @if (hasHiddenPictures()) {
       <p class="soft">{{ 'richText.hiddenPictures' | translate }}</p>
     }
   `,
@@ -147,49 +147,51 @@ export class RichTextComponent {
 
   readonly label = input.required<string>();
   /** The initial text. */
-  readonly html = input('');
+  readonly initialHtml = input('');
   /** Inserts pasted content. */
-  readonly paste = input(pasteLetter);
-  readonly changed = output();
+  readonly pasteContent = input(pasteLetter);
+  readonly textChanged = output();
 
   private readonly editor = viewChild.required<ElementRef<HTMLElement>>('editor');
-  protected readonly tools = tools;
-  protected readonly formats = signal<string[]>([]);
-  protected readonly hidesPictures = signal(false);
+  protected readonly formatTools = formatTools;
+  protected readonly activeFormats = signal<string[]>([]);
+  protected readonly hasHiddenPictures = signal(false);
 
   constructor() {
     afterRenderEffect(() => {
-      this.html();
-      this.lookAtPictures();
+      this.initialHtml();
+      this.checkForHiddenPictures();
     });
   }
 
   /** Returns the text as HTML, or an empty string if it has neither text nor pictures. */
-  markup(): string {
+  getHtml(): string {
     const editor = this.editor().nativeElement;
     return editor.textContent.trim() || editor.querySelector('img') ? sanitise(editor.innerHTML) : '';
   }
 
-  protected format(command: (typeof tools)[number]['command']): void {
+  protected formatSelectedText(command: (typeof formatTools)[number]['command']): void {
     this.editor().nativeElement.focus();
     formatSelection(command);
-    this.changed.emit();
-    this.readFormats();
+    this.textChanged.emit();
+    this.updateActiveFormats();
   }
 
   /** Finds out which formats apply at the cursor, to highlight their buttons. */
-  protected readFormats(): void {
+  protected updateActiveFormats(): void {
     type Formats = { queryCommandState: (command: string) => boolean };
     const asked = document as unknown as Formats;
-    this.formats.set(tools.flatMap(({ command }) => (asked.queryCommandState(command) ? command : [])));
+    this.activeFormats.set(
+      formatTools.flatMap(({ command }) => (asked.queryCommandState(command) ? command : [])),
+    );
   }
 
-  protected lookAtPictures(): void {
-    this.hidesPictures.set(hasBlockedImages(this.editor().nativeElement.querySelectorAll('img')));
+  protected checkForHiddenPictures(): void {
+    this.hasHiddenPictures.set(hasBlockedImages(this.editor().nativeElement.querySelectorAll('img')));
   }
 
   protected async addLink(): Promise<void> {
     await this.links.linkSelection();
-    this.changed.emit();
+    this.textChanged.emit();
   }
 }

@@ -13,13 +13,13 @@ export interface RingSlice {
   selector: 'app-ring-chart',
   imports: [CountPipe, TranslatePipe],
   template: `
-    <div class="ring" [style.background]="ring()">
+    <div class="ring" [style.background]="ringBackground()">
       <b>{{ total() | count }}</b>
     </div>
     <ul>
       @for (slice of slices(); track slice.name; let at = $index) {
-        <li [class.focused]="focused() === slice">
-          <i [style.background]="shade(at)"></i>
+        <li [class.focused]="highlightedSlice() === slice">
+          <i [style.background]="getSliceColour(at)"></i>
           <b>{{ slice.value | count }}</b> {{ slice.name | translate }}
         </li>
       }
@@ -67,26 +67,26 @@ export class RingChartComponent {
   /** The parts of the ring. The first one gets the darkest colour. */
   readonly slices = input.required<readonly RingSlice[]>();
 
-  protected readonly focused = signal<RingSlice | undefined>(undefined);
+  protected readonly highlightedSlice = signal<RingSlice | undefined>(undefined);
   protected readonly total = computed(() => this.slices().reduce((sum, { value }) => sum + value, 0));
-  protected readonly ring = computed(() => {
+  protected readonly ringBackground = computed(() => {
     const total = this.total();
     let start = 0;
     const parts = this.slices().map(({ value }, at) => {
       const from = start;
       start += total ? (value / total) * 100 : 0;
-      return `${this.shade(at)} ${from}% ${start}%`;
+      return `${this.getSliceColour(at)} ${from}% ${start}%`;
     });
     return total ? `conic-gradient(${parts.join(', ')})` : 'var(--sunk)';
   });
 
   /** Highlights the largest part. */
-  triggerFocus(): void {
+  highlightLargestSlice(): void {
     const [largest] = [...this.slices()].sort((one, other) => other.value - one.value);
-    this.focused.set(largest?.value ? largest : undefined);
+    this.highlightedSlice.set(largest?.value ? largest : undefined);
   }
 
-  protected shade(at: number): string {
+  protected getSliceColour(at: number): string {
     const step = 80 / Math.max(1, this.slices().length - 1);
     return `color-mix(in oklab, var(--first-text) ${Math.round(100 - at * step)}%, white)`;
   }

@@ -11,9 +11,9 @@ interface Role {
     @for (role of roles(); track role.name) {
       <button
         type="button"
-        [class.active]="matchRole(role)"
-        [attr.aria-pressed]="matchRole(role)"
-        (click)="clickRole($event, role)"
+        [class.active]="isSelectedRole(role)"
+        [attr.aria-pressed]="isSelectedRole(role)"
+        (click)="selectRole($event, role)"
       >
         <b>{{ role.initial }}</b> {{ role.name }}
       </button>
@@ -48,15 +48,15 @@ interface Role {
 })
 export class RoleChooserComponent {
   readonly roles = input.required<Role[]>();
-  readonly chosen = input<Role>();
-  readonly choose = output<Role>();
+  readonly selectedRole = input<Role>();
+  readonly roleSelected = output<Role>();
 
-  protected matchRole(role: Role): boolean {
-    return role.name === this.chosen()?.name;
+  protected isSelectedRole(role: Role): boolean {
+    return role.name === this.selectedRole()?.name;
   }
 
-  protected clickRole(event: Event, role: Role): void {
+  protected selectRole(event: Event, role: Role): void {
     event.stopPropagation();
-    this.choose.emit(role);
+    this.roleSelected.emit(role);
   }
 }

@@ -37,50 +37,50 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   /** The title. "Author" also adds the option to choose no author. */
   readonly title = input<string>();
   /** The text of the option to choose nobody. */
-  readonly none = input<string>();
+  readonly noneOptionText = input<string>();
   /** Offers to add somebody new if the search finds nobody. */
-  readonly offersNew = input(false);
+  readonly canAddNewMember = input(false);
   readonly userCollection = input('contacts');
 
   protected readonly heading = computed(() =>
     this.title() === 'Author' ? 'selectContact.author' : this.title() || 'selectContact.title',
   );
   private readonly language = inject(LanguageService);
-  private readonly typed = signal('');
-  protected readonly noneText = computed(
-    () => this.none() ?? (this.title() === 'Author' ? 'selectContact.noAuthor' : undefined),
+  private readonly searchText = signal('');
+  protected readonly noneOptionLabel = computed(
+    () => this.noneOptionText() ?? (this.title() === 'Author' ? 'selectContact.noAuthor' : undefined),
   );
 
-  private readonly byName = computed(() =>
+  private readonly membersByName = computed(() =>
     this.members()
       .map((member) => ({ member, name: fullName(member), folded: normaliseForSearch(fullName(member)) }))
       .sort((one, other) => collator.compare(one.name, other.name)),
   );
-  private readonly shared = computed(() => {
+  private readonly duplicateNames = computed(() => {
     const seen = new Set<string>();
     return new Set(
-      this.byName().flatMap(({ folded }) => (seen.has(folded) ? folded : (seen.add(folded), []))),
+      this.membersByName().flatMap(({ folded }) => (seen.has(folded) ? folded : (seen.add(folded), []))),
     );
   });
   protected readonly filteredContactList = computed(() => {
-    const text = normaliseForSearch(this.typed().trim());
-    return this.byName()
+    const text = normaliseForSearch(this.searchText().trim());
+    return this.membersByName()
       .filter(({ folded }) => folded.includes(text))
       .map(({ member, folded }) => ({
         member,
-        more: this.shared().has(folded) ? this.tellApart(member) : '',
+        more: this.duplicateNames().has(folded) ? this.describeAgeAndEmail(member) : '',
       }));
   });
 
   /** Shows the age and email address, to distinguish members with the same name. */
-  private tellApart({ dob, email }: Contact): string {
+  private describeAgeAndEmail({ dob, email }: Contact): string {
     const age = ageOf(dob);
     const years = age === 'Unknown' ? '' : this.language.text('selectContact.age', { age });
     return [years, email].filter(Boolean).join(', ');
   }
 
   protected searchContact({ detail }: SearchbarCustomEvent): void {
-    this.typed.set(detail.value ?? '');
+    this.searchText.set(detail.value ?? '');
   }
 
   protected select(member: Contact): void {

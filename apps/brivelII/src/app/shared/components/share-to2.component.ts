@@ -27,11 +27,11 @@ export class ShareTo2Component extends ModalScreen<'newsfeed'> {
   readonly canPostOnNewsfeed = input(false);
 
   protected readonly isNative = inject(PlatformService).isNative;
-  protected readonly newsfeed = actionOf(this.slots, 'shareToNewsfeed');
-  protected readonly chat = actionOf(this.slots, 'shareToChat');
-  private readonly file = computed(() => fileOf(this.dataUrl(), `${this.fileName()}.png`));
+  protected readonly shareToNewsfeed = actionOf(this.slots, 'shareToNewsfeed');
+  protected readonly shareToChat = actionOf(this.slots, 'shareToChat');
+  private readonly pictureFile = computed(() => dataUrlToFile(this.dataUrl(), `${this.fileName()}.png`));
   protected readonly canShareFile = computed(
-    () => this.isNative || !!navigator.canShare?.({ files: [this.file()] }),
+    () => this.isNative || !!navigator.canShare?.({ files: [this.pictureFile()] }),
   );
 
   protected go(target: 'newsfeed'): void {
@@ -40,25 +40,25 @@ export class ShareTo2Component extends ModalScreen<'newsfeed'> {
 
   /** Opens the list of chats on top of this modal. */
   protected async chooseChat(): Promise<void> {
-    if (await this.chat?.(this.injector, { dataUrl: this.dataUrl(), fileName: this.fileName() })) {
+    if (await this.shareToChat?.(this.injector, { dataUrl: this.dataUrl(), fileName: this.fileName() })) {
       await this.close();
     }
   }
 
-  protected async shareOutside(): Promise<void> {
+  protected async shareWithOtherApp(): Promise<void> {
     if (this.isNative) {
-      await this.files.save(this.file().name, this.file());
+      await this.files.save(this.pictureFile().name, this.pictureFile());
     } else {
-      await this.sharing.shareFile(this.file());
+      await this.sharing.shareFile(this.pictureFile());
     }
   }
 
-  protected async download(): Promise<void> {
-    await this.files.save(this.file().name, this.file());
+  protected async downloadPicture(): Promise<void> {
+    await this.files.save(this.pictureFile().name, this.pictureFile());
   }
 }
 
-function fileOf(dataUrl: string, name: string): File {
+function dataUrlToFile(dataUrl: string, name: string): File {
   const [head = '', data = ''] = dataUrl.split(',');
   const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0));
   return new File([bytes], name, { type: /data:([^;]+)/.exec(head)?.[1] ?? 'image/png' });

@@ -9,7 +9,7 @@ import type { SiteTutorialView } from '../data/site-tutorial';
 import { ModalScreen } from '../modal.service';
 import { SafePipe } from '../pipes/safe.pipe';
 
-const tutorials = () => import('@app/website/data/site-tutorials');
+const importTutorials = () => import('@app/website/data/site-tutorials');
 
 /** Shows how a page of the website editor works, step by step. */
 @Component({
@@ -24,15 +24,15 @@ export class SiteTutorialComponent extends ModalScreen<void> {
   protected readonly tutorial = toSignal(
     toObservable(this.showTutorialFor).pipe(
       switchMap(async (view) => {
-        const { siteTutorials } = await tutorials();
+        const { siteTutorials } = await importTutorials();
         return siteTutorials[view] ?? siteTutorials.SITE_SETTINGS;
       }),
     ),
   );
-  protected readonly index = signal(0);
-  protected readonly step = computed(() => this.tutorial()?.steps[this.index()]);
+  protected readonly stepIndex = signal(0);
+  protected readonly currentStep = computed(() => this.tutorial()?.steps[this.stepIndex()]);
 
-  protected go(steps: 1 | -1): void {
-    this.index.update((index) => index + steps);
+  protected changeStep(change: 1 | -1): void {
+    this.stepIndex.update((index) => index + change);
   }
 }

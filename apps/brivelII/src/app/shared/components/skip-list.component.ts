@@ -7,8 +7,8 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-skip-list',
   imports: [TranslatePipe],
   template: `
-    @if (hasPane()) {
-      <button type="button" (click)="skip()">{{ 'shared.skipList' | translate }}</button>
+    @if (hasDetailPane()) {
+      <button type="button" (click)="focusDetailPane()">{{ 'shared.skipList' | translate }}</button>
     }
   `,
   styles: `
@@ -36,23 +36,23 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class SkipListComponent {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  protected readonly hasPane = signal(false);
+  protected readonly hasDetailPane = signal(false);
 
   constructor() {
-    afterNextRender(() => this.hasPane.set(!!this.pane()));
+    afterNextRender(() => this.hasDetailPane.set(!!this.findDetailPane()));
   }
 
-  protected skip(): void {
-    const parts = [...(this.pane()?.querySelectorAll<HTMLElement>('h1, h2, .ion-page') ?? [])].filter(
-      isElementVisible,
-    );
+  protected focusDetailPane(): void {
+    const parts = [
+      ...(this.findDetailPane()?.querySelectorAll<HTMLElement>('h1, h2, .ion-page') ?? []),
+    ].filter(isElementVisible);
     const next = parts.find((part) => !part.matches('.ion-page')) ?? parts[0];
     if (!next) return;
     next.tabIndex = -1;
     next.focus();
   }
 
-  private pane() {
+  private findDetailPane() {
     return this.host.closest('.panes')?.querySelector(':scope > ion-router-outlet');
   }
 }

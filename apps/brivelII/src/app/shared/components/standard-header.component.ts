@@ -43,16 +43,16 @@ export class StandardHeaderComponent {
   /** The title, which may contain HTML. */
   readonly title = input('');
   /** The title as HTML. A name such as "Juniors <U12" also appears in full. */
-  protected readonly markup = computed(() => escapeTypedBrackets(this.title()));
+  protected readonly titleHtml = computed(() => escapeTypedBrackets(this.title()));
   /** A second line below the title. */
-  readonly note = input('');
+  readonly subtitle = input('');
   readonly backButton = input(false);
   readonly neverBackButton = input(false);
   /** Hides the back button while the list to which it leads is visible beside the page. */
   readonly besideList = input(false, { transform: booleanAttribute });
   readonly showProfile = input(false);
   /** Goes back one step within the page, for pages with several steps. */
-  readonly stepBack = input<() => void>();
+  readonly goToPreviousStep = input<() => void>();
   /** The address to which the back button leads if no other page was open before. */
   readonly defaultHref = input<string>();
 
@@ -60,12 +60,12 @@ export class StandardHeaderComponent {
    * The name of the area above this page, as a translation key. On wide screens, it becomes a link to `defaultHref` and
    * replaces the back button.
    */
-  readonly above = input('');
+  readonly parentTitleKey = input('');
 
   private readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
-  protected readonly isBelow = computed(() => !!this.above() && !this.isMobile());
+  protected readonly showParentLink = computed(() => !!this.parentTitleKey() && !this.isMobile());
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   /**
@@ -73,7 +73,7 @@ export class StandardHeaderComponent {
    * `defaultHref` or the tab to which this page belongs.
    */
   async universalBack(): Promise<void> {
-    const stepBack = this.stepBack();
+    const stepBack = this.goToPreviousStep();
     if (stepBack) return stepBack();
     if (await this.stack?.canGoBack()) {
       await this.stack?.pop();

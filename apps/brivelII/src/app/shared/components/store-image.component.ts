@@ -13,10 +13,10 @@ import { FileStoreService } from '../data/files/file-store.service';
 import type { ImageRowRef, PictureCollection } from '../data/files/image-row-ref';
 import { otherThumbnail } from '../data/files/thumbnails';
 
-interface Picture {
+interface StoredPicture {
   /** The picture's address on the server, and the path of its copy on the device. */
-  live?: string;
-  local?: string;
+  serverPath?: string;
+  localPath?: string;
   /** The record that stores the path of the copy. */
   rowRef?: ImageRowRef;
 }
@@ -29,19 +29,19 @@ interface Picture {
   selector: 'app-store-image',
   imports: [ionic],
   template: `
-    @if (address(); as address) {
-      @if (notAvatar() && isStock()) {
+    @if (displayedUrl(); as address) {
+      @if (notAvatar() && isStockPicture()) {
         <ion-icon name="shield-outline" />
       } @else {
         <img
           [src]="address"
           [alt]="alt()"
           [attr.crossorigin]="proxy() ? 'anonymous' : null"
-          [class.img-loaded]="loaded() === address"
+          [class.img-loaded]="loadedUrl() === address"
           (load)="loadedStored(address)"
-          (error)="tryNext(address)"
+          (error)="tryNextUrl(address)"
         />
-        @if (!notAvatar() && loaded() !== address) {
+        @if (!notAvatar() && loadedUrl() !== address) {
           <span class="ring"></span>
         }
       }
@@ -76,55 +76,55 @@ export class StoreImageComponent {
   readonly failed = output();
 
   /** The addresses of the picture that are stored in the record. */
-  private readonly own = computed((): Picture => {
+  private readonly recordPicture = computed((): StoredPicture => {
     const [contact, club, conversation] = [this.contact(), this.club(), this.conversation()];
     const attachment = this.attachment();
     if (contact) {
       const { portraitSource: live, localPortraitSource: local } = contact;
-      const rowRef = this.rowRef(this.collectionName(), contact, LocalImageField.localPortraitSource);
-      return { live, local, rowRef };
+      const rowRef = this.createRowRef(this.collectionName(), contact, LocalImageField.localPortraitSource);
+      return { serverPath: live, localPath: local, rowRef };
     }
     if (club) {
       const { branding, groupIcon, localGroupIcon: local } = club;
-      const rowRef = this.rowRef(StoreCollection.CLUBS, club, LocalImageField.localGroupIcon);
-      return { live: branding?.logo || groupIcon, local, rowRef };
+      const rowRef = this.createRowRef(StoreCollection.CLUBS, club, LocalImageField.localGroupIcon);
+      return { serverPath: branding?.logo || groupIcon, localPath: local, rowRef };
     }
     if (attachment) {
       const { sketchData, localAttachmentImg: local } = attachment;
       const field = LocalImageField.localAttachmentImg;
       const rowRef = conversation && {
-        ...this.rowRef(StoreCollection.CONVERSATIONS, conversation, field),
+        ...this.createRowRef(StoreCollection.CONVERSATIONS, conversation, field),
         subRow: attachment,
         subModelName: 'attachment' as const,
       };
-      return { live: sketchData?.imageSource, local, rowRef };
+      return { serverPath: sketchData?.imageSource, localPath: local, rowRef };
     }
     if (!conversation) return {};
 
     const { image: live, localImage: local } = conversation;
-    const rowRef = this.rowRef(StoreCollection.CONVERSATIONS, conversation, LocalImageField.localImage);
-    return { live, local, rowRef };
+    const rowRef = this.createRowRef(StoreCollection.CONVERSATIONS, conversation, LocalImageField.localImage);
+    return { serverPath: live, localPath: local, rowRef };
   });
-  private readonly liveSource = computed(() => this.liveSourceChanger() ?? this.own().live);
+  private readonly liveSource = computed(() => this.liveSourceChanger() ?? this.recordPicture().serverPath);
 
   /** The addresses in the order in which they are tried, or undefined while the app looks for a copy on the device. */
-  private readonly addresses = computed(() => {
+  private readonly candidateUrls = computed(() => {
     const live = this.liveSource();
     const sizes = live ? [live, otherThumbnail(live)] : [];
     if (this.proxy() && !this.notAvatar()) return sizes.map((path) => toProxyUrl(toMediaUrl(path)));
 
     const remote = sizes.map(toSafeImageUrl);
-    const { live: ownLive, local } = this.own();
+    const { serverPath: ownLive, localPath } = this.recordPicture();
     // The record's own copy may only be used for the picture in the record. It may also be smaller than necessary.
     const copies = [
       remote[0]?.startsWith('http') ? this.fss.copyOf(remote[0])() : '',
-      local && (!live || live === ownLive) ? this.fss.fileOf(local)() : '',
+      localPath && (!live || live === ownLive) ? this.fss.fileOf(localPath)() : '',
     ];
     if (copies.includes(undefined)) return undefined;
     return [...new Set([...copies, ...remote])].filter((address) => !!address);
   });
   /** The index of the address to try. It starts again at 0 when the network is back. */
-  private readonly attempt = linkedSignal({
+  private readonly candidateIndex = linkedSignal({
     source: () => `${this.liveSource()} ${this.network.reconnectCount()}`,
     computation: () => 0,
   });
@@ -133,41 +133,43 @@ export class StoreImageComponent {
    * The address that was loaded. It stays the same until the picture changes, because a switch to the device's copy
    * would make it flicker.
    */
-  protected readonly loaded = linkedSignal({
-    source: () => this.liveSource() || this.own().local,
+  protected readonly loadedUrl = linkedSignal({
+    source: () => this.liveSource() || this.recordPicture().localPath,
     computation: () => '',
   });
-  protected readonly address = computed(() => this.loaded() || this.addresses()?.[this.attempt()]);
-  protected readonly isStock = computed(() => isStockImage(this.liveSource()));
+  protected readonly displayedUrl = computed(
+    () => this.loadedUrl() || this.candidateUrls()?.[this.candidateIndex()],
+  );
+  protected readonly isStockPicture = computed(() => isStockImage(this.liveSource()));
 
   constructor() {
     addIcons({ shieldOutline });
   }
 
   protected loadedStored(address: string): void {
-    this.loaded.set(address);
+    this.loadedUrl.set(address);
     this.loadFunc()?.();
-    const { live, rowRef } = this.own();
-    const isOwn = !!live && address === toSafeImageUrl(live);
+    const { serverPath, rowRef } = this.recordPicture();
+    const isOwn = !!serverPath && address === toSafeImageUrl(serverPath);
     if (!this.dontCache() && !this.proxy()) {
       this.fss.storeImageQueue(address, isOwn ? rowRef : undefined);
     }
   }
 
-  protected tryNext(address: string): void {
+  protected tryNextUrl(address: string): void {
     const live = this.liveSource();
     // Delete a copy that can't be displayed, so that it is downloaded again.
     if (live && !address.startsWith('http')) {
       void this.fss.deleteURLsFile(toSafeImageUrl(live));
     }
-    this.loaded.set('');
-    this.attempt.update((attempt) => attempt + 1);
-    if (!this.address()) {
+    this.loadedUrl.set('');
+    this.candidateIndex.update((attempt) => attempt + 1);
+    if (!this.displayedUrl()) {
       this.failed.emit();
     }
   }
 
-  private rowRef(collectionName: string, row: object, updateField: string): ImageRowRef {
+  private createRowRef(collectionName: string, row: object, updateField: string): ImageRowRef {
     return { collectionName: collectionName as PictureCollection, row, updateField };
   }
 }

@@ -18,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export interface TagSuggestion {
   value: string;
   /** An explanation, as a text or a translation key. */
-  explain?: string;
+  explanation?: string;
 }
 
 /** A search with several words. Each one becomes a tag after Enter or a comma. People can tap on a tag to change it. */
@@ -29,31 +29,31 @@ export interface TagSuggestion {
     <ion-searchbar
       #field
       [placeholder]="placeholder() | translate"
-      [value]="typed()"
-      (ionInput)="type($event.detail.value ?? '')"
-      (keydown.enter)="add()"
-      (ionFocus)="isOpen.set(true)"
+      [value]="typedText()"
+      (ionInput)="handleInput($event.detail.value ?? '')"
+      (keydown.enter)="addTypedTag()"
+      (ionFocus)="areSuggestionsOpen.set(true)"
     />
-    @if (isOpen() && suggestions().length) {
+    @if (areSuggestionsOpen() && suggestions().length) {
       <!-- Keep the focus in the field when a suggestion is pressed. Otherwise the list would close before the click
            arrives. -->
       <ul class="card" (mousedown)="$event.preventDefault()">
-        @if (heading()) {
-          <li class="head">{{ heading() | translate }}</li>
+        @if (suggestionsHeading()) {
+          <li class="head">{{ suggestionsHeading() | translate }}</li>
         }
         @for (one of suggestions(); track one.value) {
           <li>
-            <button type="button" (click)="choose(one.value)">
+            <button type="button" (click)="selectSuggestion(one.value)">
               <strong>{{ one.value }}</strong>
-              @if (one.explain) {
-                <small>{{ one.explain | translate }}</small>
+              @if (one.explanation) {
+                <small>{{ one.explanation | translate }}</small>
               }
             </button>
           </li>
         }
-        @if (canHide()) {
+        @if (canHideSuggestions()) {
           <li>
-            <button type="button" class="soft" (click)="hidden.emit()">
+            <button type="button" class="soft" (click)="suggestionsHidden.emit()">
               {{ 'paymentCentre.search.hide' | translate }}
             </button>
           </li>
@@ -64,11 +64,11 @@ export interface TagSuggestion {
       <p>
         @for (tag of tags(); track tag) {
           <span class="chip" [class.keyword]="isKeyword()(tag)">
-            <button type="button" (click)="edit(tag); field.setFocus()">{{ tag }}</button>
+            <button type="button" (click)="editTag(tag); field.setFocus()">{{ tag }}</button>
             <button
               type="button"
               [attr.aria-label]="('paymentCentre.search.remove' | translate) + ' ' + tag"
-              (click)="remove(tag)"
+              (click)="removeTag(tag)"
             >
               <ion-icon name="close" aria-hidden="true" />
             </button>
@@ -77,7 +77,10 @@ export interface TagSuggestion {
       </p>
     }
   `,
-  host: { '(focusout)': 'left($event)', '(keydown.escape)': 'putAway($event)' },
+  host: {
+    '(focusout)': 'closeSuggestionsOnFocusOut($event)',
+    '(keydown.escape)': 'closeSuggestionsOnEscape($event)',
+  },
   styles: `
     :host {
       position: relative;
@@ -134,85 +137,85 @@ export class TagSearchComponent {
 
   readonly tags = model.required<string[]>();
   /** The text that isn't a tag yet. */
-  readonly typed = model.required<string>();
+  readonly typedText = model.required<string>();
   readonly placeholder = input.required<string>();
   readonly suggestions = input<readonly TagSuggestion[]>([]);
   /** The heading above the suggestions, as a translation key. */
-  readonly heading = input('');
+  readonly suggestionsHeading = input('');
   /** Whether people can hide the suggestions permanently. */
-  readonly canHide = input(false);
-  readonly hidden = output();
+  readonly canHideSuggestions = input(false);
+  readonly suggestionsHidden = output();
   /** Returns true for keywords, which look different from normal words. */
   readonly isKeyword = input<(tag: string) => boolean>(() => false);
 
-  private readonly field = viewChild<IonSearchbar>('field');
-  protected readonly isOpen = signal(false);
-  private readonly known = computed(() => new Set(this.tags().map((tag) => tag.toLowerCase())));
+  private readonly searchBar = viewChild<IonSearchbar>('field');
+  protected readonly areSuggestionsOpen = signal(false);
+  private readonly lowerCaseTags = computed(() => new Set(this.tags().map((tag) => tag.toLowerCase())));
 
   /** Keeps the suggestions open if the focus moves from the field to one of them. */
-  protected left({ relatedTarget }: FocusEvent): void {
+  protected closeSuggestionsOnFocusOut({ relatedTarget }: FocusEvent): void {
     const offered = this.element.nativeElement.querySelector('ul');
     if (!offered?.contains(relatedTarget as Node | null)) {
-      this.isOpen.set(false);
+      this.areSuggestionsOpen.set(false);
     }
   }
 
-  protected putAway(event: Event): void {
-    if (!this.isOpen()) return;
+  protected closeSuggestionsOnEscape(event: Event): void {
+    if (!this.areSuggestionsOpen()) return;
     event.stopPropagation();
     // Otherwise the browser would also clear the field.
     event.preventDefault();
-    this.isOpen.set(false);
+    this.areSuggestionsOpen.set(false);
   }
 
   /** Turns the typed or pasted text into tags, except for the part after the last comma. */
-  protected type(text: string): void {
+  protected handleInput(text: string): void {
     if (text) {
-      this.isOpen.set(true);
+      this.areSuggestionsOpen.set(true);
     }
     const parts = text.split(',');
     const rest = parts.pop() ?? '';
-    this.take(parts);
-    this.typed.set(rest.trimStart());
+    this.addTags(parts);
+    this.typedText.set(rest.trimStart());
   }
 
-  protected add(): void {
-    this.take([this.typed()]);
-    this.write('');
+  protected addTypedTag(): void {
+    this.addTags([this.typedText()]);
+    this.setFieldText('');
     // Close the suggestions, because they cover the search results.
-    this.isOpen.set(false);
+    this.areSuggestionsOpen.set(false);
   }
 
-  protected choose(value: string): void {
-    void this.field()?.setFocus();
-    if (value.endsWith(':')) return this.write(`${value} `);
-    this.take([value]);
-    this.write('');
-    this.isOpen.set(false);
+  protected selectSuggestion(value: string): void {
+    void this.searchBar()?.setFocus();
+    if (value.endsWith(':')) return this.setFieldText(`${value} `);
+    this.addTags([value]);
+    this.setFieldText('');
+    this.areSuggestionsOpen.set(false);
   }
 
   /** Also updates the field itself, because people may type the next letter before Angular does it. */
-  private write(text: string): void {
-    this.typed.set(text);
-    const field = this.field();
+  private setFieldText(text: string): void {
+    this.typedText.set(text);
+    const field = this.searchBar();
     if (!field) return;
     field.value = text;
     void field.getInputElement().then((input) => (input.value = text));
   }
 
-  protected edit(tag: string): void {
-    this.remove(tag);
-    this.take([this.typed()]);
-    this.typed.set(tag);
+  protected editTag(tag: string): void {
+    this.removeTag(tag);
+    this.addTags([this.typedText()]);
+    this.typedText.set(tag);
   }
 
-  protected remove(tag: string): void {
+  protected removeTag(tag: string): void {
     this.tags.set(this.tags().filter((other) => other !== tag));
   }
 
-  private take(texts: string[]): void {
+  private addTags(texts: string[]): void {
     const added = [...new Set(texts.map((text) => text.trim()))].filter(
-      (text) => text && !this.known().has(text.toLowerCase()),
+      (text) => text && !this.lowerCaseTags().has(text.toLowerCase()),
     );
     if (added.length) {
       this.tags.set([...this.tags(), ...added]);

@@ -9,7 +9,7 @@ import type { ChartType, LeaderboardResults } from '../data/share-to.service';
 import { ClubCrestComponent } from './club-crest.component';
 import { UserImageComponent } from './user-image.component';
 
-interface Place {
+interface PodiumPlace {
   medal: 'silver' | 'gold' | 'bronze';
   member?: Contact;
   score: string;
@@ -30,16 +30,16 @@ export class TopPerformersComponent {
   protected readonly showLogo = computed(
     () => !!this.club().club && this.club().branding?.showLogo !== false,
   );
-  protected readonly places = computed<Place[]>(() => {
+  protected readonly podiumPlaces = computed<PodiumPlace[]>(() => {
     const { silver, silverScore, gold, goldScore, bronze, bronzeScore } = this.results();
     return [
-      { medal: 'silver', member: silver, score: whole(silverScore) },
-      { medal: 'gold', member: gold, score: whole(goldScore) },
-      { medal: 'bronze', member: bronze, score: whole(bronzeScore) },
+      { medal: 'silver', member: silver, score: formatScore(silverScore) },
+      { medal: 'gold', member: gold, score: formatScore(goldScore) },
+      { medal: 'bronze', member: bronze, score: formatScore(bronzeScore) },
     ];
   });
 }
 
-function whole(score = 0): string {
+function formatScore(score = 0): string {
   return Math.round(score).toLocaleString('en');
 }

@@ -39,30 +39,30 @@ export class UploadPreviewComponent {
   readonly probableResize = output<number>();
   readonly removeAttachment = output<{ attachment: Attachment; index: number }>();
   /** Emits true when people open the list, and false when they close it. */
-  readonly toggled = output<boolean>();
+  readonly listToggled = output<boolean>();
 
-  private readonly pending = toSignal(this.picker.pendingFiles, { requireSync: true });
+  private readonly pendingFiles = toSignal(this.picker.pendingFiles, { requireSync: true });
   /** The uploads that existed before this component. They may belong to an earlier post. */
-  private readonly ofEarlier = new Set(this.pending().map(({ sendIdent }) => sendIdent));
-  protected readonly files = computed(() => this.pending().filter((file) => this.isMeant(file)));
+  private readonly earlierUploadIds = new Set(this.pendingFiles().map(({ sendIdent }) => sendIdent));
+  protected readonly files = computed(() => this.pendingFiles().filter((file) => this.isRelevantFile(file)));
   protected readonly open = signal(true);
-  protected readonly detailed = computed(() => this.inModal() || this.showUploadDetail());
-  protected readonly percent = computed(() => {
+  protected readonly showDetails = computed(() => this.inModal() || this.showUploadDetail());
+  protected readonly uploadedPercent = computed(() => {
     const sum = (field: 'bytesUploaded' | 'bytesTotal') =>
       this.files().reduce((total, { progress }) => total + progress[field], 0);
     return Math.round((100 * sum('bytesUploaded')) / Math.max(1, sum('bytesTotal')));
   });
   /** Whether the upload has started. Before that, the files wait until the post or message is sent. */
   protected readonly isSending = computed(() => this.files().some(({ sendIdent }) => sendIdent));
-  private readonly count = computed(() => this.files().length);
+  private readonly fileCount = computed(() => this.files().length);
   /** The ids of videos that the browser can't display. */
-  protected readonly unseen = signal<ReadonlySet<string>>(new Set());
+  protected readonly unplayableVideoIds = signal<ReadonlySet<string>>(new Set());
   /** The attachment that people want to play, and whether it is still loading. */
-  protected readonly playing = signal<Attachment | undefined>(undefined);
+  protected readonly playingAttachment = signal<Attachment | undefined>(undefined);
   protected readonly working = signal(false);
 
   constructor() {
-    effect(() => this.probableResize.emit(this.count()));
+    effect(() => this.probableResize.emit(this.fileCount()));
   }
 
   protected removeFile(id: string): void {
@@ -71,15 +71,15 @@ export class UploadPreviewComponent {
 
   /** Shows an icon instead of a file that the browser can't display. */
   protected fallback({ id }: PendingFile): void {
-    this.unseen.update((unseen) => new Set([...unseen, id]));
+    this.unplayableVideoIds.update((unseen) => new Set([...unseen, id]));
   }
 
   protected toggleOpen(): void {
     this.open.update((open) => !open);
-    this.toggled.emit(this.open());
+    this.listToggled.emit(this.open());
   }
 
-  protected retry(): void {
+  protected retryFailedUploads(): void {
     const folder = this.sessionFolderId();
     if (folder) {
       void this.picker.clubFolderAttachmentChecker(folder);
@@ -97,20 +97,20 @@ export class UploadPreviewComponent {
   protected playVideo(event: Event, _: SketchData, attachment: Attachment): void {
     event.stopPropagation();
     this.working.set(true);
-    this.playing.set(attachment);
+    this.playingAttachment.set(attachment);
   }
 
-  protected videoOf({ externalFilePath = '' }: Partial<SketchData>): string {
+  protected getVideoUrl({ externalFilePath = '' }: Partial<SketchData>): string {
     return externalFilePath.includes(':')
       ? toMediaUrl(externalFilePath)
       : `${Environment.mediaStorage}/${externalFilePath}`;
   }
 
-  private isMeant({ ids, sendIdent }: PendingFile): boolean {
+  private isRelevantFile({ ids, sendIdent }: PendingFile): boolean {
     const chatId = this.broadcast() ? BROADCAST_CHAT_ID : this.chatId();
     if (this.sessionFolderId()) return ids.sessionFolderId === this.sessionFolderId();
     if (chatId) return ids.currentChatId === chatId;
-    const isOwn = !sendIdent || !this.ofEarlier.has(sendIdent);
+    const isOwn = !sendIdent || !this.earlierUploadIds.has(sendIdent);
     return isOwn && !!ids.currentClubName && ids.currentClubName === this.currentClubName();
   }
 }

@@ -29,7 +29,7 @@ import { StoreImageComponent } from './store-image.component';
   host: {
     '[class]': "'avatar ' + size()",
     '[class.badgesOnly]': 'paymentsOnly()',
-    '[style.--person]': 'colour()',
+    '[style.--person]': 'personColour()',
     '[style.--avatar.px]': 'width()',
   },
 })
@@ -61,34 +61,34 @@ export class UserImageComponent {
    * Identifies the photo. If only the rest of the record changes, a failed photo isn't loaded again, because it would
    * flicker without a network.
    */
-  private readonly wanted = computed(() =>
+  private readonly photoKey = computed(() =>
     [this.contact()?.portraitSource, this.reset(), this.network.reconnectCount()].join(' '),
   );
-  protected readonly failed = linkedSignal({ source: this.wanted, computation: () => false });
-  protected readonly name = computed(
+  protected readonly hasPhotoFailed = linkedSignal({ source: this.photoKey, computation: () => false });
+  protected readonly displayName = computed(
     () => `${this.contact()?.firstName ?? ''} ${this.contact()?.lastName ?? ''}`,
   );
-  protected readonly colour = computed(() => personColour(this.contact()));
+  protected readonly personColour = computed(() => personColour(this.contact()));
 
-  protected readonly photo = computed(() => {
+  protected readonly photoPath = computed(() => {
     const { portraitSource, hasProfileImage } = this.contact() ?? {};
-    if (!portraitSource || !hasProfileImage || this.noImage() || this.paymentsOnly() || this.failed())
+    if (!portraitSource || !hasProfileImage || this.noImage() || this.paymentsOnly() || this.hasPhotoFailed())
       return '';
     return this.size() === 'big' ? portraitSource.replace('120_thumb', '360_thumb') : portraitSource;
   });
-  protected readonly letters = computed(() =>
+  protected readonly visibleInitials = computed(() =>
     this.paymentsOnly() && !this.noImage()
       ? ''
       : personInitials(this.contact()?.firstName, this.contact()?.lastName),
   );
 
-  protected readonly membership = computed(() => {
+  protected readonly membershipBadge = computed(() => {
     const checked = this.checkedMembership() && this.contact()?.checkedMembership;
     if (!checked || checked.isUnknown) return undefined;
     if (checked.hasMembership) return checked.overdue ? 'overdue' : 'hasMembership';
     return checked.notRequired ? 'notRequired' : 'noMembership';
   });
-  protected readonly guarded = computed(() => {
+  protected readonly hasGuardian = computed(() => {
     const contact = this.contact();
     const inClub = this.showGuardianAddressBookId() ?? 0;
     return !!contact && (this.showGuardianIcon() || guardianIdsOf(contact, inClub).length > 0);
@@ -98,7 +98,7 @@ export class UserImageComponent {
     event.stopPropagation();
     void this.modals.open(
       imagePreview,
-      { imageSource: toMediaUrl(this.photo()), description: this.name() },
+      { imageSource: toMediaUrl(this.photoPath()), description: this.displayName() },
       { cssClass: 'image-preview-modal' },
     );
   }

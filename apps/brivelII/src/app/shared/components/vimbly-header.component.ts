@@ -6,7 +6,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { BehaviorSubject } from 'rxjs';
 
-const logos: Record<string, { file: string; name: string }> = {
+const titleLogos: Record<string, { file: string; name: string }> = {
   BrivelRewards: { file: 'brivel-rewards.svg', name: 'Brivel Rewards' },
   BrivelFundraising: { file: 'brivel-fundraising.svg', name: 'Brivel Fundraising' },
   Vimbly: { file: 'VimblyLogoSm.png', name: 'Vimbly' },
@@ -39,14 +39,14 @@ export class VimblyHeaderComponent {
   /** Emits if people want to close the modal but have unsaved changes. The parent has to ask them first. */
   readonly checkForClose = output<true>();
 
-  protected readonly logo = computed(() => logos[this.titleString() ?? '']);
+  protected readonly logo = computed(() => titleLogos[this.titleString() ?? '']);
 
   protected async done(): Promise<void> {
     const section = this.desktopSection();
     if (section?.value) {
       section.next('');
     } else {
-      await this.dismissTop();
+      await this.dismissTopOverlay();
     }
   }
 
@@ -56,7 +56,7 @@ export class VimblyHeaderComponent {
     }
     // Close the modal like a tap beside it, so that the screen can refuse.
     else {
-      await this.dismissTop('backdrop');
+      await this.dismissTopOverlay('backdrop');
     }
   }
 
@@ -64,7 +64,7 @@ export class VimblyHeaderComponent {
     (await this.modalController.getTop())?.classList.toggle('fullHeight');
   }
 
-  private async dismissTop(role?: string): Promise<void> {
+  private async dismissTopOverlay(role?: string): Promise<void> {
     const top = (await this.modalController.getTop()) ?? (await this.popovers.getTop());
     await top?.dismiss(undefined, role);
   }

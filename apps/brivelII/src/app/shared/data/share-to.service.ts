@@ -107,7 +107,7 @@ export class ShareToService {
     await this.shared.set('brivelShared', '');
     const isPicture = shared.startsWith('data:image/');
     const item = isPicture ? { dataUrl: shared, fileName: 'shared' } : { text: shared };
-    await this.modals.open(shareReceived, { item });
+    await this.modals.open(shareReceived, { sharedItem: item });
   }
 
   private async offer(dataUrl: string, fileName: string): Promise<void> {

@@ -12,13 +12,13 @@ export class CoversPageDirective {
   readonly appCoversPage = input.required<boolean>();
   /** Whether there is a table beside the page, which needs more room than a list. */
   readonly besideTable = input(false, { transform: booleanAttribute });
-  readonly turnedBack = output();
+  readonly backPressed = output();
 
   constructor() {
     const resolution = inject(ResolutionService);
     const isLarge = toSignal(resolution.isLarge, { requireSync: true });
     const isCramped = toSignal(resolution.isCramped, { requireSync: true });
     const covers = computed(() => this.appCoversPage() && (this.besideTable() ? isCramped() : !isLarge()));
-    closeOnBack(covers, () => this.turnedBack.emit());
+    closeOnBack(covers, () => this.backPressed.emit());
   }
 }

@@ -9,10 +9,10 @@ import { DestroyRef, Directive, inject, output, signal } from '@angular/core';
   selector: '[appDnd]',
   host: {
     class: 'dropReady',
-    '[class.fileover]': 'over()',
-    '(dragover)': 'drag($event, true)',
-    '(dragleave)': 'drag($event, false)',
-    '(drop)': 'drop($event)',
+    '[class.fileover]': 'isDraggedOver()',
+    '(dragover)': 'setDraggedOver($event, true)',
+    '(dragleave)': 'setDraggedOver($event, false)',
+    '(drop)': 'emitDroppedFiles($event)',
     '(click)': 'clicked.emit($event)',
   },
 })
@@ -21,7 +21,7 @@ export class DndDirective {
   readonly fileDropped = output<FileList>();
   readonly clicked = output<MouseEvent>();
 
-  protected readonly over = signal(false);
+  protected readonly isDraggedOver = signal(false);
 
   constructor() {
     const { classList } = document.documentElement;
@@ -29,14 +29,14 @@ export class DndDirective {
     inject(DestroyRef).onDestroy(() => classList.remove('dndInPlay'));
   }
 
-  protected drag(event: DragEvent, isOver: boolean): void {
+  protected setDraggedOver(event: DragEvent, isOver: boolean): void {
     event.preventDefault();
     event.stopPropagation();
-    this.over.set(isOver);
+    this.isDraggedOver.set(isOver);
   }
 
-  protected drop(event: DragEvent): void {
-    this.drag(event, false);
+  protected emitDroppedFiles(event: DragEvent): void {
+    this.setDraggedOver(event, false);
     const files = event.dataTransfer?.files;
     if (files?.length) {
       this.fileDropped.emit(files);

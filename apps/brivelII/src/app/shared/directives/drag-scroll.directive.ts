@@ -1,60 +1,60 @@
 import { Directive, ElementRef, inject } from '@angular/core';
 
 /** The number of pixels from which a movement counts as dragging instead of a click. */
-const CLICK = 4;
+const DRAG_THRESHOLD_PX = 4;
 
 /** Lets people scroll a row by dragging it with the mouse. It has no scroll bar. */
 @Directive({
   selector: '[appDragScroll]',
   host: {
-    '(pointerdown)': 'start($event)',
-    '(pointermove)': 'move($event)',
-    '(pointerup)': 'stop()',
-    '(pointerleave)': 'stop()',
+    '(pointerdown)': 'startDragging($event)',
+    '(pointermove)': 'dragRow($event)',
+    '(pointerup)': 'stopDragging()',
+    '(pointerleave)': 'stopDragging()',
     '(dragstart)': '$event.preventDefault()',
   },
 })
 export class DragScrollDirective {
-  private readonly strip = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private from?: { x: number; left: number };
-  private hasMoved = false;
+  private readonly row = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private dragStart?: { x: number; left: number };
+  private hasDragged = false;
 
   constructor() {
     // Use the capture phase, to stop the click before it reaches the elements in the row.
-    this.strip.addEventListener('click', (event) => this.swallow(event), { capture: true });
+    this.row.addEventListener('click', (event) => this.ignoreClickAfterDragging(event), { capture: true });
   }
 
-  protected start({ pointerType, button, clientX: x }: PointerEvent): void {
-    this.hasMoved = false;
+  protected startDragging({ pointerType, button, clientX: x }: PointerEvent): void {
+    this.hasDragged = false;
     if (pointerType === 'mouse' && !button) {
-      this.from = { x, left: this.strip.scrollLeft };
+      this.dragStart = { x, left: this.row.scrollLeft };
     }
   }
 
-  protected move(event: PointerEvent): void {
-    if (!this.from) return;
+  protected dragRow(event: PointerEvent): void {
+    if (!this.dragStart) return;
 
-    const moved = event.clientX - this.from.x;
-    if (Math.abs(moved) < CLICK && !this.hasMoved) return;
+    const moved = event.clientX - this.dragStart.x;
+    if (Math.abs(moved) < DRAG_THRESHOLD_PX && !this.hasDragged) return;
 
-    this.hasMoved = true;
+    this.hasDragged = true;
     event.preventDefault();
     // Scroll snapping would prevent dragging.
-    this.strip.style.scrollSnapType = 'none';
+    this.row.style.scrollSnapType = 'none';
     // Continue to receive movements when the mouse leaves the row.
-    this.strip.setPointerCapture(event.pointerId);
-    this.strip.scrollLeft = this.from.left - moved;
+    this.row.setPointerCapture(event.pointerId);
+    this.row.scrollLeft = this.dragStart.left - moved;
   }
 
-  protected stop(): void {
-    this.from = undefined;
-    this.strip.style.scrollSnapType = '';
+  protected stopDragging(): void {
+    this.dragStart = undefined;
+    this.row.style.scrollSnapType = '';
   }
 
   /** Ignores the click at the end of dragging. */
-  private swallow(event: Event): void {
-    if (!this.hasMoved) return;
-    this.hasMoved = false;
+  private ignoreClickAfterDragging(event: Event): void {
+    if (!this.hasDragged) return;
+    this.hasDragged = false;
     event.stopPropagation();
     event.preventDefault();
   }

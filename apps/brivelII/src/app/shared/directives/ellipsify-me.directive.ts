@@ -7,7 +7,7 @@ import { afterNextRender, Directive, ElementRef, inject } from '@angular/core';
     '[style.text-overflow]': "'ellipsis'",
     '[style.overflow]': "'hidden'",
     '[style.white-space]': "'nowrap'",
-    '(mouseenter)': 'update()',
+    '(mouseenter)': 'updateTooltip()',
   },
 })
 export class EllipsifyMeDirective {
@@ -15,10 +15,10 @@ export class EllipsifyMeDirective {
 
   constructor() {
     // Wait for the font, which can change the width of the text.
-    afterNextRender(() => setTimeout(() => this.update(), 300));
+    afterNextRender(() => setTimeout(() => this.updateTooltip(), 300));
   }
 
-  protected update(): void {
+  protected updateTooltip(): void {
     if (this.host.clientWidth < this.host.scrollWidth) {
       this.host.title = this.host.textContent?.trim() ?? '';
     } else {

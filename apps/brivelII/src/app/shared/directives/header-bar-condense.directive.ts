@@ -2,11 +2,11 @@ import { Directive, input } from '@angular/core';
 import type { ScrollCustomEvent } from '@ionic/angular';
 
 /** Makes a header smaller when the content below it is scrolled. Use it on an `ion-content` with `scrollEvents`. */
-@Directive({ selector: '[headerBarCondense]', host: { '(ionScroll)': 'follow($event)' } })
+@Directive({ selector: '[headerBarCondense]', host: { '(ionScroll)': 'condenseHeader($event)' } })
 export class HeaderBarCondenseDirective {
   readonly headerRef = input.required<HTMLElement | { el: HTMLElement }>();
 
-  protected follow(event: Event): void {
+  protected condenseHeader(event: Event): void {
     const { detail } = event as ScrollCustomEvent;
     const header = this.headerRef();
     const element = 'el' in header ? header.el : header;

@@ -3,7 +3,7 @@ import { Directive, ElementRef, inject, input } from '@angular/core';
 /** Hides a tooltip if its text is already fully visible in the element. */
 @Directive({
   selector: '[tooltip][showIfTruncated]',
-  host: { '(mouseenter)': 'check()', '(focusin)': 'check()' },
+  host: { '(mouseenter)': 'updateTooltip()', '(focusin)': 'updateTooltip()' },
 })
 export class ShowIfTruncatedDirective {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -11,7 +11,7 @@ export class ShowIfTruncatedDirective {
   /** The CSS selector of the text within the element. */
   readonly showIfTruncated = input.required<string>();
 
-  protected check(): void {
+  protected updateTooltip(): void {
     const text = this.host.querySelector(this.showIfTruncated());
     if (text) {
       this.host.classList.toggle('noToolTip', text.scrollWidth <= text.clientWidth);

@@ -18,24 +18,24 @@ export class StoreImageDirective {
 
   readonly url = input<string | undefined>(undefined, { alias: 'appStoreImage' });
   /** The number of the current picture. It prevents that a slow picture replaces a newer one. */
-  private turn = 0;
+  private latestRequest = 0;
   private hasFailed = false;
 
   constructor() {
-    effect(() => void this.show(this.url()));
+    effect(() => void this.showPicture(this.url()));
     effect(() => {
       if (this.network.reconnectCount() && this.hasFailed) {
-        void this.show(untracked(this.url));
+        void this.showPicture(untracked(this.url));
       }
     });
-    inject(DestroyRef).onDestroy(() => this.turn++);
+    inject(DestroyRef).onDestroy(() => this.latestRequest++);
   }
 
-  private async show(url = ''): Promise<void> {
-    const turn = ++this.turn;
+  private async showPicture(url = ''): Promise<void> {
+    const turn = ++this.latestRequest;
     this.hasFailed = false;
     if (!url && turn > 1) {
-      this.clear();
+      this.removePicture();
     }
     if (!url || url.includes('data:image')) return;
 
@@ -45,22 +45,22 @@ export class StoreImageDirective {
     const [larger, smaller] = isOurs ? [largerThumbnail(address), smallerThumbnail(address)] : [address];
     const copy = await this.fss.getFulGenericPath(larger);
     for (const source of new Set([copy, larger, smaller])) {
-      if (!source || !(await loads(source))) continue;
-      if (turn === this.turn) {
-        this.set(source);
+      if (!source || !(await canLoadImage(source))) continue;
+      if (turn === this.latestRequest) {
+        this.displayPicture(source);
       }
       if (source !== copy) {
         this.fss.storeImageQueue(source);
       }
       return;
     }
-    if (turn !== this.turn) return;
+    if (turn !== this.latestRequest) return;
 
     this.hasFailed = true;
-    this.set(larger);
+    this.displayPicture(larger);
   }
 
-  private clear(): void {
+  private removePicture(): void {
     if (this.element instanceof HTMLImageElement) {
       this.element.removeAttribute('src');
     } else {
@@ -68,7 +68,7 @@ export class StoreImageDirective {
     }
   }
 
-  private set(source: string): void {
+  private displayPicture(source: string): void {
     if (this.element instanceof HTMLImageElement) {
       this.element.src = source;
     } else {
@@ -77,7 +77,7 @@ export class StoreImageDirective {
   }
 }
 
-function loads(source: string): Promise<boolean> {
+function canLoadImage(source: string): Promise<boolean> {
   const image = new Image();
   image.src = source;
   return image.decode().then(

@@ -7,7 +7,9 @@ it('emits only one click for several quick taps', () => {
   const pay = vi.fn();
   directive.debounceClick.subscribe(pay);
   const tap = (timeStamp: number) =>
-    directive['click'](Object.defineProperty(new Event('click'), 'timeStamp', { value: timeStamp }));
+    directive['emitUnlessTooSoon'](
+      Object.defineProperty(new Event('click'), 'timeStamp', { value: timeStamp }),
+    );
 
   for (const at of [10, 200, 1900]) {
     tap(at);

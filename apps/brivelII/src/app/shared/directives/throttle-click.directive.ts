@@ -1,19 +1,19 @@
 import { Directive, input, output } from '@angular/core';
 
 /** Ignores further clicks on a button for a short time, for example with `libThrottleClick (debounceClick)="pay()"`. */
-@Directive({ selector: '[libThrottleClick]', host: { '(click)': 'click($event)' } })
+@Directive({ selector: '[libThrottleClick]', host: { '(click)': 'emitUnlessTooSoon($event)' } })
 export class ThrottleClickDirective {
   /** The time in milliseconds for which further clicks are ignored. */
   readonly debounceTime = input(2000);
   readonly debounceClick = output<Event>();
 
-  private last = -Infinity;
+  private lastClickAt = -Infinity;
 
-  protected click(event: Event): void {
+  protected emitUnlessTooSoon(event: Event): void {
     event.preventDefault();
     event.stopPropagation();
-    if (event.timeStamp - this.last < this.debounceTime()) return;
-    this.last = event.timeStamp;
+    if (event.timeStamp - this.lastClickAt < this.debounceTime()) return;
+    this.lastClickAt = event.timeStamp;
     this.debounceClick.emit(event);
   }
 }

@@ -1,17 +1,17 @@
 import { DestroyRef, Directive, ElementRef, inject, input } from '@angular/core';
 
-const space = 8;
+const MARGIN_PX = 8;
 
 /** Shows a short text when people point at an element or reach it with the keyboard. */
 @Directive({
   selector: '[tooltip]',
   host: {
-    '(mouseenter)': 'show()',
-    '(focusin)': 'show()',
-    '(mouseleave)': 'hide()',
-    '(focusout)': 'hide()',
-    '(keydown.escape)': 'hide()',
-    '(click)': 'hide()',
+    '(mouseenter)': 'showTooltip()',
+    '(focusin)': 'showTooltip()',
+    '(mouseleave)': 'hideTooltip()',
+    '(focusout)': 'hideTooltip()',
+    '(keydown.escape)': 'hideTooltip()',
+    '(click)': 'hideTooltip()',
   },
 })
 export class TooltipDirective {
@@ -19,14 +19,14 @@ export class TooltipDirective {
 
   readonly tooltip = input.required<string>();
 
-  private box?: HTMLElement;
+  private tooltipElement?: HTMLElement;
 
   constructor() {
-    inject(DestroyRef).onDestroy(() => this.hide());
+    inject(DestroyRef).onDestroy(() => this.hideTooltip());
   }
 
-  protected show(): void {
-    if (this.box || !this.tooltip() || this.host.classList.contains('noToolTip')) return;
+  protected showTooltip(): void {
+    if (this.tooltipElement || !this.tooltip() || this.host.classList.contains('noToolTip')) return;
 
     const box = document.createElement('div');
     box.className = 'tooltip';
@@ -35,16 +35,16 @@ export class TooltipDirective {
     document.body.append(box);
 
     const place = this.host.getBoundingClientRect();
-    const above = place.top - box.offsetHeight - space;
+    const above = place.top - box.offsetHeight - MARGIN_PX;
     const middle = place.left + place.width / 2 - box.offsetWidth / 2;
-    const furthest = innerWidth - box.offsetWidth - space;
-    box.style.top = `${above > space ? above : place.bottom + space}px`;
-    box.style.left = `${Math.max(space, Math.min(middle, furthest))}px`;
-    this.box = box;
+    const furthest = innerWidth - box.offsetWidth - MARGIN_PX;
+    box.style.top = `${above > MARGIN_PX ? above : place.bottom + MARGIN_PX}px`;
+    box.style.left = `${Math.max(MARGIN_PX, Math.min(middle, furthest))}px`;
+    this.tooltipElement = box;
   }
 
-  protected hide(): void {
-    this.box?.remove();
-    this.box = undefined;
+  protected hideTooltip(): void {
+    this.tooltipElement?.remove();
+    this.tooltipElement = undefined;
   }
 }

@@ -9,7 +9,7 @@ import { countryNameFormatter } from '../data/country-names';
 import { ModalScreen } from '../modal.service';
 
 /** Other names by which people may search for a country. */
-const alsoCalled: Record<string, string> = { GB: 'UK, Great Britain, Gran Bretaña', US: 'USA' };
+const otherCountryNames: Record<string, string> = { GB: 'UK, Great Britain, Gran Bretaña', US: 'USA' };
 
 /** A searchable list of all countries. */
 @Component({
@@ -29,31 +29,31 @@ export class ChooseCountryPage extends ModalScreen<Country> {
   private readonly language = inject(LanguageService);
 
   /** The ids of the countries at the top. They also appear in the full list below. */
-  readonly first = input<number[]>([]);
+  readonly topCountryIds = input<number[]>([]);
 
-  protected readonly search = signal('');
-  private readonly named = computed(() => {
+  protected readonly searchText = signal('');
+  private readonly sortedCountries = computed(() => {
     const nameOf = countryNameFormatter(this.language);
     const regions = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
     const all = countries.map((country) => {
       const shown = nameOf(country);
-      const names = [shown, regions.of(country.code), alsoCalled[country.code]];
-      return { ...country, shown, searched: plain(names.join(' ')) };
+      const names = [shown, regions.of(country.code), otherCountryNames[country.code]];
+      return { ...country, shown, searched: normaliseText(names.join(' ')) };
     });
     return all.sort((one, other) => one.shown.localeCompare(other.shown, this.language.locale()));
   });
-  protected readonly found = computed(() => {
-    const wanted = plain(this.search());
-    const all = this.named();
+  protected readonly matchingCountries = computed(() => {
+    const wanted = normaliseText(this.searchText());
+    const all = this.sortedCountries();
     if (wanted) return all.filter(({ searched }) => searched.includes(wanted));
-    return [...this.first().flatMap((first) => all.find(({ id }) => id === first) ?? []), ...all];
+    return [...this.topCountryIds().flatMap((first) => all.find(({ id }) => id === first) ?? []), ...all];
   });
 
-  protected async choose({ id, name, code }: Country): Promise<void> {
+  protected async closeWithCountry({ id, name, code }: Country): Promise<void> {
     await this.close({ id, name, code });
   }
 }
 
-function plain(text: string): string {
+function normaliseText(text: string): string {
   return text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase().trim();
 }

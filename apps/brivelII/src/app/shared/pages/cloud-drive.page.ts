@@ -19,8 +19,8 @@ import { Task } from '../task';
   template: `
     <app-modal-head [title]="'cloudDrive.title' | translate" />
     <ion-content>
-      @if (isIn()) {
-        @if (files() || []; as list) {
+      @if (isSignedIn()) {
+        @if (driveFiles() || []; as list) {
           @if (list.length) {
             <ion-list>
               @for (file of list; track file.id) {
@@ -30,39 +30,45 @@ import { Task } from '../task';
                     aria-hidden="true"
                     [name]="file.type.startsWith('image') ? 'image-outline' : 'document-outline'"
                   />
-                  <ion-checkbox [checked]="chosen().has(file.id)" (ionChange)="toggle(file.id)">{{
-                    file.name
-                  }}</ion-checkbox>
+                  <ion-checkbox
+                    [checked]="selectedFileIds().has(file.id)"
+                    (ionChange)="toggleFile(file.id)"
+                    >{{ file.name }}</ion-checkbox
+                  >
                 </ion-item>
               }
             </ion-list>
           }
         }
         <app-loading-state
-          [value]="files()"
+          [value]="driveFiles()"
           emptyTitle="cloudDrive.none"
           icon="cloud-outline"
-          (retry)="connect.run()"
+          (retry)="loadFiles.run()"
         />
       } @else {
         <div class="empty">
           <ion-icon name="cloud-outline" aria-hidden="true" />
           <h2>{{ 'cloudDrive.signInTitle' | translate }}</h2>
           <p>{{ 'cloudDrive.explain' | translate }}</p>
-          <ion-button [disabled]="connect.running()" (click)="connect.run()">{{
+          <ion-button [disabled]="loadFiles.running()" (click)="loadFiles.run()">{{
             'cloudDrive.signIn' | translate
           }}</ion-button>
         </div>
       }
     </ion-content>
-    @if (isIn()) {
+    @if (isSignedIn()) {
       <ion-footer>
         <ion-toolbar>
-          <ion-button expand="block" [disabled]="!chosen().size || take.running()" (click)="take.run()">
-            @if (take.running()) {
+          <ion-button
+            expand="block"
+            [disabled]="!selectedFileIds().size || downloadSelectedFiles.running()"
+            (click)="downloadSelectedFiles.run()"
+          >
+            @if (downloadSelectedFiles.running()) {
               <ion-spinner />
             } @else {
-              {{ 'cloudDrive.add' | translate: { count: chosen().size } }}
+              {{ 'cloudDrive.add' | translate: { count: selectedFileIds().size } }}
             }
           </ion-button>
         </ion-toolbar>
@@ -79,31 +85,33 @@ import { Task } from '../task';
 export class CloudDrivePage extends ModalScreen<File[]> {
   private readonly drive = inject(CloudDriveService);
 
-  protected readonly isIn = signal(this.drive.isSignedIn);
-  protected readonly files = signal<Loadable<DriveFile[]>>(undefined);
-  protected readonly chosen = signal<ReadonlySet<string>>(new Set());
-  private readonly picked = computed(() => (this.files() || []).filter(({ id }) => this.chosen().has(id)));
+  protected readonly isSignedIn = signal(this.drive.isSignedIn);
+  protected readonly driveFiles = signal<Loadable<DriveFile[]>>(undefined);
+  protected readonly selectedFileIds = signal<ReadonlySet<string>>(new Set());
+  private readonly selectedFiles = computed(() =>
+    (this.driveFiles() || []).filter(({ id }) => this.selectedFileIds().has(id)),
+  );
 
-  protected readonly connect = new Task(async () => {
+  protected readonly loadFiles = new Task(async () => {
     if (!this.drive.isSignedIn) {
-      this.isIn.set(await this.drive.signIn());
+      this.isSignedIn.set(await this.drive.signIn());
     }
-    if (!this.isIn()) return;
-    this.files.set(undefined);
+    if (!this.isSignedIn()) return;
+    this.driveFiles.set(undefined);
     try {
       // Leave out files that can't be uploaded.
-      this.files.set((await this.drive.list()).filter(({ type }) => !uploadProblem(type, -1)));
+      this.driveFiles.set((await this.drive.list()).filter(({ type }) => !uploadProblem(type, -1)));
     } catch (error) {
-      this.files.set(false);
-      this.isIn.set(this.drive.isSignedIn);
+      this.driveFiles.set(false);
+      this.isSignedIn.set(this.drive.isSignedIn);
       throw error;
     }
   });
-  protected readonly take = new Task(async () => {
+  protected readonly downloadSelectedFiles = new Task(async () => {
     try {
-      await this.close(await Promise.all(this.picked().map((file) => this.drive.fetch(file))));
+      await this.close(await Promise.all(this.selectedFiles().map((file) => this.drive.fetch(file))));
     } finally {
-      this.isIn.set(this.drive.isSignedIn);
+      this.isSignedIn.set(this.drive.isSignedIn);
     }
   });
 
@@ -112,16 +120,16 @@ export class CloudDrivePage extends ModalScreen<File[]> {
     const picker = inject(AttachmentPickerService);
     picker.googleDOpen = true;
     inject(DestroyRef).onDestroy(() => (picker.googleDOpen = false));
-    if (this.isIn()) {
-      void this.connect.run();
+    if (this.isSignedIn()) {
+      void this.loadFiles.run();
     }
   }
 
-  protected toggle(id: string): void {
-    const chosen = new Set(this.chosen());
+  protected toggleFile(id: string): void {
+    const chosen = new Set(this.selectedFileIds());
     if (!chosen.delete(id)) {
       chosen.add(id);
     }
-    this.chosen.set(chosen);
+    this.selectedFileIds.set(chosen);
   }
 }

@@ -45,25 +45,29 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
   readonly orientation = input<Orientation>();
   readonly roundCrop = input(false);
 
-  private readonly surface = viewChild.required(CropSurfaceComponent);
-  protected readonly chosen = linkedSignal(() => this.orientation());
+  private readonly cropSurface = viewChild.required(CropSurfaceComponent);
+  protected readonly selectedOrientation = linkedSignal(() => this.orientation());
   /** The size of the result. The other orientation swaps width and height. */
-  protected readonly size = computed(() => {
+  protected readonly resultSize = computed(() => {
     const [width, height] = [this.width(), this.height()];
-    return this.chosen() === this.orientation() ? { width, height } : { width: height, height: width };
+    return this.selectedOrientation() === this.orientation()
+      ? { width, height }
+      : { width: height, height: width };
   });
-  protected readonly whole = computed(() => startsWhole(this.whose()));
-  protected readonly loose = computed(() => this.whole() || isLoose(this.whose()));
+  protected readonly startsWithWholePicture = computed(() => startsWhole(this.whose()));
+  protected readonly canShrinkBelowFrame = computed(
+    () => this.startsWithWholePicture() || isLoose(this.whose()),
+  );
   protected readonly largestZoom = largestZoom;
 
   protected readonly save = new Task(async () => {
-    const result = await this.delivery.deliver((wish) => this.surface().cropped(wish), {
-      ...this.size(),
+    const result = await this.delivery.deliver((wish) => this.cropSurface().createCroppedCanvas(wish), {
+      ...this.resultSize(),
       whose: this.whose(),
       updateId: this.updateId(),
       fileName: this.fileName(),
       roundCrop: this.roundCrop(),
-      orientation: this.chosen(),
+      orientation: this.selectedOrientation(),
     });
     if (result) {
       await this.close(result);
@@ -76,7 +80,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
   }
 
   protected changeOrientation(orientation: unknown): void {
-    this.chosen.set(orientation as Orientation);
+    this.selectedOrientation.set(orientation as Orientation);
   }
 
   /** Keeps the page open while the picture is being uploaded, unless this takes too long. */
@@ -84,7 +88,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
     return !this.save.running() || this.delivery.isLate;
   }
 
-  protected async unreadable(): Promise<void> {
+  protected async reportUnreadableImage(): Promise<void> {
     await this.alerts.tell('crop.unreadable');
     await this.close();
   }

@@ -44,12 +44,12 @@ import {
   twitterSearch,
 } from '../shared.screens';
 
-const person = (userAccountId: number, name: string, more: Partial<Person> = {}): Person => {
+const createPerson = (userAccountId: number, name: string, more: Partial<Person> = {}): Person => {
   const [firstName = '', ...rest] = name.split(' ');
   return { userAccountId, firstName, lastName: rest.join(' '), ...more };
 };
 
-const event = (eventFixtureId: number, opponent: string, days: number, more: Partial<EventFixture>) => {
+const createEvent = (eventFixtureId: number, opponent: string, days: number, more: Partial<EventFixture>) => {
   const startDate = new Date().setHours(14, 0, 0, 0) + days * DAY_MS;
   const fields = { eventType: 'Fixture', title: opponent, opponent, startDate, matchTime: startDate };
   const none = { meetTime: -1, contactLabelIds: [], cancelledDate: -1, homeScore: '', awayScore: '' };
@@ -97,22 +97,25 @@ export class PiecesPage {
   private readonly clubs = inject(ClubService);
   private readonly folders = inject(ClubFolderService);
 
-  protected readonly soon = Date.now() + DAY_MS;
+  protected readonly tomorrow = Date.now() + DAY_MS;
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly people: Person[] = [
-    person(7, 'Noor Haddad'),
-    person(12, 'Jó Baptista'),
-    person(13, 'Íñigo Etxeberria'),
-    person(14, 'Mateusz Łuczak'),
-    person(15, 'Oluwaseun Adébáyò-Fairweather'),
-    person(16, 'Li'),
-    person(18, 'Wren Ito'),
-    person(21, 'Bo Svensson'),
-    person(24, 'Ann Lee'),
+    createPerson(7, 'Noor Haddad'),
+    createPerson(12, 'Jó Baptista'),
+    createPerson(13, 'Íñigo Etxeberria'),
+    createPerson(14, 'Mateusz Łuczak'),
+    createPerson(15, 'Oluwaseun Adébáyò-Fairweather'),
+    createPerson(16, 'Li'),
+    createPerson(18, 'Wren Ito'),
+    createPerson(21, 'Bo Svensson'),
+    createPerson(24, 'Ann Lee'),
   ];
   protected readonly events = [
-    event(1, 'Bramble Hill Wanderers', -2, { homeFixture: 'Home', homeScore: '2', awayScore: '2' }),
-    event(2, 'Oxley', 1, { homeFixture: 'Away', responseOptions: { availabilityDeadline: 36_000_000 } }),
+    createEvent(1, 'Bramble Hill Wanderers', -2, { homeFixture: 'Home', homeScore: '2', awayScore: '2' }),
+    createEvent(2, 'Oxley', 1, {
+      homeFixture: 'Away',
+      responseOptions: { availabilityDeadline: 36_000_000 },
+    }),
   ];
   protected readonly members = [
     { teams: 'Women’s 1sts' },
@@ -131,7 +134,7 @@ export class PiecesPage {
   ].map((checkedMembership, at) => ({ ...(this.people[at] as Person), checkedMembership }));
 
   /** Functions that open modals, alerts and similar things. The keys are the names of their pictures. */
-  protected readonly opens: Record<string, (event: Event) => unknown> = {
+  protected readonly demos: Record<string, (event: Event) => unknown> = {
     toast: () => this.toasts.presentToast('Jó <Baptista> is in the team', 'Saved'),
     'toast-with-options': () => this.toasts.presentToastWithOptions('The fee of Íñigo is paid'),
     confirm: () =>
@@ -218,7 +221,9 @@ export class PiecesPage {
       await this.sharing.shareNow(card, 'strivo', { dismiss: async () => {} });
     },
     'share-received': () =>
-      this.modals.open(shareReceived, { item: { dataUrl: this.user().portraitSource, fileName: 'shared' } }),
+      this.modals.open(shareReceived, {
+        sharedItem: { dataUrl: this.user().portraitSource, fileName: 'shared' },
+      }),
     'twitter-search': () => {
       const users = ['saltmarshfc', 'SaltmarshAthletic', 'saltmarsh_cc'];
       const twitterUsers = users.map((screenName) => ({
@@ -229,5 +234,5 @@ export class PiecesPage {
     },
     progress: () => this.progress.each('Inviting members', this.people, () => wait(150)),
   };
-  protected readonly names = Object.keys(this.opens);
+  protected readonly demoNames = Object.keys(this.demos);
 }

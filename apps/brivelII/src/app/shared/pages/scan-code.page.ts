@@ -6,7 +6,7 @@ import { wait } from '@common/wait';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ModalScreen } from '../modal.service';
 
-const betweenLooks = 150;
+const SCAN_INTERVAL_MS = 150;
 
 /** Reads a QR code with the camera or from a photo. */
 @Component({
@@ -19,36 +19,36 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
   private readonly toasts = inject(ToastService);
 
   private readonly video = viewChild.required<ElementRef<HTMLVideoElement>>('video');
-  private camera?: MediaStream;
-  private left = false;
+  private cameraStream?: MediaStream;
+  private isDestroyed = false;
 
-  protected readonly noCamera = signal(false);
+  protected readonly isCameraUnavailable = signal(false);
 
   async ionViewDidEnter(): Promise<void> {
     const { nativeElement: video } = this.video();
     try {
-      this.camera = await navigator.mediaDevices.getUserMedia({ video: { facingMode: 'environment' } });
-      if (this.left) return this.stop();
-      video.srcObject = this.camera;
+      this.cameraStream = await navigator.mediaDevices.getUserMedia({ video: { facingMode: 'environment' } });
+      if (this.isDestroyed) return this.stopCamera();
+      video.srcObject = this.cameraStream;
       await video.play();
     } catch {
-      this.noCamera.set(true);
+      this.isCameraUnavailable.set(true);
       return;
     }
     const { readCode } = await import('../data/read-code');
-    while (!this.left) {
+    while (!this.isDestroyed) {
       const text = await readCode(video).catch(() => undefined);
       if (text) return this.close(text);
-      await wait(betweenLooks);
+      await wait(SCAN_INTERVAL_MS);
     }
   }
 
   ngOnDestroy(): void {
-    this.left = true;
-    this.stop();
+    this.isDestroyed = true;
+    this.stopCamera();
   }
 
-  protected async readPicture(event: Event): Promise<void> {
+  protected async readCodeFromPhoto(event: Event): Promise<void> {
     const input = event.target as HTMLInputElement;
     const [file] = input.files ?? [];
     if (!file) return;
@@ -67,8 +67,8 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
     await this.close();
   }
 
-  private stop(): void {
-    for (const track of this.camera?.getTracks() ?? []) {
+  private stopCamera(): void {
+    for (const track of this.cameraStream?.getTracks() ?? []) {
       track.stop();
     }
   }

@@ -14,14 +14,14 @@ import { ModalScreen } from '../modal.service';
     <ion-content>
       <ion-searchbar
         [placeholder]="'shared.search' | translate"
-        (ionInput)="typed.set($event.detail.value ?? '')"
+        (ionInput)="searchText.set($event.detail.value ?? '')"
       />
       <ion-list>
-        @for (entry of found(); track entry.value) {
+        @for (entry of matchingEntries(); track entry.value) {
           <ion-item
             button
             [detail]="false"
-            [attr.aria-current]="entry.value === chosen() || null"
+            [attr.aria-current]="entry.value === selectedValue() || null"
             (click)="close(entry.value)"
           >
             <ion-label>{{ entry.name }}</ion-label>
@@ -38,11 +38,11 @@ import { ModalScreen } from '../modal.service';
 export class SearchListPage extends ModalScreen<string> {
   readonly title = input.required<string>();
   readonly entries = input.required<{ value: string; name: string }[]>();
-  readonly chosen = input('');
+  readonly selectedValue = input('');
 
-  protected readonly typed = signal('');
-  protected readonly found = computed(() => {
-    const wanted = searchWordsOf(this.typed());
+  protected readonly searchText = signal('');
+  protected readonly matchingEntries = computed(() => {
+    const wanted = searchWordsOf(this.searchText());
     return this.entries().filter(({ name }) => {
       const words = searchWordsOf(name).join(' ');
       return wanted.every((word) => words.includes(word));

@@ -23,11 +23,11 @@ export class ShareReceivedPage extends ModalScreen<void> {
   private readonly slots = inject(AREA_SLOTS);
   private readonly toasts = inject(ToastService);
 
-  readonly item = input.required<SharedItem>();
+  readonly sharedItem = input.required<SharedItem>();
 
   protected readonly clubs = toSignal(this.account.clubService.clubsSubscriber, { initialValue: [] });
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly club = linkedSignal(computed(() => this.currentClub().club));
+  protected readonly selectedClub = linkedSignal(computed(() => this.currentClub().club));
   protected readonly destinations = (
     [
       { title: 'shareTo.newsfeed', action: 'shareToNewsfeed' },
@@ -37,17 +37,20 @@ export class ShareReceivedPage extends ModalScreen<void> {
     const send = actionOf(this.slots, action);
     return send ? [{ title, send, isChecked: signal(false) }] : [];
   });
-  protected readonly chosen = computed(() => this.destinations.filter(({ isChecked }) => isChecked()));
+  protected readonly selectedDestinations = computed(() =>
+    this.destinations.filter(({ isChecked }) => isChecked()),
+  );
 
-  protected readonly sending = new Task(async () => {
+  protected readonly shareItem = new Task(async () => {
     const isThere =
-      this.club() === this.currentClub().club || (await this.account.setCurrentClubByCode(this.club()));
+      this.selectedClub() === this.currentClub().club ||
+      (await this.account.setCurrentClubByCode(this.selectedClub()));
     // Otherwise it would be shared in the wrong club.
     if (!isThere) return void (await this.toasts.presentToast('changeClub.failed'));
     await this.close();
     // Each destination may open a modal of its own, for example to choose a chat.
-    for (const { send } of this.chosen()) {
-      await send(this.injector, this.item());
+    for (const { send } of this.selectedDestinations()) {
+      await send(this.injector, this.sharedItem());
     }
   });
 }

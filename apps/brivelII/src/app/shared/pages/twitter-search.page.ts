@@ -23,7 +23,7 @@ import type { ChosenProfile } from '../shared.screens';
         <div class="head">
           <h2>{{ 'twitter.chooseProfile' | translate }}</h2>
         </div>
-        <ion-radio-group (ionChange)="chosen.set($event.detail)">
+        <ion-radio-group (ionChange)="selectedScreenName.set($event.detail)">
           <ion-list>
             @for (user of twitterUsers(); track user.screenName) {
               <ion-item>
@@ -39,7 +39,7 @@ import type { ChosenProfile } from '../shared.screens';
       <ion-toolbar>
         <div class="buttons">
           <ion-button fill="outline" (click)="close()">{{ 'Cancel' | translate }}</ion-button>
-          <ion-button (click)="close({ screenName: chosen() })">{{
+          <ion-button (click)="close({ screenName: selectedScreenName() })">{{
             'twitter.choose' | translate
           }}</ion-button>
         </div>
@@ -62,5 +62,5 @@ import type { ChosenProfile } from '../shared.screens';
 export class TwitterSearchPage extends ModalScreen<ChosenProfile> {
   readonly twitterUsers = input.required<TwitterProfile[]>();
 
-  protected readonly chosen = signal<ChosenProfile['screenName']>(undefined);
+  protected readonly selectedScreenName = signal<ChosenProfile['screenName']>(undefined);
 }

@@ -10,8 +10,8 @@ import { ModalScreen } from '../modal.service';
     <app-upload-progress
       [inModal]="true"
       [sessionFolderId]="sessionFolderId()"
-      (probableResize)="closeWhenDone($event)"
-      (toggled)="resize($event)"
+      (probableResize)="closeIfEmpty($event)"
+      (listToggled)="minimiseOrRestore($event)"
     />
   `,
   styles: `
@@ -26,13 +26,13 @@ export class UploadPanelPage extends ModalScreen<void> {
 
   readonly sessionFolderId = input.required<number>();
 
-  protected closeWhenDone(count: number): void {
-    if (!count) {
+  protected closeIfEmpty(fileCount: number): void {
+    if (!fileCount) {
       void this.close();
     }
   }
 
-  protected resize(isOpen: boolean): void {
+  protected minimiseOrRestore(isOpen: boolean): void {
     this.element.closest('ion-modal')?.classList.toggle('minimised', !isOpen);
   }
 }

@@ -11,7 +11,7 @@ import { SafePipe } from '../pipes/safe.pipe';
   imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <iframe
-      [src]="address() | safe: 'resourceUrl'"
+      [src]="playerUrl() | safe: 'resourceUrl'"
       [title]="'shared.video' | translate"
       allow="autoplay; fullscreen"
     ></iframe>
@@ -42,7 +42,7 @@ export class VideoPreviewPage extends ModalScreen<void> {
   readonly videoId = input.required<string>();
   readonly type = input.required<'vimeo' | 'youtube'>();
 
-  protected readonly address = computed(() => {
+  protected readonly playerUrl = computed(() => {
     const player = this.type() === 'vimeo' ? Environment.vimeoPlayer : Environment.youtubePlayer;
     return `${player}/${encodeURIComponent(this.videoId())}?autoplay=1`;
   });

@@ -5,7 +5,7 @@ import { personInitials } from '../data/person';
  * A person's name in one of several formats: a member, a contact from the device, or a list entry that contains a
  * member.
  */
-interface Named {
+interface PersonName {
   given?: string;
   family?: string;
   firstName?: string;
@@ -15,7 +15,7 @@ interface Named {
 
 @Pipe({ name: 'personInitials' })
 export class PersonInitialsPipe implements PipeTransform {
-  transform(person: Named | undefined): string {
+  transform(person: PersonName | undefined): string {
     const first = person?.given ?? person?.firstName ?? person?.contact?.firstName ?? '';
     const last = person?.family ?? person?.lastName ?? person?.contact?.lastName ?? '';
     return personInitials(first, last);

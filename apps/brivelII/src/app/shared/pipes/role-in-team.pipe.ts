@@ -2,7 +2,7 @@ import { inject, Pipe, type PipeTransform } from '@angular/core';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { RoleNamesService } from '../data/role-names.service';
 
-const byId = new WeakMap<readonly Contact[], Map<number, Contact>>();
+const membersByIdCache = new WeakMap<readonly Contact[], Map<number, Contact>>();
 
 /** Describes a member's roles in a team, such as "Coach, Mother of Ann Lee". Returns an empty text for players. */
 @Pipe({ name: 'roleInTeam' })
@@ -14,11 +14,11 @@ export class RoleInTeamPipe implements PipeTransform {
     label: Pick<ContactLabel, 'contactLabelId'> | undefined,
     allMembers: readonly Contact[],
   ): string {
-    let members = byId.get(allMembers);
+    let members = membersByIdCache.get(allMembers);
     if (!members) {
       // Keep the map, because a list calls this pipe for each row.
       members = new Map(allMembers.map((one) => [one.userAccountId, one]));
-      byId.set(allMembers, members);
+      membersByIdCache.set(allMembers, members);
     }
     return this.roles.inTeam(member, label, members);
   }

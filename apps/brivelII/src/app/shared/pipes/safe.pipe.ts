@@ -35,7 +35,7 @@ export class SafePipe implements PipeTransform {
       case 'frame':
         return this.sanitizer.bypassSecurityTrustHtml(text);
       case 'resourceUrl':
-        return this.sanitizer.bypassSecurityTrustResourceUrl(embeddable(text));
+        return this.sanitizer.bypassSecurityTrustResourceUrl(toEmbeddableUrl(text));
       case 'url':
         return this.sanitizer.sanitize(SecurityContext.URL, text) ?? '';
       case 'style':
@@ -49,7 +49,7 @@ export class SafePipe implements PipeTransform {
   }
 }
 
-function embeddable(address: string): string {
+function toEmbeddableUrl(address: string): string {
   const { protocol = '', origin, href = '' } = parseUrl(address, location.href) ?? {};
   return ['https:', 'blob:'].includes(protocol) || origin === location.origin ? href : 'about:blank';
 }

@@ -2,7 +2,7 @@ import { Pipe, type PipeTransform } from '@angular/core';
 import { isInCurrentSeason, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
-interface Options {
+interface GuardianFilterOptions {
   showGuardians: boolean;
   /** If set, only roles in these teams are considered, as long as the teams belong to the current season. */
   contactLabels?: ContactLabel[];
@@ -11,7 +11,7 @@ interface Options {
 /** Removes members who are only guardians. */
 @Pipe({ name: 'showGuardiansFilter' })
 export class ShowGuardiansFilterPipe implements PipeTransform {
-  transform(members: Contact[], { showGuardians, contactLabels }: Options): Contact[] {
+  transform(members: Contact[], { showGuardians, contactLabels }: GuardianFilterOptions): Contact[] {
     if (showGuardians) return members;
     const teams =
       contactLabels &&

@@ -37,6 +37,6 @@ export class EmailCodePage extends ModalScreen<CodeProof> {
   });
 
   ionViewDidEnter(): void {
-    this.boxes().focus();
+    this.boxes().focusFirstEmptyBox();
   }
 }

@@ -38,7 +38,7 @@ export class TypedCodePage implements ViewDidEnter {
   protected readonly CODE_PART_PATTERN = /[0-9]/;
   protected readonly sent = this.codes.sent;
   protected readonly length = this.codes.length;
-  protected readonly codeReady = computed(() => this.boxes().ready());
+  protected readonly codeReady = computed(() => this.boxes().isComplete());
   protected readonly invalidCode = computed(() => !!this.submmitTeamCode.error());
 
   protected readonly submmitTeamCode = new Task(async () => {
@@ -69,7 +69,7 @@ export class TypedCodePage implements ViewDidEnter {
     void this.way.keep();
     // The alert about the email is still open. The field can only get the focus when it is closed.
     await (await this.alerts.getTop())?.onDidDismiss();
-    this.boxes().focus();
+    this.boxes().focusFirstEmptyBox();
   }
 
   protected async goBack(): Promise<void> {

@@ -112,7 +112,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   }
 
   ionViewDidEnter(): void {
-    this.boxes().focus();
+    this.boxes().focusFirstEmptyBox();
   }
 
   protected async correct(): Promise<void> {
@@ -220,7 +220,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   /** Marks the code as wrong, and moves the focus to its first character. */
   private refuse(): void {
     this.refused.set(true);
-    this.boxes().focus();
+    this.boxes().focusFirstEmptyBox();
   }
 
   private async informError(message: string): Promise<void> {

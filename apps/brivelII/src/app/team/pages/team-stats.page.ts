@@ -18,8 +18,8 @@ import type { ChosenStats } from '../data/season-stats';
   template: `
     <app-modal-head
       [title]="'teamPage.stats.title' | translate"
-      [hasBack]="inOverlay ? undefined : true"
-      (back)="stack?.pop()"
+      [showBackButton]="inOverlay ? undefined : true"
+      (backClicked)="stack?.pop()"
     >
       <app-contact-label-icon slot="start" [contactLabel]="contactLabel()" />
       <ion-buttons slot="end">

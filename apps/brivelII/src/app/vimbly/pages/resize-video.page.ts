@@ -68,9 +68,9 @@ export class ResizeVideoComponent implements OnDestroy {
   /** The selected area in pixels of the video. */
   protected readonly crop = computed(() => {
     const surface = this.surface();
-    if (!surface?.isReady()) return { left: 0, top: 0, width: 0, height: 0 };
+    if (!surface?.isPictureLoaded()) return { left: 0, top: 0, width: 0, height: 0 };
 
-    const { left, top, width, height } = surface.region();
+    const { left, top, width, height } = surface.croppedRegion();
     const film = this.size();
     // The width and height of a video have to be even numbers.
     const even = (value: number) => Math.max(0, Math.floor(value / 2 + 0.01) * 2);

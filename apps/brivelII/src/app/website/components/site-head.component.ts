@@ -24,7 +24,7 @@ import { SiteTourService } from '../data/site-tour.service';
   template: `
     <app-standard-header
       [backButton]="true"
-      [above]="above()"
+      [parentTitleKey]="above()"
       [defaultHref]="home()"
       [title]="heading() | translate"
     >

@@ -35,8 +35,8 @@ import { SiteMembersService } from '../data/site-members.service';
   template: `
     <app-modal-head
       [title]="(selected() ? 'website.blocks.addContact' : 'website.blocks.editContacts') | translate"
-      [hasBack]="!!selected()"
-      (back)="leaveContact()"
+      [showBackButton]="!!selected()"
+      (backClicked)="leaveContact()"
     />
     <ion-content>
       @if (selected(); as entry) {
@@ -73,7 +73,7 @@ import { SiteMembersService } from '../data/site-members.service';
           @for (entry of contacts(); track entry.userAccountId) {
             <li cdkDrag cdkDragLockAxis="y">
               @if (contacts().length > 1) {
-                <app-drag-grip [name]="nameOf(entry)" />
+                <app-drag-grip [entryName]="nameOf(entry)" />
               }
               @if (contactOf(entry); as contact) {
                 <app-user-image [contact]="contact" [noImage]="!entry.useProfileImage" />

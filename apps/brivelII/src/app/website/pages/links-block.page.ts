@@ -30,8 +30,8 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
   template: `
     <app-modal-head
       [title]="(linkItem() ? 'website.blocks.addLink' : 'website.blocks.linkBlock') | translate"
-      [hasBack]="!!linkItem()"
-      (back)="leaveLink()"
+      [showBackButton]="!!linkItem()"
+      (backClicked)="leaveLink()"
     />
     <ion-content>
       @if (linkItem(); as link) {
@@ -67,7 +67,7 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
           @for (link of links(); track link) {
             <li cdkDrag cdkDragLockAxis="y">
               @if (links().length > 1) {
-                <app-drag-grip [name]="link.anchorText" />
+                <app-drag-grip [entryName]="link.anchorText" />
               }
               <span class="clip">{{ link.anchorText }}</span>
               <app-entry-tools

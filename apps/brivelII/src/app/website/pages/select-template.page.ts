@@ -35,8 +35,8 @@ function specialTiles({ club, dravoVoucherId }: ClubRecord): PageTemplate[] {
   template: `
     <app-modal-head
       [title]="'website.template.choose' | translate"
-      [hasBack]="configureTemplate()"
-      (back)="configureTemplate.set(false)"
+      [showBackButton]="configureTemplate()"
+      (backClicked)="configureTemplate.set(false)"
     />
     <ion-content>
       @if (anchorText() || pageName()) {

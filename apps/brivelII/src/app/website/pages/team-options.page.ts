@@ -353,7 +353,7 @@ export class TeamOptionsPage {
 
   /** Saves the introduction. When the person starts to write one, it is also switched on. */
   protected typeIntro(): void {
-    const introText = this.intro()?.markup() ?? '';
+    const introText = this.intro()?.getHtml() ?? '';
     this.introduction = introText;
     this.changeHome({ introText, ...(introText && !this.home().introText && { showIntro: true }) });
   }

@@ -337,7 +337,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected infoChanged(): void {
     const field = this.infoField();
     if (field) {
-      this.markChanges({ infoText: field.markup() });
+      this.markChanges({ infoText: field.getHtml() });
     }
   }
 

@@ -121,7 +121,7 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   });
 
   protected async chooseCountry(): Promise<void> {
-    const country = await this.modals.open(chooseCountry, { first: BRITISH });
+    const country = await this.modals.open(chooseCountry, { topCountryIds: BRITISH });
     if (!country) return;
     this.chosenCountry.set(countryNameFormatter(this.language)(country));
     this.valueChanged(country.code.toLowerCase(), 'countryCode');
@@ -129,7 +129,7 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
 
   protected async chooseCurrency(): Promise<void> {
     const title = 'manageClub.confirmCurrency.currency';
-    const inputs = { title, entries: this.currencyList(), chosen: this.currency() };
+    const inputs = { title, entries: this.currencyList(), selectedValue: this.currency() };
     this.valueChanged(await this.modals.open(searchList, inputs), 'currency');
   }
 

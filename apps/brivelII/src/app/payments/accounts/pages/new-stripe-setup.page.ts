@@ -37,8 +37,8 @@ import { toolAddress } from '../data/tool-address';
   template: `
     <app-modal-head
       [title]="'manageClub.accounts.setupStripe.heading' | translate"
-      [hasBack]="inOverlay ? undefined : true"
-      (back)="end(false)"
+      [showBackButton]="inOverlay ? undefined : true"
+      (backClicked)="end(false)"
     />
     <ion-content>
       <p>{{ 'manageClub.accounts.setupStripe.intro' | translate }}</p>

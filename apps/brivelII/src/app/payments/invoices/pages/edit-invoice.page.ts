@@ -59,7 +59,7 @@ type Field = 'cardCost' | 'cashCost';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <app-late-answer [waits]="isSent()" />
+        <app-late-answer [isWaiting]="isSent()" />
         <ion-button expand="block" [disabled]="confirm.running()" (click)="confirm.run()">{{
           'teamPayments.confirm' | translate
         }}</ion-button>

@@ -43,7 +43,7 @@ import type { TakenAs } from '../data/invoice-options.service';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <app-late-answer [waits]="confirm.running()" />
+        <app-late-answer [isWaiting]="confirm.running()" />
         <ion-button expand="block" [disabled]="!chosen().size || confirm.running()" (click)="confirm.run()">{{
           'teamPayments.confirm' | translate
         }}</ion-button>

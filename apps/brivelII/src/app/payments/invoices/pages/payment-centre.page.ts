@@ -89,7 +89,7 @@ import { centrePages } from '../data/centre-pages';
           tabindex="-1"
           besideTable
           [appCoversPage]="pane.isOpen()"
-          (turnedBack)="pane.turnBack()"
+          (backPressed)="pane.turnBack()"
         >
           <ion-nav class="paymentCenterRight" (ionNavDidChange)="paneChanged()" />
         </div>

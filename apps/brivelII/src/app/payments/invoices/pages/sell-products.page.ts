@@ -25,7 +25,7 @@ import { QuickLinksService } from '../data/quick-links.service';
   template: `
     <app-modal-head
       [title]="'quickLinks.sell.' + kind() | translate"
-      [hasBack]="noBack() ? false : undefined"
+      [showBackButton]="noBack() ? false : undefined"
     />
     <ion-content>
       <section>

@@ -20,7 +20,7 @@ const FEW = 8;
   selector: 'app-team-chooser',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
   template: `
-    <app-modal-head [title]="'quickLinks.selectTeam' | translate" [hasBack]="showBack()" />
+    <app-modal-head [title]="'quickLinks.selectTeam' | translate" [showBackButton]="showBack()" />
     <ion-content>
       @if (showSearch() && userTeams().length > few) {
         <ion-searchbar

@@ -47,7 +47,7 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
     <ion-content>
       <app-team-choice [kind]="feeType()" [contactLabelId]="team()">
         <app-change-season
-          labelled
+          showLabel
           [seasons]="shown.seasons()"
           [clubSeasonId]="(shown.season() || undefined)?.clubSeasonId"
           (changeLocalSeason)="shown.show($event)"
@@ -73,7 +73,7 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
             [event]="row.event"
             [contactLabels]="hasSeveral() ? (labels() ?? []) : []"
             hideScore
-            compact
+            hideVenue
           />
           <dl>
             <div>
