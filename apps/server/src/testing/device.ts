@@ -92,7 +92,7 @@ export async function signIn(
     uuid: 'this device',
     persistedQueue: new BehaviorSubject([]),
     completedInBackground: new Subject(),
-    refusals: new Subject<string>(),
+    clubsOfRefusedRequests: new Subject<string>(),
     request: (method: string, fields: object, options: RequestOptions = {}) => {
       const answer = connection.ask(method, fields, options);
       const { timeLimit } = options;
@@ -122,7 +122,7 @@ export async function signIn(
       }
       const { responseType, responseMessage, responseData } = JSON.parse(text) as Frame;
       if (responseType === 'error') {
-        connection.refusals.next(code);
+        connection.clubsOfRefusedRequests.next(code);
         throw new RequestError(responseMessage, 'refused', responseData);
       }
       if (!named && code !== clubs.getCurrentClub().club)

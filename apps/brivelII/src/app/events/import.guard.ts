@@ -1,11 +1,11 @@
 import { inject, Injector } from '@angular/core';
 import { Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
-import { rightsGuard } from '@app/session/guards/rights.guard';
+import { markAsRightsGuard } from '@app/session/guards/rights.guard';
 import { firstValueFrom } from 'rxjs';
 
 /** Admits people who may use the import tool, or manage all of the club's matches. */
-export const importGuard = rightsGuard(async () => {
+export const importGuard = markAsRightsGuard(async () => {
   const [injector, router] = [inject(Injector), inject(Router)];
   const { mayUse } = await import('@app/manage-club/data/club-tools');
   const rights = await firstValueFrom(injector.get(RightsService).loadedRights);

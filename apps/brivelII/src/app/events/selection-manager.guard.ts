@@ -1,10 +1,10 @@
 import { inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
-import { rightsGuard } from '@app/session/guards/rights.guard';
+import { markAsRightsGuard } from '@app/session/guards/rights.guard';
 
 /** Admits only people who select teams. */
-export const selectionManagerGuard = rightsGuard(async () => {
+export const selectionManagerGuard = markAsRightsGuard(async () => {
   const router = inject(Router);
   return (await inject(RightsService).hasAnyRight('canPickTeams')) || router.parseUrl('/app/events');
 });

@@ -1,7 +1,7 @@
 import { inject, Injector } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
-import { requireAnyRight, rightsGuard } from '@app/session/guards/rights.guard';
+import { markAsRightsGuard, requireAnyRight } from '@app/session/guards/rights.guard';
 import { administrationRights } from '@common/rights';
 import { firstValueFrom } from 'rxjs';
 import type { ToolName } from './data/club-tools';
@@ -14,7 +14,7 @@ export async function findsTool(injector: Injector, name: ToolName): Promise<boo
 
 /** Admits only people who have the tool, even if others know its address. */
 export const clubTool = (name: ToolName): CanActivateFn =>
-  rightsGuard(async () => {
+  markAsRightsGuard(async () => {
     const [injector, router] = [inject(Injector), inject(Router)];
     return (await findsTool(injector, name)) || router.parseUrl('/app/dashboard');
   });

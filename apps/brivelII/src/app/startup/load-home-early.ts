@@ -1,13 +1,13 @@
 import { Environment } from '@common/environment';
 import type { SignedIn } from '@common/wire/session';
 import { comingWeeks, REACH } from '../events/data/reach';
-import { type Ahead, homePath, socketEndpoint } from '../session/data/ahead';
+import { type EarlyConnection, homePathPattern, socketEndpoint } from '../session/data/ahead';
 import type { SocketRequest } from '../session/data/request-queue';
 import { CLUB_DB } from '../session/data/store/club-database';
 import { type Collection, StoreCollection, SyncTimeKey } from '../session/data/store/schema';
-import type { Needs, Operation } from '../session/data/store/store-messages';
+import type { Operation, OperationParameters, StoreRequest } from '../session/data/store/store-messages';
 import { clubOfTab } from '../session/data/tab-club';
-import type { SocketEvent, SocketOrder } from '../session/data/worker-socket';
+import type { SocketCommand, SocketEvent } from '../session/data/worker-socket';
 import { bring } from './cache-script';
 
 /** The names of the files that home needs. The build inserts them. */
@@ -34,12 +34,17 @@ const language = (kept('language') || navigator.language).startsWith('es') ? 'es
 
 // If somebody is signed in on this device, all files of home are downloaded at once. Meanwhile, the connection to the
 // server is opened.
-if (homePath.test(location.pathname) && kept('userHash') && window.Worker && window.top === window.self) {
+if (
+  homePathPattern.test(location.pathname) &&
+  kept('userHash') &&
+  window.Worker &&
+  window.top === window.self
+) {
   // This happens at once. If the app's code is already on the device, the app starts so soon that it would otherwise
   // open a second connection.
   try {
-    if (globalThis.ahead !== null) {
-      globalThis.ahead = connect();
+    if (globalThis.earlyConnection !== null) {
+      globalThis.earlyConnection = connect();
     }
   } catch {
     // The app then opens the connection by itself.
@@ -59,9 +64,9 @@ if (homePath.test(location.pathname) && kept('userHash') && window.Worker && win
   }
 }
 
-type Early = NonNullable<Ahead['store']>;
+type Early = NonNullable<EarlyConnection['store']>;
 
-function connect(): Ahead {
+function connect(): EarlyConnection {
   const policy = window.trustedTypes?.createPolicy('ahead', { createScriptURL: (file: string) => file });
   const start = (file: string, name: string) =>
     new Worker(policy?.createScriptURL(file) ?? file, { type: 'module', name });
@@ -72,7 +77,7 @@ function connect(): Ahead {
   const order = { id: 0, ...socketEndpoint(Environment.websocketHost, userHash, { ci: '0', userId, uuid }) };
   const events: SocketEvent[] = [];
   const questions: SocketRequest[] = [];
-  const tell = (order: SocketOrder) => worker.postMessage(order);
+  const tell = (order: SocketCommand) => worker.postMessage(order);
   const ask = (fields: Omit<SocketRequest, 'metadata'> & { method: string }, after?: string[]) => {
     const question = { club, ...fields, metadata: { uuid: crypto.randomUUID() } };
     questions.push(question);
@@ -80,13 +85,13 @@ function connect(): Ahead {
     tell({ id: 0, text: JSON.stringify({ ...sender, ...question, mkII: true, isPlatform: 'web' }), after });
   };
   worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => events.push(data);
-  worker.onerror = () => (globalThis.ahead = undefined);
+  worker.onerror = () => (globalThis.earlyConnection = undefined);
   tell(order);
   const person = heard(worker, 'r_initUser');
   ask({ method: 'initUser' });
-  const store: Early = { worker: start(storeWorker, 'store-worker'), calls: [], said: [] };
-  store.worker.onerror = () => delete globalThis.ahead?.store;
-  const hear = ({ data }: MessageEvent) => store.said.push(data);
+  const store: Early = { worker: start(storeWorker, 'store-worker'), calls: [], messages: [] };
+  store.worker.onerror = () => delete globalThis.earlyConnection?.store;
+  const hear = ({ data }: MessageEvent) => store.messages.push(data);
   store.worker.onmessage = hear;
   // If the person has used this club on the device before, its teams and events are stored there.
   const asked = isFirstVisit(club).then(async (isNew) => {
@@ -108,11 +113,11 @@ function connect(): Ahead {
   return {
     worker,
     uuid,
-    order,
+    openCommand: order,
     events,
-    questions,
+    requests: questions,
     store,
-    askMore: async () => {
+    downloadOtherTabs: async () => {
       await asked;
       // The connection isn't needed while home is being rendered, so these files are downloaded then.
       for (const file of [...tabs, ...allWords[language]]) {
@@ -127,8 +132,8 @@ function connect(): Ahead {
  * the answers.
  */
 function readHome({ worker, calls }: Early, club: string): void {
-  const ask = <M extends Operation>(method: M, needs: Needs<M>) => {
-    const call = { method, uuid: crypto.randomUUID(), needs };
+  const ask = <M extends Operation>(method: M, parameters: OperationParameters<M>) => {
+    const call: StoreRequest = { method, uuid: crypto.randomUUID(), parameters };
     calls.push(call);
     worker.postMessage(call);
   };

@@ -6,7 +6,7 @@ import { LanguageService } from '../platform/data/language.service';
 import { ToastService } from '../platform/data/toast.service';
 import { ClubService } from '../session/data/club.service';
 import { RightsService } from '../session/data/rights.service';
-import { isByRights } from '../session/guards/rights.guard';
+import { isRightsGuard } from '../session/guards/rights.guard';
 import { ModalService } from '../shared/modal.service';
 
 /** The delay in milliseconds before the rights are checked, because a change of roles arrives in several records. */
@@ -67,7 +67,7 @@ export class LostRightsService {
     const state = this.router.routerState.snapshot;
     for (let route: ActivatedRouteSnapshot | null = state.root; route; route = route.firstChild) {
       for (const guard of (route.routeConfig?.canActivate ?? []) as object[]) {
-        if (!isByRights(guard)) continue;
+        if (!isRightsGuard(guard)) continue;
         const open = route;
         const answer = (await runInInjectionContext(this.injector, () => guard(open, state))) as GuardResult;
         if (typeof answer === 'object') return answer as UrlTree;

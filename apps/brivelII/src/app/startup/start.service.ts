@@ -10,7 +10,7 @@ import { PlatformService } from '../platform/data/platform.service';
 import { SeoService } from '../platform/data/seo.service';
 import { isChunkLoadError, waitForRetry } from '../session/data/app-error-handler';
 import { SUPPORT_CLUB } from '../session/data/club.service';
-import { pendingPath } from '../session/data/pending-path';
+import { takePendingPath } from '../session/data/pending-path';
 import { renderPath } from '../session/data/render-order';
 import { UserAccountService } from '../session/data/user-account.service';
 import { RequestError } from '../session/data/websocket.service';
@@ -104,7 +104,7 @@ export class StartService {
 
   /** Opens the page that a link names behind "?logMeIn=", or tries an unknown address of the last start again. */
   private openPendingPath(): void {
-    const { path } = pendingPath(location.href);
+    const { path } = takePendingPath(location.href);
     if (path) {
       setTimeout(() => void this.navigation.navigateRoot(path), 500);
     }

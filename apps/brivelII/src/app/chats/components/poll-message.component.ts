@@ -54,7 +54,7 @@ export class PollMessageComponent {
   /** Answers that wait on the device until there is a connection, including those from earlier visits. */
   protected readonly unsent = computed(() =>
     this.writes
-      .of('answerPoll')
+      .requestsOf('answerPoll')
       .flatMap(({ pollAnswer }) =>
         pollAnswer.pollQuestionId === this.known()?.pollQuestionId ? pollAnswer : [],
       ),

@@ -5,7 +5,7 @@ import { CameraService } from '@app/platform/data/camera.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { unsentFiles } from '@app/session/data/written-here';
+import { unsentFilesFolder } from '@app/session/data/written-here';
 import {
   AttachmentPickerService,
   type PendingFile,
@@ -161,7 +161,7 @@ export class ChatAttachmentsService {
       for (const { brivelAttachment, data } of files) {
         await this.files.write(
           'data',
-          `${unsentFiles}/${sentLocal}/${brivelAttachment.attachmentLocalId}`,
+          `${unsentFilesFolder}/${sentLocal}/${brivelAttachment.attachmentLocalId}`,
           data,
         );
       }
@@ -177,7 +177,7 @@ export class ChatAttachmentsService {
   private async kept({ sentLocal, pendingAttachments = [] }: ConversationMessage): Promise<File[]> {
     const found = await Promise.all(
       pendingAttachments.map(async ({ attachmentLocalId, name, type }) => {
-        const path = `${unsentFiles}/${sentLocal}/${attachmentLocalId}`;
+        const path = `${unsentFilesFolder}/${sentLocal}/${attachmentLocalId}`;
         const content = await this.files.read('data', path).catch(() => undefined);
         return content && new File([content], name, { type });
       }),
@@ -187,7 +187,7 @@ export class ChatAttachmentsService {
   }
 
   private async forget(sentLocal: number): Promise<void> {
-    await this.files.remove('data', `${unsentFiles}/${sentLocal}`).catch(() => undefined);
+    await this.files.remove('data', `${unsentFilesFolder}/${sentLocal}`).catch(() => undefined);
   }
 
   private upload(message: ConversationMessage, chat: Conversation, bot?: BotOptions): Promise<void> {
@@ -206,7 +206,7 @@ export class ChatAttachmentsService {
   private async alone(message: ConversationMessage, send: () => Promise<void>): Promise<void> {
     if (!navigator.locks) return send();
     const { conversationId, sentLocal } = message;
-    await navigator.locks.request(`${unsentFiles}/${sentLocal}`, async () => {
+    await navigator.locks.request(`${unsentFilesFolder}/${sentLocal}`, async () => {
       const chat = this.chats.known.find((known) => known.conversationId === conversationId);
       if (chat?.messages.some((other) => other.sentLocal === sentLocal && !isSent(other))) {
         await send();

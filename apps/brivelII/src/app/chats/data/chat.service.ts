@@ -4,7 +4,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -73,7 +73,7 @@ export class ChatService extends Sending {
       .subscribe(({ conversationId, conversationUsers }) => {
         const isHere = !!this.stored.get(conversationId);
         if (isHere) {
-          quietly(this.replaceUsers(conversationId, conversationUsers), 'The chats');
+          runInBackground(this.replaceUsers(conversationId, conversationUsers), 'The chats');
         } else if (this.stored.isLoaded && !this.adminLogin) {
           void this.getConversationWs(conversationId);
         }
@@ -278,7 +278,7 @@ export class ChatService extends Sending {
       ? this.stored.merge(conversationId, [answer.conversationMessage])
       : show({ deleted: -1, deletorId: undefined }));
     if (changed) {
-      quietly(this.complete(changed), 'The chats');
+      runInBackground(this.complete(changed), 'The chats');
     }
     return !!answer;
   }

@@ -9,7 +9,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
@@ -143,7 +143,7 @@ export abstract class Conversations {
 
   /** True while an administrator views the app as another member. That member's chats stay private. */
   get adminLogin(): boolean {
-    return this.account.isAssumed;
+    return this.account.isAdministratorAsMember;
   }
 
   /** All conversations on the device. */
@@ -364,7 +364,7 @@ export abstract class Conversations {
       if (this.adminLogin) {
         void this.toasts.presentToast('chat.disabledForPrivacy');
       } else {
-        quietly(this.loadStoredChats(), 'The chats');
+        runInBackground(this.loadStoredChats(), 'The chats');
       }
     });
   }
@@ -439,14 +439,14 @@ export abstract class Conversations {
     isOpen.pipe(pairwise()).subscribe(([, isBack]) => {
       this.doneSyncSinceResume = false;
       if (isBack && this.stored.isLoaded) {
-        quietly(this.resume(), 'The chats');
+        runInBackground(this.resume(), 'The chats');
       }
     });
     inject(AppStateService)
       .paused.pipe(pairwise())
       .subscribe(([, isPaused]) => {
         if (!isPaused && this.stored.isLoaded) {
-          quietly(this.resume(), 'The chats');
+          runInBackground(this.resume(), 'The chats');
         }
       });
   }
@@ -492,7 +492,7 @@ export abstract class Conversations {
 
     await this.stored.remove(idle.map(({ conversationId }) => conversationId));
     const isKnown = firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
-    quietly(
+    runInBackground(
       isKnown.then(() => this.addressBook.saveOptimiseChats()),
       'The chats',
     );

@@ -1,5 +1,5 @@
 import { inject } from '@angular/core';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UploaderService } from '@app/shared/data/attachments/uploader.service';
 import { isDeletedMessage } from '@common/conversations';
@@ -43,19 +43,19 @@ export abstract class MessageContent extends Conversations {
   constructor() {
     super();
     for (const news of [this.polls.pollAnswerSubscribe, this.polls.savePollSubscribe]) {
-      news.subscribe((poll) => quietly(this.updateChatPolls(poll), 'The chats'));
+      news.subscribe((poll) => runInBackground(this.updateChatPolls(poll), 'The chats'));
     }
     this.wss.reconnected.subscribe(() => {
       const open = this.stored.get(this.openChatIdSubject.value ?? 0);
       if (open) {
-        quietly(this.fetchPollsData(open), 'The chats');
+        runInBackground(this.fetchPollsData(open), 'The chats');
       }
     });
     // Files that are uploaded to a folder don't belong to a message.
     inject(UploaderService)
       .ready.pipe(filter(({ objectData }) => !objectData.sessionFolderId))
       .subscribe(({ objectData, sketch }) =>
-        quietly(this.processAttachmentData(objectData, sketch), 'The chats'),
+        runInBackground(this.processAttachmentData(objectData, sketch), 'The chats'),
       );
   }
 
@@ -64,7 +64,7 @@ export abstract class MessageContent extends Conversations {
     const merged = await super.mergeConversations(conversations);
     for (const conversation of merged) {
       if (isUnknownPoll(conversation)) {
-        quietly(this.fetchPollsData(conversation), 'The chats');
+        runInBackground(this.fetchPollsData(conversation), 'The chats');
       }
     }
     return merged;

@@ -1,5 +1,5 @@
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { isWorthReporting, RequestError } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { isDeletedMessage, wasMemberWhenSent } from '@common/conversations';
@@ -31,7 +31,7 @@ export abstract class Messages extends MessageContent {
     await firstValueFrom(this.chatsReady.pipe(filter(Boolean)));
     const stored = await this.stored.open(conversationId);
     if (!stored) return this.fetchForPage(conversationId);
-    quietly(this.complete(stored), 'The chats');
+    runInBackground(this.complete(stored), 'The chats');
     return stored;
   }
 
@@ -92,7 +92,7 @@ export abstract class Messages extends MessageContent {
 
   /** Removes older messages from memory when a chat is closed. */
   closeConversation(conversationId: number): void {
-    quietly(this.stored.close(conversationId), 'The chats');
+    runInBackground(this.stored.close(conversationId), 'The chats');
   }
 
   /** Loads the new and the deleted messages since the conversation was last updated. */
@@ -137,7 +137,7 @@ export abstract class Messages extends MessageContent {
     const isLoaded = await this.stored.loadOlder(conversationId);
     const conversation = this.stored.get(conversationId);
     if (isLoaded && conversation) {
-      quietly(this.complete(conversation), 'The chats');
+      runInBackground(this.complete(conversation), 'The chats');
     }
     return isLoaded || fetched > 0;
   }
@@ -209,7 +209,7 @@ export abstract class Messages extends MessageContent {
     if (!merged) return undefined;
 
     this.reportDelivered(merged);
-    quietly(this.complete(merged), 'The chats');
+    runInBackground(this.complete(merged), 'The chats');
     return merged;
   }
 
@@ -256,7 +256,7 @@ export abstract class Messages extends MessageContent {
     const islands = messages.filter(isIsland);
     // A newer message may still quote the deleted one.
     if (islands.length) {
-      quietly(this.updateQuotes(conversationId, islands), 'The chats');
+      runInBackground(this.updateQuotes(conversationId, islands), 'The chats');
     }
     return messages.filter((message) => !isIsland(message));
   }
@@ -313,7 +313,7 @@ export abstract class Messages extends MessageContent {
       const arrived = [...this.gotMissingMessages];
       this.gotMissingMessages.clear();
       for (const [conversationId, messages] of arrived) {
-        quietly(this.getMergeConversationMessages(conversationId, messages), 'The chats');
+        runInBackground(this.getMergeConversationMessages(conversationId, messages), 'The chats');
       }
     }, MERGE_PAUSE);
   }

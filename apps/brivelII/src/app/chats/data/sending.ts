@@ -3,7 +3,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { hasDraft } from '@app/session/data/written-here';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -140,7 +140,7 @@ export abstract class Sending extends Messages {
     this.draftTimer = setTimeout(
       () => {
         for (const id of this.drafted) {
-          quietly(this.stored.keepDraft(id), 'The chats');
+          runInBackground(this.stored.keepDraft(id), 'The chats');
         }
         this.drafted.clear();
       },
@@ -200,10 +200,10 @@ export abstract class Sending extends Messages {
       // If the message may have arrived already, it keeps its id, so that the server doesn't add it twice.
       const sendUuid = message.sendUuid ?? crypto.randomUUID();
       const waiting = { ...written, sendUuid, pendingAttachments: [], sendFailed: undefined };
-      quietly(this.stored.keepUnsent(waiting), 'The chats');
+      runInBackground(this.stored.keepUnsent(waiting), 'The chats');
       const kept = this.stored.merge(conversation.conversationId, [waiting]);
       // This doesn't wait for the storage, because the person may close the app right after sending.
-      quietly(kept, 'The chats');
+      runInBackground(kept, 'The chats');
       return this.leave(conversation.conversationId, ready, sendUuid, bot);
     }
 
@@ -219,7 +219,7 @@ export abstract class Sending extends Messages {
     const { club } = this.clubs.getCurrentClub();
     const sent = await this.wss.request('sendMessageMkII', request, { club, persisted: true });
     this.userActions.recordOnce('sent1Message');
-    quietly(this.wsSyncConversations(false, true), 'The chats');
+    runInBackground(this.wsSyncConversations(false, true), 'The chats');
     if (showSentIndicator) {
       await this.showSent();
     }
@@ -454,9 +454,9 @@ export abstract class Sending extends Messages {
       if (isSent(message) || message.sendFailed) continue;
       const { conversationId, attachments, pendingAttachments } = message;
       if (pendingAttachments?.length) {
-        quietly(this.filesFirst.hold(message, this.sendFiles(message)), 'The chats');
+        runInBackground(this.filesFirst.hold(message, this.sendFiles(message)), 'The chats');
       } else {
-        quietly(
+        runInBackground(
           this.leave(conversationId, { ...message, attachments: attachments.map(toSend) }),
           'The chats',
         );
@@ -537,7 +537,7 @@ export abstract class Sending extends Messages {
         await this.messageFailed({ ...message, sendUuid: undefined });
         // The person may have been removed from the conversation, so it is loaded again.
         void this.getConversationWs(conversationId);
-        quietly(this.tellOutsider(conversationId), 'The chats');
+        runInBackground(this.tellOutsider(conversationId), 'The chats');
       }
       if (reason === 'late') {
         await this.messageFailed({ ...message, sendUuid: uuid });
@@ -601,7 +601,7 @@ export abstract class Sending extends Messages {
     };
     const merged = await this.stored.merge(sent.conversationId, [numbered], withLatest);
     if (merged) {
-      quietly(this.complete(merged), 'The chats');
+      runInBackground(this.complete(merged), 'The chats');
     }
   }
 
@@ -658,7 +658,7 @@ export abstract class Sending extends Messages {
   private newMessageSubscribe(): void {
     this.wss
       .pushes('sendMessage', { everyClub: true })
-      .subscribe((message) => quietly(this.receive(message), 'The chats'));
+      .subscribe((message) => runInBackground(this.receive(message), 'The chats'));
   }
 
   private async receive(message: ConversationMessage): Promise<void> {
@@ -768,11 +768,11 @@ export abstract class Sending extends Messages {
   private messageStatusSubscribes(): void {
     const delivered = this.wss.pushes('deliveredMessage', { everyClub: true });
     const viewed = this.wss.pushes('viewedMessage', { everyClub: true });
-    merge(delivered, viewed).subscribe((receipt) => quietly(this.mark(receipt), 'The chats'));
+    merge(delivered, viewed).subscribe((receipt) => runInBackground(this.mark(receipt), 'The chats'));
     this.wss
       .pushes('markedConversation', { everyClub: true })
       .subscribe(({ conversationUser, newMessages }) =>
-        quietly(this.markedElsewhere(conversationUser, newMessages), 'The chats'),
+        runInBackground(this.markedElsewhere(conversationUser, newMessages), 'The chats'),
       );
   }
 

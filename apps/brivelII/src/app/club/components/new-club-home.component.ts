@@ -62,7 +62,7 @@ export class NewClubHomeComponent {
   protected readonly lacksMatches = toSignal(this.fixtures.failed, { requireSync: true });
   protected readonly waits = toSignal(this.account.currentUser.pipe(map(isWaiting)), { initialValue: false });
   /** Whether the club's teams couldn't be loaded. They are needed to know which matches to show. */
-  protected readonly lacksTeams = toSignal(this.basics.labels.pipe(map((known) => known === false)));
+  protected readonly lacksTeams = toSignal(this.basics.labelsLoaded.pipe(map((known) => known === false)));
   /** The position of the results in the list of news, which is after the first article. */
   protected readonly fixsPos = computed(() => Math.min(1, this.reports()?.length ?? 0));
   /** Whether the news couldn't be loaded. */

@@ -5,7 +5,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -127,37 +127,37 @@ export abstract class AddressBook {
       this.missing.clear();
       this.arrived.clear();
       this.lastSyncTime = -1;
-      quietly(this.initStoredContacts(), 'The address book');
+      runInBackground(this.initStoredContacts(), 'The address book');
     });
     this.basics.retry.subscribe(() => {
-      if (this.basics.family.value === false) {
-        quietly(this.askForFamily(), 'The address book');
+      if (this.basics.familyLoaded.value === false) {
+        runInBackground(this.askForFamily(), 'The address book');
       }
     });
     this.arrivals
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
-      .subscribe(() => quietly(this.mergeArrived(), 'The address book'));
-    this.stored.rightsChanged.subscribe(() => quietly(this.sync(-1), 'The address book'));
+      .subscribe(() => runInBackground(this.mergeArrived(), 'The address book'));
+    this.stored.rightsChanged.subscribe(() => runInBackground(this.sync(-1), 'The address book'));
     // When somebody joins a team, its other members have to be loaded.
     merge(this.familyMoved, this.stored.teamsChanged)
       .pipe(debounceTime(SYNC_PAUSE))
-      .subscribe(() => quietly(this.wsSyncAddressBook(true), 'The address book'));
+      .subscribe(() => runInBackground(this.wsSyncAddressBook(true), 'The address book'));
     this.failures
       .pipe(
         switchMap((club) => timer(TRY_AGAIN).pipe(map(() => club))),
         filter((club) => club === this.currentClub.club && !this.complete.value),
       )
-      .subscribe(() => quietly(this.sync(-1), 'The address book'));
+      .subscribe(() => runInBackground(this.sync(-1), 'The address book'));
     // In the background or without a connection, the app may have missed changes. And if a request is refused, the
     // person's role in the club may have changed.
-    const isRefused = this.wss.refusals.pipe(filter((club) => club === this.currentClub.club));
+    const isRefused = this.wss.clubsOfRefusedRequests.pipe(filter((club) => club === this.currentClub.club));
     merge(this.state.resumed, isRefused, this.wss.reconnected)
       .pipe(
         throttleTime(LOOK_AGAIN, asyncScheduler, { leading: true, trailing: true }),
         // The first sync may have ended just before this.
         switchMap(() => this.full2022AddressBookReady.pipe(first(Boolean), delay(SYNC_PAUSE))),
       )
-      .subscribe(() => quietly(this.wsSyncAddressBook(true), 'The address book'));
+      .subscribe(() => runInBackground(this.wsSyncAddressBook(true), 'The address book'));
     const news = ['acceptedUser', 'activateUser', 'labelUser'] as const;
     merge(...news.map((method) => this.wss.pushes(method)))
       .pipe(filter(({ contact }) => !!this.find(contact.userAccountId)))
@@ -247,8 +247,8 @@ export abstract class AddressBook {
   /** Loads the person and their children. Their teams decide what concerns the person. */
   private async askForFamily(): Promise<void> {
     // If the family is already known, it stays visible while it is loaded again.
-    if (this.basics.family.value === false) {
-      this.basics.family.next(undefined);
+    if (this.basics.familyLoaded.value === false) {
+      this.basics.familyLoaded.next(undefined);
     }
     await this.fetch(this.familyIds(), true);
   }
@@ -382,7 +382,7 @@ export abstract class AddressBook {
     const answer = await this.wss.request('getContacts', { addressBookId, userAccountIds });
     const contacts = answer.contacts.map(withAddress);
     if (atOnce) {
-      quietly(this.takeAtOnce(contacts), 'The address book');
+      runInBackground(this.takeAtOnce(contacts), 'The address book');
     } else {
       this.pushContactsToMerge(contacts);
     }
@@ -396,7 +396,7 @@ export abstract class AddressBook {
     } catch (error) {
       const unknown = this.familyIds().filter((id) => !this.stored.get(id));
       if (isWorthReporting(error) && unknown.some((id) => userAccountIds.includes(id))) {
-        this.basics.family.next(false);
+        this.basics.familyLoaded.next(false);
       }
       return this.giveUp(error) ?? [];
     }
@@ -407,7 +407,7 @@ export abstract class AddressBook {
     this.ready.next(true);
     const { userAccountId } = this.account.getCurrentUser();
     if (contacts.some((contact) => contact.userAccountId === userAccountId)) {
-      this.basics.family.next(true);
+      this.basics.familyLoaded.next(true);
     }
   }
 
@@ -458,7 +458,7 @@ export abstract class AddressBook {
     const found = await this.stored.load(isMeKnown);
     if (found) {
       this.ready.next(true);
-      this.basics.family.next(true);
+      this.basics.familyLoaded.next(true);
       // The device may have stored single members before the first complete sync.
       const synced = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
       if (synced) {
@@ -487,20 +487,20 @@ export abstract class AddressBook {
     const known = family.flatMap((one) => (one ? [[one.userAccountId, one] as const] : []));
     this.strangers.next(new Map([...(this.strangers.value ?? []), ...known]));
     this.account.processContactIsMe([me]);
-    this.basics.family.next(true);
+    this.basics.familyLoaded.next(true);
     return true;
   }
 
   private async start(since: number): Promise<Contact[] | undefined> {
     if (this.account.isSupportUser()) {
-      this.basics.family.next(true);
+      this.basics.familyLoaded.next(true);
       return this.doClubAdmins();
     }
 
     const { userAccountId } = this.account.getCurrentUser();
     if (since === -1 || this.publishing.showPuppet()) {
       if (!userAccountId) return undefined;
-      quietly(this.askForFamily(), 'The address book');
+      runInBackground(this.askForFamily(), 'The address book');
       const starting = Date.now() - this.addressBook.start < START_UP;
       if (starting || this.publishing.showPuppet()) {
         this.ready.next(true);
@@ -551,7 +551,7 @@ export abstract class AddressBook {
       this.ready.next(true);
       this.fullReady.next(true);
       this.complete.next(true);
-      this.basics.family.next(true);
+      this.basics.familyLoaded.next(true);
       // The stored time comes from the server's data. If the device's clock were fast, its own time would hide the next
       // changes.
       const edited = [...contacts, ...(updatedClub ? [updatedClub] : [])].reduce(
@@ -567,7 +567,7 @@ export abstract class AddressBook {
     } catch (error) {
       const isOut = error instanceof RequestError && error.serverMessage.includes('no active address link');
       if (isOut) {
-        quietly(this.account.getFreshUserDetails(), 'The address book');
+        runInBackground(this.account.getFreshUserDetails(), 'The address book');
       } else if (club === this.currentClub.club && !this.complete.value) {
         this.failures.next(club);
       }

@@ -4,7 +4,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
@@ -52,7 +52,7 @@ export class ClubRolesService {
   constructor() {
     // Inside a page of the older web app, that page already has the roles.
     if (this.isFramed) return;
-    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => quietly(this.load(), 'The roles'));
+    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => runInBackground(this.load(), 'The roles'));
   }
 
   /** The club's roles, or undefined until they are known. */
@@ -77,7 +77,7 @@ export class ClubRolesService {
   wsClubRoles(): void {
     if (this.isFramed || Date.now() - (this.asked.value ?? 0) < FETCH_PAUSE) return;
     this.asked.next(Date.now());
-    quietly(this.fetch(), 'The roles');
+    runInBackground(this.fetch(), 'The roles');
   }
 
   /** Creates a role. Returns false if the server refuses, and tells the person why. */

@@ -235,7 +235,7 @@ it('reports that the teams could not be loaded, and loads them again on request'
   const basics = TestBed.inject(ClubBasicsService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(1000);
-  expect([basics.labels.value, basics.family.value]).toEqual([false, true]);
+  expect([basics.labelsLoaded.value, basics.familyLoaded.value]).toEqual([false, true]);
   expect(await firstValueFrom(labels.currentContactLabels)).toBeUndefined();
 
   basics.retry.next();

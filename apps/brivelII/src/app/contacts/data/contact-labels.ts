@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { ClubService } from '@app/session/data/club.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -46,15 +46,15 @@ export abstract class ContactLabels {
   );
 
   constructor() {
-    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => quietly(this.load(), 'The labels'));
+    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => runInBackground(this.load(), 'The labels'));
     this.basics.retry.subscribe(() => {
-      if (!this.labels.list) {
-        quietly(this.fetch(), 'The labels');
+      if (!this.labels.currentLabels) {
+        runInBackground(this.fetch(), 'The labels');
       }
     });
-    this.wanted.pipe(debounceTime(500)).subscribe(() => quietly(this.fetch(), 'The labels'));
+    this.wanted.pipe(debounceTime(500)).subscribe(() => runInBackground(this.fetch(), 'The labels'));
     this.addressBook.updatedClub.pipe(filter(Boolean)).subscribe(({ lastEditedTimestamp }) =>
-      quietly(
+      runInBackground(
         this.isStale(lastEditedTimestamp).then(async (stale) => {
           if (stale) {
             await this.fetch();
@@ -67,7 +67,7 @@ export abstract class ContactLabels {
 
   /** All labels that have been loaded so far. */
   protected get known(): ContactLabel[] {
-    return this.labels.list ?? [];
+    return this.labels.currentLabels ?? [];
   }
 
   /** Loads the labels from the server. Several calls in a row send only one request. */
@@ -197,7 +197,7 @@ export abstract class ContactLabels {
     const stale = await this.isStale(this.clubs.getCurrentClub().lastEditedTimestamp);
     await this.labels.load();
     // On a new device, home is waiting for the first labels, so they are loaded at once.
-    if (!this.labels.list) {
+    if (!this.labels.currentLabels) {
       await this.fetch();
     } else if (stale) {
       this.getLatestContactLabels();
@@ -212,18 +212,18 @@ export abstract class ContactLabels {
   private async fetch(): Promise<void> {
     const sent = Date.now();
     const { lastEditedTimestamp: edited } = this.clubs.getCurrentClub();
-    if (!this.labels.list) {
-      this.basics.labels.next(undefined);
+    if (!this.labels.currentLabels) {
+      this.basics.labelsLoaded.next(undefined);
     }
     const asked = this.wss.request('getContactLabels', {}, { noDuplicates: true });
     const { contactLabels } = await asked.catch((error) => {
-      if (!this.labels.list && isWorthReporting(error)) {
-        this.basics.labels.next(false);
+      if (!this.labels.currentLabels && isWorthReporting(error)) {
+        this.basics.labelsLoaded.next(false);
       }
       throw error;
     });
     await this.mergeContactLabels(contactLabels);
-    this.basics.labels.next(true);
+    this.basics.labelsLoaded.next(true);
     // The stored time comes from the server. If the device's clock is fast, its own time would hide the next new team.
     const known = edited > 0 ? Math.min(edited, sent) : sent;
     await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, known);

@@ -284,7 +284,7 @@ export class StoredContactsService {
   }
 
   private pastLabels(createdBefore: number): Set<number> {
-    const past = (this.labels.list ?? []).filter(
+    const past = (this.labels.currentLabels ?? []).filter(
       (label: ContactLabel) => !isInCurrentSeason(label) && label.createdDateTimestamp < createdBefore,
     );
     return new Set(past.map(({ contactLabelId }) => contactLabelId));

@@ -111,8 +111,8 @@ export class UpcomingEventsComponent {
   private readonly all = toSignal(this.events.comingEvents);
   private readonly basics = inject(ClubBasicsService);
   /** Each of these signals is false if its data couldn't be loaded. */
-  private readonly knowsLabels = toSignal(this.basics.labels);
-  private readonly knowsFamily = toSignal(this.basics.family);
+  private readonly knowsLabels = toSignal(this.basics.labelsLoaded);
+  private readonly knowsFamily = toSignal(this.basics.familyLoaded);
   private readonly lacksEvents = toSignal(this.events.hasFailed);
   private readonly hasFailed = computed(
     () => this.knowsLabels() === false || this.knowsFamily() === false || !!this.lacksEvents(),

@@ -111,7 +111,7 @@ export class AttendanceRegisterService {
   private readonly wss = inject(WebsocketService);
   private readonly writes = inject(WaitingWritesService);
   /** Marks that wait on the device, including those from before a restart. */
-  private readonly unsent = computed(() => new Map(this.writes.here().flatMap(markIn)));
+  private readonly unsent = computed(() => new Map(this.writes.waitingRequests().flatMap(markIn)));
   /** Check-ins from before a restart that were sent just now. They are shown until their result is loaded. */
   private readonly arrived = signal<Marks>(new Map());
 

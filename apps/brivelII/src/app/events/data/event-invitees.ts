@@ -3,7 +3,7 @@ import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.s
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -121,7 +121,7 @@ export abstract class EventInvitees extends EventSync {
     this.burst ??= setTimeout(() => {
       this.burst = undefined;
       this.lastBurst = Date.now();
-      quietly(this.loadWanted(), 'The calendar');
+      runInBackground(this.loadWanted(), 'The calendar');
     }, pause);
   }
 

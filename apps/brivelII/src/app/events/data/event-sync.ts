@@ -7,7 +7,7 @@ import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -108,7 +108,7 @@ export abstract class EventSync {
     this.store.clubIsLoaded.subscribe((isLoaded) => {
       this.loaded.next(false);
       if (isLoaded) {
-        quietly(this.load(), 'The calendar');
+        runInBackground(this.load(), 'The calendar');
       }
     });
     const isConnected = this.wss.socketConnected.pipe(
@@ -122,23 +122,25 @@ export abstract class EventSync {
     });
     this.wss.reconnected.subscribe(() => {
       if (this.loaded.value) {
-        quietly(this.wsEventFixtures(), 'The calendar');
+        runInBackground(this.wsEventFixtures(), 'The calendar');
       }
     });
-    this.wss.pushes('saveEvent').subscribe((push) => quietly(this.hear(push, true), 'The calendar'));
-    this.wss.pushes('pushEventUpdate').subscribe((push) => quietly(this.hear(push, false), 'The calendar'));
+    this.wss.pushes('saveEvent').subscribe((push) => runInBackground(this.hear(push, true), 'The calendar'));
+    this.wss
+      .pushes('pushEventUpdate')
+      .subscribe((push) => runInBackground(this.hear(push, false), 'The calendar'));
     // Members of other teams see other events, so load all of them again.
     const { rightsChanged, teamsChanged } = inject(StoredContactsService);
-    merge(rightsChanged, teamsChanged).subscribe(() => quietly(this.reSyncAll(), 'The calendar'));
+    merge(rightsChanged, teamsChanged).subscribe(() => runInBackground(this.reSyncAll(), 'The calendar'));
     inject(PassProductUpdateService)
       .passProductPurchase.pipe(skip(1), delay(AFTER_PURCHASE))
-      .subscribe(() => quietly(this.wsEventFixtures(), 'The calendar'));
+      .subscribe(() => runInBackground(this.wsEventFixtures(), 'The calendar'));
     // The answers are sent one after another, so load the results once for all of them.
     this.pending.settled.pipe(debounceTime(SETTLED)).subscribe((settled = []) => {
       const ids = new Set(settled.map(({ eventFixtureId }) => eventFixtureId));
       if (!ids.size) return;
       const asked = Promise.all([...ids].map((id) => this.refresh(id)));
-      quietly(
+      runInBackground(
         asked.finally(() => this.pending.forget(settled)),
         'The calendar',
       );
@@ -397,7 +399,7 @@ export abstract class EventSync {
     } catch (error) {
       const isRefused = error instanceof RequestError && error.reason === 'refused';
       if (isRefused && !this.stored.isKnown) {
-        quietly(this.explainRefusal(), 'The calendar');
+        runInBackground(this.explainRefusal(), 'The calendar');
       }
       return this.giveUp(error);
     }

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { ClubService } from '@app/session/data/club.service';
-import { replacingRow } from '@app/session/data/store/rows';
+import { withoutLongInviteeList } from '@app/session/data/store/rows';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -159,7 +159,7 @@ export class StoredEventsService {
    */
   private rowsOf(changed: readonly EventFixture[]): (event: EventFixture) => EventFixture {
     const known = new Set(changed.filter(({ eventFixtureId }) => this.get(eventFixtureId)));
-    return (event) => (known.has(event) ? replacingRow(event) : event);
+    return (event) => (known.has(event) ? withoutLongInviteeList(event) : event);
   }
 
   private withEarly(events: readonly EventFixture[]) {

@@ -108,6 +108,6 @@ export class DeepLinkService {
     const clubCode = new URLSearchParams(query).get('clubCode');
     // If the app is still starting, the page itself waits until the clubs are loaded.
     const areClubsKnown = this.clubs.getClubs().length > 0;
-    return !clubCode || !areClubsKnown || this.linkedClub.enter(clubCode);
+    return !clubCode || !areClubsKnown || this.linkedClub.switchToClub(clubCode);
   }
 }

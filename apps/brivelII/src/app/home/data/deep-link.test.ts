@@ -39,7 +39,7 @@ function start({ isWriting = false } = {}) {
       {
         provide: LinkedClubService,
         useValue: {
-          enter: async (club: string) => {
+          switchToClub: async (club: string) => {
             seen.push(`club ${club}`);
             return club !== 'strangers';
           },

@@ -23,7 +23,7 @@ export class FirstStepsService {
     this.addressBook.full2022AddressBookReady,
     this.addressBook.watchViewAddressBook(),
     inject(UserActionService).hasAction('dismissedInviteMorePrompt'),
-    inject(RightsService).changes,
+    inject(RightsService).rightsChanges,
   ]).pipe(
     map(([{ createdDateTimestamp }, ready, members, dismissed, { clubAdmin, canSetUpClub }]) => ({
       isNewClub: canSetUpClub && Date.now() - createdDateTimestamp < TWO_WEEKS,

@@ -31,7 +31,7 @@ export class LoginTimeOutService {
     if (isKnown) {
       this.waitsLong.set(true);
     } else {
-      await this.logOut.leave(false);
+      await this.logOut.logOutAndOpenWelcomePage(false);
     }
   }
 
@@ -39,6 +39,6 @@ export class LoginTimeOutService {
   async leave(): Promise<void> {
     if (!(await this.logOut.confirmDataLoss())) return;
     this.waitsLong.set(false);
-    await this.logOut.leave(false);
+    await this.logOut.logOutAndOpenWelcomePage(false);
   }
 }

@@ -23,7 +23,7 @@ export function loadedPanels(panels: Panel[]): Type<unknown>[] {
  * a slow phone, drawing placeholders first would take half a second longer.
  */
 export async function readHome(app: Injector): Promise<void> {
-  if (!globalThis.ahead) return;
+  if (!globalThis.earlyConnection) return;
   const read = async () => {
     const store = app.get(StoreWorkerAdapterService);
     app.get(FamilyService);
@@ -36,7 +36,9 @@ export async function readHome(app: Injector): Promise<void> {
     }
     await firstValueFrom(store.clubIsLoaded.pipe(filter(Boolean)));
     // Also wait for the dependants, whose data couldn't be requested early.
-    await firstValueFrom(app.get(ClubBasicsService).family.pipe(filter((known) => known !== undefined)));
+    await firstValueFrom(
+      app.get(ClubBasicsService).familyLoaded.pipe(filter((known) => known !== undefined)),
+    );
     // The store answers in order, so all earlier requests are complete after this one.
     await store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
   };

@@ -1,7 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type RegistrationDesk } from '@app/area-slots';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
-import { formsDue } from '@app/session/data/stored-login.service';
+import { formsDueKey } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
 import { lazyStream } from '@app/shared/data/lazy-stream';
@@ -72,7 +72,7 @@ export class RegistrationDeskService {
   }
 
   private async kept(): Promise<string[]> {
-    return (await this.storage.get(formsDue).catch(() => ''))?.split(' ') ?? [];
+    return (await this.storage.get(formsDueKey).catch(() => ''))?.split(' ') ?? [];
   }
 
   private async keep(place: string, isDue: boolean): Promise<void> {
@@ -80,6 +80,8 @@ export class RegistrationDeskService {
     if (places.includes(place) === isDue || !this.account.rememberMe) return;
     const others = places.filter((one) => one && one !== place);
     // If the device has no space left, the form only appears a little later.
-    await this.storage.set(formsDue, [...others, ...(isDue ? [place] : [])].join(' ')).catch(() => undefined);
+    await this.storage
+      .set(formsDueKey, [...others, ...(isDue ? [place] : [])].join(' '))
+      .catch(() => undefined);
   }
 }

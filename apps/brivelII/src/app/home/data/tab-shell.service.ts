@@ -9,7 +9,7 @@ import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { isChunkLoadError } from '@app/session/data/app-error-handler';
 import { RightsService } from '@app/session/data/rights.service';
-import { lastPlace } from '@app/session/data/stored-login.service';
+import { lastPlaceKey } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { BadgesService } from '@app/shared/data/badges.service';
@@ -188,7 +188,7 @@ export class TabShellService {
     inject(AppStateService)
       .resumed.pipe(takeUntilDestroyed())
       .subscribe(() => this.sync(this.router.url));
-    void this.storage.get(lastPlace).then((kept) => kept && this.last.set(JSON.parse(kept)));
+    void this.storage.get(lastPlaceKey).then((kept) => kept && this.last.set(JSON.parse(kept)));
     effect(() => {
       if (!this.inClub.areRightsLoaded() || !this.account.rememberMe) return;
       const { isManager, clubAdmin, isWebmaster, canSetUpClub } = this.inClub.rights();
@@ -201,7 +201,7 @@ export class TabShellService {
         canSetUpClub,
       };
       // If the device has no space left, the tabs only appear a little later.
-      this.storage.set(lastPlace, JSON.stringify(place)).catch(() => undefined);
+      this.storage.set(lastPlaceKey, JSON.stringify(place)).catch(() => undefined);
     });
   }
 

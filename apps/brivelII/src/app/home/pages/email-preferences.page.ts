@@ -113,7 +113,7 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
   protected readonly reading = new Task(async () => {
     const { address, userAccountId } = this.targetContact();
     const unheard = this.writes
-      .of('updateSubscribe')
+      .requestsOf('updateSubscribe')
       .filter((write) => write.targetUserAccountId === userAccountId)
       .at(-1);
     if (unheard) return this.known.set(unheard.addresses[address?.addressId ?? 0] ?? {});

@@ -60,7 +60,7 @@ export class HomePage implements ViewDidEnter {
     const known = member.pipe(first((user) => !!user));
     this.entered
       .pipe(
-        switchMap(() => linkedClub.enter(this.clubCode(), this)),
+        switchMap(() => linkedClub.switchToClub(this.clubCode(), this)),
         switchMap(() => known),
         takeUntilDestroyed(),
       )

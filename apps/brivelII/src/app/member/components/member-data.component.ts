@@ -73,7 +73,7 @@ export class MemberDataComponent {
   /** An answer to this question that hasn't reached the server yet. */
   protected waiting({ registrationOptionId }: RegistrationOption): RegistrationOption | undefined {
     return this.writes
-      .of('answerRegistrationOption')
+      .requestsOf('answerRegistrationOption')
       .map(({ registrationOption }) => registrationOption)
       .filter(
         (one) =>

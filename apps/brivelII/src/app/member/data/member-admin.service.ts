@@ -11,7 +11,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
-import { assumeLink } from '@app/session/data/assumed-login';
+import { createAssumedLoginLink } from '@app/session/data/assumed-login';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -106,7 +106,11 @@ export class MemberAdminService {
     const lastClubCode = this.addressBook.currentClub.club;
     const plain = 'menubar=no,location=no,resizable=no,scrollbars=yes,status=yes';
     const open = (features: string) => {
-      window.open(assumeLink({ userAccountId, userHash, lastClubCode }), 'BRIVEL_assume', features);
+      window.open(
+        createAssumedLoginLink({ userAccountId, userHash, lastClubCode }),
+        'BRIVEL_assume',
+        features,
+      );
     };
     const text = (key: string) => this.language.text(`contactDetail.assume.${key}`);
     const alert = await this.alerts.create({

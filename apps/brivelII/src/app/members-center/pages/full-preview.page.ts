@@ -19,7 +19,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
-import { assumeLink } from '@app/session/data/assumed-login';
+import { createAssumedLoginLink } from '@app/session/data/assumed-login';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -221,7 +221,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     const userHash = await this.addressBook.credentialFor(userAccountId, 'assume');
     if (!userHash) return this.toasts.presentToast('regForms.noPreview');
     const { club } = this.currentClub();
-    this.load(assumeLink({ userAccountId, userHash, lastClubCode: club }));
+    this.load(createAssumedLoginLink({ userAccountId, userHash, lastClubCode: club }));
   }
 
   /** Opens an address in the frame. The empty page in between makes it load again even if the address is the same. */

@@ -5,7 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { RightsService } from '@app/session/data/rights.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -122,7 +122,7 @@ export abstract class NewsfeedSync {
         distinctUntilChanged(),
         filter(Boolean),
       )
-      .subscribe(() => quietly(this.getStoredNewsFeed(), 'The newsfeed'));
+      .subscribe(() => runInBackground(this.getStoredNewsFeed(), 'The newsfeed'));
     this.held
       .pipe(
         skip(1),
@@ -143,7 +143,7 @@ export abstract class NewsfeedSync {
         skip(1),
         filter((waits) => !waits),
       )
-      .subscribe(() => quietly(this.refreshNewsFeed(), 'The newsfeed'));
+      .subscribe(() => runInBackground(this.refreshNewsFeed(), 'The newsfeed'));
     this.followHandles();
     this.subToCommentUpdated();
     this.subToLost();
@@ -173,7 +173,7 @@ export abstract class NewsfeedSync {
   /** Fetches new comments for an open post, because the server doesn't push them. */
   lookForComments(): void {
     if (this.held.value) {
-      quietly(this.wsBrivelNewsFeed(false, true), 'The newsfeed');
+      runInBackground(this.wsBrivelNewsFeed(false, true), 'The newsfeed');
     }
   }
 
@@ -181,7 +181,7 @@ export abstract class NewsfeedSync {
   protected lookForPost(club: string): void {
     this.socialChecks.delete(this.markOf(FeedSourceKind.brivel, club));
     if (club === this.clubs.getCurrentClub().club) {
-      quietly(this.doFetchChecks(), 'The newsfeed');
+      runInBackground(this.doFetchChecks(), 'The newsfeed');
     }
   }
 
@@ -244,7 +244,7 @@ export abstract class NewsfeedSync {
     const mine = this.posts.filter(({ userAccountId }) => userAccountId === contact.userAccountId);
     if (!mine.length) return;
     const changed = mine.map((post) => ({ ...post, user: contact }));
-    quietly(this.mergeNew(changed, { event: 'profilePictureUpdate', older: true }), 'The newsfeed');
+    runInBackground(this.mergeNew(changed, { event: 'profilePictureUpdate', older: true }), 'The newsfeed');
   }
 
   /** Remembers the heights of cards, so that they don't jump when they are shown again. */
@@ -255,7 +255,7 @@ export abstract class NewsfeedSync {
     if (!changed.length) return;
     const byId = new Map(changed.map((post) => [post.newsfeedPostId, post]));
     this.held.next(this.posts.map((post) => byId.get(post.newsfeedPostId) ?? post));
-    quietly(this.write(changed), 'The newsfeed');
+    runInBackground(this.write(changed), 'The newsfeed');
   }
 
   private async getStoredNewsFeed(): Promise<void> {
@@ -325,7 +325,7 @@ export abstract class NewsfeedSync {
           this.hasProducts.next(hasProducts);
           this.publish();
         },
-        error: (error) => quietly(Promise.reject(error), 'The newsfeed'),
+        error: (error) => runInBackground(Promise.reject(error), 'The newsfeed'),
       });
   }
 
@@ -410,7 +410,7 @@ export abstract class NewsfeedSync {
       const known = this.posts.find(({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId);
       if (!known) return;
       const changed = { ...known, ...newsfeedPost };
-      quietly(this.mergeNew([changed], { event: 'commentUpdate', older: true }), 'The newsfeed');
+      runInBackground(this.mergeNew([changed], { event: 'commentUpdate', older: true }), 'The newsfeed');
     });
   }
 
@@ -422,7 +422,7 @@ export abstract class NewsfeedSync {
           ({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId,
         );
         if (isKnown) {
-          quietly(this.mergeNew([newsfeedPost], { older: true }), 'The newsfeed');
+          runInBackground(this.mergeNew([newsfeedPost], { older: true }), 'The newsfeed');
         }
       },
     );
@@ -437,14 +437,14 @@ export abstract class NewsfeedSync {
     );
     for (const id of new Set(practices.map(({ customPracticeId }) => customPracticeId))) {
       if (!this.fetchPostSketchIds.has(id)) {
-        quietly(this.fetchSketch(id), 'The newsfeed');
+        runInBackground(this.fetchSketch(id), 'The newsfeed');
       }
     }
     const media = items.flatMap(({ clubMediaId, clubMedia }) =>
       exists(clubMediaId) && !clubMedia ? [clubMediaId] : [],
     );
     if (media.length) {
-      quietly(this.sortMissingClubMedia(media), 'The newsfeed');
+      runInBackground(this.sortMissingClubMedia(media), 'The newsfeed');
     }
   }
 
@@ -565,7 +565,7 @@ export abstract class NewsfeedSync {
         }),
         filter(({ isNew }) => isNew),
       )
-      .subscribe(() => quietly(this.forgetSocialPosts(), 'The newsfeed'));
+      .subscribe(() => runInBackground(this.forgetSocialPosts(), 'The newsfeed'));
   }
 
   private async forgetSocialPosts(): Promise<void> {

@@ -228,7 +228,7 @@ it('keeps the draft of a post after a reload, until its author signs out', async
   const others = [service.textAt('event 8', 1), service.textAt('comment 7', 1), service.textAt('event 7', 2)];
   expect([service.textAt('event 7', 1), ...others]).toEqual(['Bring a mug!', '', '', '']);
   write('Bring a mug');
-  await TestBed.inject(StoredLoginService).empty();
+  await TestBed.inject(StoredLoginService).deleteLoginAndDrafts();
   expect([draft(), service.textAt('event 7', 1)]).toEqual(['', '']);
 });
 

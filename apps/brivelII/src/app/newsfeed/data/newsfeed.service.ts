@@ -7,7 +7,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { stickyToastOnError } from '@app/session/data/toast-on-error';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -385,7 +385,7 @@ export class NewsfeedService extends NewsfeedSync {
       const { newsfeedPost } = await sending;
       const isHere = club.club === this.clubs.getCurrentClub().club;
       if (isHere) {
-        quietly(this.mergeNew([newsfeedPost], { older: true }), 'The newsfeed');
+        runInBackground(this.mergeNew([newsfeedPost], { older: true }), 'The newsfeed');
       } else {
         this.lookForPost(club.club);
       }

@@ -55,7 +55,7 @@ export class NotificationLinksService {
   async open(not: Notification): Promise<void> {
     const { dravoVoucher, eventFixtures, directMessage, contactLabel, vimblyPost } = not;
     const { club } = this.clubs.getCurrentClub();
-    if (!(await this.linkedClub.enter(dravoVoucher?.club))) return;
+    if (!(await this.linkedClub.switchToClub(dravoVoucher?.club))) return;
 
     this.isElsewhere = this.clubs.getCurrentClub().club !== club;
     if (not.waitingRoomUsers) return this.openWaitingAssign();

@@ -11,7 +11,7 @@ import { ClubRegisterService } from '@app/registration/data/club-register.servic
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { RightsService } from '@app/session/data/rights.service';
 import { SyncTimeKey } from '@app/session/data/store/schema';
@@ -119,18 +119,18 @@ export class NotificationService {
     ]).subscribe(([rows]) => this.count(rows ?? []));
     this.store.isLoaded
       .pipe(filter(Boolean))
-      .subscribe(() => quietly(this.stored.load(), 'The notifications'));
+      .subscribe(() => runInBackground(this.stored.load(), 'The notifications'));
     // Wait until the members are loaded, then ask the server at regular intervals and whenever the app is opened again.
     this.addressBook.full2022AddressBookReady
       .pipe(switchMap((isReady) => (isReady ? merge(timer(0, BETWEEN_SYNCS), this.state.resumed) : EMPTY)))
-      .subscribe(() => quietly(this.wsNotifications(), 'The notifications'));
+      .subscribe(() => runInBackground(this.wsNotifications(), 'The notifications'));
     combineLatest([this.store.clubIsLoaded, this.addressBook.fullAddressBookReady])
       .pipe(
         map((both) => both.every(Boolean)),
         distinctUntilChanged(),
         filter(Boolean),
       )
-      .subscribe(() => quietly(this.checkMembers(), 'The notifications'));
+      .subscribe(() => runInBackground(this.checkMembers(), 'The notifications'));
     this.followPushes();
   }
 
@@ -376,14 +376,16 @@ export class NotificationService {
     this.wss
       .pushes('setViewedNotifications', { everyClub: true })
       .subscribe(({ interactionNotificationIds: ids }) =>
-        quietly(this.stored.change(ids, { viewedMillis: String(Date.now()) }), 'The notifications'),
+        runInBackground(this.stored.change(ids, { viewedMillis: String(Date.now()) }), 'The notifications'),
       );
     this.wss
       .pushes('deleteInteractionNotification', { everyClub: true })
-      .subscribe(({ interactionNotificationId: id }) => quietly(this.stored.remove(id), 'The notifications'));
+      .subscribe(({ interactionNotificationId: id }) =>
+        runInBackground(this.stored.remove(id), 'The notifications'),
+      );
     this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
       if (userAccountId) {
-        quietly(this.welcome(userAccountId, players), 'The notifications');
+        runInBackground(this.welcome(userAccountId, players), 'The notifications');
       }
     });
     this.wss.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost, error }) => {
@@ -393,14 +395,16 @@ export class NotificationService {
         this.madeElsewhere.push(vimblyPost);
       }
     });
-    this.clubs.currentClubChanges.subscribe((club) => quietly(this.showMade(club), 'The notifications'));
+    this.clubs.currentClubChanges.subscribe((club) =>
+      runInBackground(this.showMade(club), 'The notifications'),
+    );
     merge(this.wss.pushes('vimblyGenerate'), this.progress.missed).subscribe(({ vimblyPost, error }) => {
       const isOpen = !!vimblyPost && this.progress.watched.has(vimblyPost.vimblyPostId);
       // Check for an error first, because a failed post may still have its previous picture. If the post is open, its
       // page already shows the error.
       if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
       if (vimblyPost?.generatedClubMedia) {
-        quietly(this.showRendered(vimblyPost), 'The notifications');
+        runInBackground(this.showRendered(vimblyPost), 'The notifications');
       }
     });
   }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
-import { unsentPosts as folder } from '@app/session/data/written-here';
+import { unsentPostsFolder as folder } from '@app/session/data/written-here';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 
 /** This file is written last. If it exists, all photos of the post are stored, too. */

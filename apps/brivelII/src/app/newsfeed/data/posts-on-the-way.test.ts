@@ -23,13 +23,13 @@ it('asks for confirmation before logging out while the photos of a post are uplo
       { provide: BrandingService, useValue: {} },
       { provide: LanguageService, useValue: { text: (_key: string, { count }: { count: number }) => count } },
       { provide: NavController, useValue: {} },
-      { provide: PersistedQueue, useValue: { takeOthers: async () => undefined } },
+      { provide: PersistedQueue, useValue: { addRequestsOfOtherTabs: async () => undefined } },
       {
         provide: StoreWorkerAdapterService,
         useValue: { isLoaded: of(true), getRowsOfAllTabs: async () => [] },
       },
       { provide: UserAccountService, useValue: { logout } },
-      { provide: WebsocketService, useValue: { networkConnected: of(false), notSent: [] } },
+      { provide: WebsocketService, useValue: { networkConnected: of(false), unsentRequestIds: [] } },
     ],
   });
   const photos = [new File(['photo'], 'mug.png', { type: 'image/png' })];

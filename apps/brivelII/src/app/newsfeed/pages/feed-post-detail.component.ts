@@ -179,7 +179,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   });
   /** Comments that are still being sent. They are shown below the others. */
   private readonly unsent = computed(() =>
-    this.writes.of('postComment').filter((one) => one.newsfeedPostId === this.post().newsfeedPostId),
+    this.writes.requestsOf('postComment').filter((one) => one.newsfeedPostId === this.post().newsfeedPostId),
   );
   protected readonly waiting = computed(() =>
     this.unsent().filter((one) => isPrivate(one) === (this.selectedSegment() === 'DISCUSSIONS')),

@@ -2,7 +2,7 @@ import { inject } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { rightsGuard } from '@app/session/guards/rights.guard';
+import { markAsRightsGuard } from '@app/session/guards/rights.guard';
 
 /**
  * On a wide screen, team payments open beside their list and have another URL. This guard makes links work on all
@@ -19,7 +19,7 @@ export const fittingPayments: CanActivateFn = (_, { url }) => {
 };
 
 /** Sends users without access to any team's payments to the start page, which explains that. */
-export const ownTeams = rightsGuard(async () => {
+export const ownTeams = markAsRightsGuard(async () => {
   const router = inject(Router);
   const mayLook = await inject(RightsService).hasAnyRight(
     'isManager',

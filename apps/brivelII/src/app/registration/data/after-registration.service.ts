@@ -213,7 +213,7 @@ export class AfterRegistrationService {
         async () => {
           await this.account.login(details, remember, false);
           await firstValueFrom(race(there, timer(PATIENCE)));
-          this.account.keepInTab();
+          this.account.storeLoginInTab();
         },
         2 * PATIENCE,
         { message: 'registration.settingUp', spinner: 'bubbles', offline: true },

@@ -60,7 +60,7 @@ it.each([
       currentUser: of({ userAccountId: 3 }),
       login,
       logout: vi.fn(),
-      keepInTab: vi.fn(),
+      storeLoginInTab: vi.fn(),
     };
     TestBed.configureTestingModule({
       providers: [
@@ -183,7 +183,7 @@ it.each([
     currentUser: of({ userAccountId: 2 }),
     login: vi.fn(),
     logout: vi.fn(),
-    keepInTab: vi.fn(),
+    storeLoginInTab: vi.fn(),
     setCurrentClubByCode: async () => true,
   };
   TestBed.configureTestingModule({

@@ -30,9 +30,11 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
           <ion-button expand="block" (click)="logOut.logout()">{{ 'Close' | translate }}</ion-button>
         } @else {
           <p>{{ 'regForms.linkDoneText' | translate }}</p>
-          <ion-button expand="block" (click)="logOut.leave(false, loginFormParamsFor(club()?.club ?? ''))">{{
-            'signUp.logIn' | translate
-          }}</ion-button>
+          <ion-button
+            expand="block"
+            (click)="logOut.logOutAndOpenWelcomePage(false, loginFormParamsFor(club()?.club ?? ''))"
+            >{{ 'signUp.logIn' | translate }}</ion-button
+          >
         }
       </div>
     </ion-content>

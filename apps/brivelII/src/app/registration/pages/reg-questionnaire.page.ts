@@ -6,7 +6,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { mustDiscardDrafts } from '@app/platform/data/unsaved-changes';
-import { forgetRegistrationLink } from '@app/session/data/registration-link';
+import { deleteStoredRegistrationLink } from '@app/session/data/registration-link';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { ionic } from '@app/shared/ionic';
@@ -291,7 +291,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     removeEventListener('pagehide', this.keep);
     document.removeEventListener('visibilitychange', this.keep);
     keepAnswers(undefined);
-    forgetRegistrationLink();
+    deleteStoredRegistrationLink();
   }
 
   /** Opens the club, or the page from which the form was opened. */

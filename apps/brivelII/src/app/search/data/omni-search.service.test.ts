@@ -72,7 +72,7 @@ function start(rights: Partial<Rights> = {}) {
       stands(ContactLabelService, { currentContactLabels: of([]) }),
       stands(ContactLabelUtilsService, {}),
       stands(ContactsListService, { viewContacts: contacts }),
-      stands(RightsService, { changes: of({ isManager: false, ...rights }) }),
+      stands(RightsService, { rightsChanges: of({ isManager: false, ...rights }) }),
       stands(LanguageService, { text: (key: string) => key, loadAllTexts: async () => undefined }),
       stands(ResolutionService, { isMobileResolution: true }),
     ],

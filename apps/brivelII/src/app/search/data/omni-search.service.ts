@@ -158,7 +158,7 @@ export class OmniSearchService {
         .getViewConversations()
         .pipe(map((chats) => chats?.filter((chat) => !isOwnBroadcast(chat)) ?? [])),
       help: (help ? lazyStream(help, this.injector) : of([])).pipe(startWith([])),
-      rights: inject(RightsService).changes,
+      rights: inject(RightsService).rightsChanges,
       isWhole: merge(
         combineLatest([this.addressBook.full2022AddressBookReady, this.chats.chatsReady2022]).pipe(
           filter((ready) => ready.every(Boolean)),

@@ -2,7 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
-import { isWritten } from '../data/queue-rules';
+import { savesUserInput } from '../data/queue-rules';
 import { WebsocketService } from '../data/websocket.service';
 
 /**
@@ -14,14 +14,14 @@ import { WebsocketService } from '../data/websocket.service';
   imports: [TranslatePipe],
   template: `
     @if (inBar()) {
-      @if (all(); as count) {
+      @if (totalCount(); as count) {
         · {{ 'session.kept' | translate }} {{ count }}
       }
     } @else {
-      @if (persisted().length; as count) {
+      @if (persistedRequests().length; as count) {
         <span class="kept">{{ 'session.kept' | translate }} {{ count }}</span>
       }
-      @if (written().length; as count) {
+      @if (sentRequests().length; as count) {
         <span class="sent">{{ 'session.unanswered' | translate }} {{ count }}</span>
       }
     }
@@ -33,23 +33,26 @@ export class QueueBadgesComponent {
   /** True if the count is shown in the banner for a missing connection, and not as badges. */
   readonly inBar = input(false);
   /** The number of unsent items that aren't requests, such as chat messages. */
-  readonly others = input(0);
+  readonly otherCount = input(0);
 
   private readonly socket = inject(WebsocketService);
-  protected readonly persisted = toSignal(this.socket.persistedQueue.pipe(map(byPeople)), {
+  protected readonly persistedRequests = toSignal(this.socket.persistedQueue.pipe(map(onlyUserInput)), {
     initialValue: [],
   });
-  protected readonly written = toSignal(this.socket.ackerTrackerObs.pipe(map(byPeople)), {
+  protected readonly sentRequests = toSignal(this.socket.ackerTrackerObs.pipe(map(onlyUserInput)), {
     initialValue: [],
   });
-  protected readonly all = computed(
+  protected readonly totalCount = computed(
     () =>
-      new Set([...this.persisted(), ...this.written()].map(({ wsSendData }) => wsSendData.metadata.uuid))
-        .size + this.others(),
+      new Set(
+        [...this.persistedRequests(), ...this.sentRequests()].map(
+          ({ wsSendData }) => wsSendData.metadata.uuid,
+        ),
+      ).size + this.otherCount(),
   );
 }
 
 /** Returns the requests with something that the person wrote or did. Those that only load data aren't counted. */
-function byPeople<Entry extends { wsSendData: { method: string } }>(entries: readonly Entry[]): Entry[] {
-  return entries.filter(({ wsSendData }) => isWritten(wsSendData.method));
+function onlyUserInput<Entry extends { wsSendData: { method: string } }>(entries: readonly Entry[]): Entry[] {
+  return entries.filter(({ wsSendData }) => savesUserInput(wsSendData.method));
 }

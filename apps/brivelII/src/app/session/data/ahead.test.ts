@@ -13,7 +13,9 @@ function connectAhead(userHash: string, events: object[]) {
   const worker = { postMessage: vi.fn(), onmessage: null as ((event: object) => void) | null };
   const questions = [{ method: 'initUser', club: 'saltmarsh', metadata: { uuid: 'asked' } }];
   const order = { id: 0, ...address };
-  Object.assign(globalThis, { ahead: { worker, uuid: 'early', order, events, questions } });
+  Object.assign(globalThis, {
+    earlyConnection: { worker, uuid: 'early', openCommand: order, events, requests: questions },
+  });
   return worker;
 }
 
@@ -22,7 +24,7 @@ const told = (uuid: string, responseData: object) => {
   return { id: 0, text: JSON.stringify(frame) };
 };
 
-afterEach(() => (globalThis.ahead = undefined));
+afterEach(() => (globalThis.earlyConnection = undefined));
 
 it('continues the connection that was opened before the app started, and repeats no early request', async () => {
   const worker = connectAhead('hash', [{ id: 0, isOpen: true }, told('asked', { is: 'early' })]);

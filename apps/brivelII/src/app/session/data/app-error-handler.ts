@@ -6,10 +6,10 @@ import { wait } from '@common/wait';
 import { RequestError } from './request-error';
 
 /** While a short toast is open, for this many milliseconds, the same error isn't shown again. */
-const TOLD = 2000;
+const TOAST_DURATION_MS = 2000;
 
 /** The delay in milliseconds before a missing file is loaded again. */
-const AGAIN = 5000;
+const RETRY_DELAY_MS = 5000;
 
 /** Whether a file of the app couldn't be loaded. Each browser has its own message for this error. */
 export function isChunkLoadError(error: unknown): error is TypeError {
@@ -24,18 +24,18 @@ export function isChunkLoadError(error: unknown): error is TypeError {
  * reload helps.
  */
 export async function waitForRetry(error: unknown): Promise<void> {
-  await wait(AGAIN);
-  if (await isUpdated(String(error)).catch(() => false)) {
+  await wait(RETRY_DELAY_MS);
+  if (await isAppUpdated(String(error)).catch(() => false)) {
     await new Promise(() => undefined);
   }
 }
 
 /** The page that the person tried to open when its file was missing, and the page where they were. */
-let wanted = { from: '', url: '' };
+let pageWithMissingFile = { from: '', url: '' };
 
-export function keepWanted({ error, url }: NavigationError): void {
+export function rememberPageWithMissingFile({ error, url }: NavigationError): void {
   if (isChunkLoadError(error)) {
-    wanted = { from: location.href, url };
+    pageWithMissingFile = { from: location.href, url };
   }
 }
 
@@ -43,13 +43,13 @@ export function keepWanted({ error, url }: NavigationError): void {
 @Injectable()
 export class AppErrorHandler extends ErrorHandler {
   private readonly injector = inject(Injector);
-  private telling = false;
-  private hasActed = false;
+  private isShowingToast = false;
+  private hasInteracted = false;
 
   constructor() {
     super();
     for (const act of ['pointerdown', 'keydown']) {
-      addEventListener(act, () => (this.hasActed = true), { capture: true, once: true });
+      addEventListener(act, () => (this.hasInteracted = true), { capture: true, once: true });
     }
   }
 
@@ -58,7 +58,7 @@ export class AppErrorHandler extends ErrorHandler {
     if (error instanceof RequestError && error.reason !== 'refused') {
       console.info(error.message);
     } else if (isChunkLoadError(error)) {
-      void this.tellMissing(error);
+      void this.reportMissingFile(error);
     }
     // The person has waited at a spinner, so they have to know that it took too long.
     else if (error instanceof TimeOutError) {
@@ -69,28 +69,29 @@ export class AppErrorHandler extends ErrorHandler {
   }
 
   /** Tells the person that a file couldn't be loaded, because there is no connection or the app has been updated. */
-  private async tellMissing({ message }: TypeError): Promise<void> {
+  private async reportMissingFile({ message }: TypeError): Promise<void> {
     console.warn(message);
-    const updated = await isUpdated(message).catch(() => false);
+    const updated = await isAppUpdated(message).catch(() => false);
     // At the start, the app loads many files that the person hasn't asked for. If one of them is missing, no message
     // appears, and later messages aren't delayed.
-    if (this.telling || !(updated || this.hasActed || wanted.from === location.href)) return;
+    if (this.isShowingToast || !(updated || this.hasInteracted || pageWithMissingFile.from === location.href))
+      return;
 
-    this.telling = true;
+    this.isShowingToast = true;
     const toasts = this.injector.get(LibToastService);
     if (updated) {
       const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
       if (role === 'cancel') {
-        if (wanted.from === location.href) {
-          history.pushState({}, '', wanted.url);
+        if (pageWithMissingFile.from === location.href) {
+          history.pushState({}, '', pageWithMissingFile.url);
         }
         // This has to be a reload. If the page were opened anew, somebody who has just joined a club would be signed
         // out, and typed text would be lost.
         location.reload();
       }
-      this.telling = false;
+      this.isShowingToast = false;
     } else {
-      setTimeout(() => (this.telling = false), TOLD);
+      setTimeout(() => (this.isShowingToast = false), TOAST_DURATION_MS);
       await toasts.presentToast(
         'socketErrors.unavailablePleaseReconnect',
         'socketErrors.defaultOfflineToastHeader',
@@ -103,7 +104,7 @@ export class AppErrorHandler extends ErrorHandler {
  * Whether the app has been updated: the server no longer has the file, or `index.html` names another first script.
  * Without a network, the request fails.
  */
-async function isUpdated(message: string): Promise<boolean> {
+async function isAppUpdated(message: string): Promise<boolean> {
   const [file] = /https?:\S+/.exec(message) ?? [];
   if (file) return (await fetch(file, { method: 'HEAD', cache: 'no-store' })).status === 404;
   const page = await (await fetch('index.html', { cache: 'no-store' })).text();

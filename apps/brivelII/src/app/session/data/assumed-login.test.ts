@@ -1,6 +1,6 @@
 import { MINUTE_MS } from '@common/time';
 import { expect, it, vi } from 'vitest';
-import { assumeLink, isFresh, readAssumeLink } from './assumed-login';
+import { createAssumedLoginLink, isLinkStillValid, parseAssumedLoginLink } from './assumed-login';
 
 it.each([
   [4 * MINUTE_MS, true],
@@ -10,13 +10,13 @@ it.each([
 ])('accepts a link that is %s ms old: %s', (age, taken) => {
   vi.useFakeTimers();
   const member = { userAccountId: 7, userHash: 'a/b', lastClubCode: 'tern' };
-  const read = readAssumeLink(assumeLink(member));
+  const read = parseAssumedLoginLink(createAssumedLoginLink(member));
   expect(read).toMatchObject(member);
   vi.setSystemTime(Date.now() + age);
-  expect(read && isFresh(read)).toBe(taken);
+  expect(read && isLinkStillValid(read)).toBe(taken);
 });
 
 it('rejects a link without a time', () => {
-  expect(isFresh({ userAccountId: 7, userHash: 'hash', lastClubCode: '', key: '' })).toBe(false);
-  expect(readAssumeLink('/app/dashboard')).toBeUndefined();
+  expect(isLinkStillValid({ userAccountId: 7, userHash: 'hash', lastClubCode: '', key: '' })).toBe(false);
+  expect(parseAssumedLoginLink('/app/dashboard')).toBeUndefined();
 });

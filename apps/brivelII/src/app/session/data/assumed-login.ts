@@ -9,24 +9,28 @@ export interface AssumedLogin {
   key: string;
 }
 
-const path = '/logAdminIn/';
-const lasts = 5 * MINUTE_MS;
+const assumedLoginPath = '/logAdminIn/';
+const LINK_LIFETIME_MS = 5 * MINUTE_MS;
 
 const reversed = (text: string) => [...text].reverse().join('');
 
-export function assumeLink({ userAccountId, userHash, lastClubCode }: Omit<AssumedLogin, 'key'>): string {
+export function createAssumedLoginLink({
+  userAccountId,
+  userHash,
+  lastClubCode,
+}: Omit<AssumedLogin, 'key'>): string {
   const parts = [userAccountId, userHash, lastClubCode, reversed(String(Date.now()))];
-  return path + parts.map((part) => encodeURIComponent(part)).join('/');
+  return assumedLoginPath + parts.map((part) => encodeURIComponent(part)).join('/');
 }
 
-export function isFresh({ key }: AssumedLogin): boolean {
-  return Math.abs(Date.now() - Number(reversed(key) || NaN)) < lasts;
+export function isLinkStillValid({ key }: AssumedLogin): boolean {
+  return Math.abs(Date.now() - Number(reversed(key) || NaN)) < LINK_LIFETIME_MS;
 }
 
-export function readAssumeLink(address: string): AssumedLogin | undefined {
-  if (!address.startsWith(path)) return undefined;
+export function parseAssumedLoginLink(address: string): AssumedLogin | undefined {
+  if (!address.startsWith(assumedLoginPath)) return undefined;
   const [userAccountId, userHash = '', lastClubCode = '', key = ''] = address
-    .slice(path.length)
+    .slice(assumedLoginPath.length)
     .split('/')
     .map(decodeURIComponent);
   return { userAccountId: Number(userAccountId), userHash, lastClubCode, key };
@@ -36,7 +40,7 @@ export function readAssumeLink(address: string): AssumedLogin | undefined {
  * The link is removed from the address at once, so that its credential doesn't get into the history, a log or another
  * service.
  */
-export const assumedLogin = readAssumeLink(location.pathname);
+export const assumedLogin = parseAssumedLoginLink(location.pathname);
 if (assumedLogin) {
-  history.replaceState(null, '', path.slice(0, -1));
+  history.replaceState(null, '', assumedLoginPath.slice(0, -1));
 }

@@ -11,9 +11,9 @@ import { ClubService } from './club.service';
 export class ClubBasicsService {
   private readonly clubs = inject(ClubService);
 
-  readonly labels = this.clubs.createClubState<boolean>();
-  readonly family = this.clubs.createClubState<boolean>();
-  readonly hasFailed: Observable<boolean> = combineLatest([this.labels, this.family]).pipe(
+  readonly labelsLoaded = this.clubs.createClubState<boolean>();
+  readonly familyLoaded = this.clubs.createClubState<boolean>();
+  readonly hasFailed: Observable<boolean> = combineLatest([this.labelsLoaded, this.familyLoaded]).pipe(
     map((parts) => parts.includes(false)),
     distinctUntilChanged(),
   );

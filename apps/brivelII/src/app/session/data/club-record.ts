@@ -1,15 +1,21 @@
 import type { ClubRecord } from '@common/wire/session';
 import { noClub } from './club.service';
 
-const records = ['branding', 'registrationSettings', 'clientSettings', 'sitesData', 'partnerData'] as const;
+const nestedRecordFields = [
+  'branding',
+  'registrationSettings',
+  'clientSettings',
+  'sitesData',
+  'partnerData',
+] as const;
 
 /** Completes a club's record from the server, which may lack some fields and contain nested records as JSON text. */
-export function readClubRecord(sent: Partial<ClubRecord>): ClubRecord {
+export function completeClubRecord(sent: Partial<ClubRecord>): ClubRecord {
   const club: ClubRecord = { ...noClub, ...sent };
-  for (const field of records) {
+  for (const field of nestedRecordFields) {
     const value: unknown = club[field];
     if (typeof value === 'string') {
-      Object.assign(club, { [field]: parse(value) });
+      Object.assign(club, { [field]: parseNestedRecord(value) });
     }
   }
   club.branding ??= {};
@@ -17,9 +23,9 @@ export function readClubRecord(sent: Partial<ClubRecord>): ClubRecord {
 }
 
 /** Updates a club's record, and keeps the fields that only the app knows, such as the number of unread messages. */
-export function renewClubRecord(known: ClubRecord | undefined, sent: Partial<ClubRecord>): ClubRecord {
+export function mergeClubRecord(known: ClubRecord | undefined, sent: Partial<ClubRecord>): ClubRecord {
   const { unreadChatCount, unreadNotificationCount, unreadTotal, localGroupIcon } = known ?? {};
-  const renewed = readClubRecord({ ...known, ...sent });
+  const renewed = completeClubRecord({ ...known, ...sent });
   return {
     ...renewed,
     unreadChatCount,
@@ -32,7 +38,7 @@ export function renewClubRecord(known: ClubRecord | undefined, sent: Partial<Clu
 
 const logoOf = ({ branding, groupIcon }: ClubRecord) => branding?.logo || groupIcon;
 
-function parse(text: string): unknown {
+function parseNestedRecord(text: string): unknown {
   try {
     const value: unknown = JSON.parse(text);
     return typeof value === 'object' ? (value ?? undefined) : undefined;

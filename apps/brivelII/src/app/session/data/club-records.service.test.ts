@@ -6,10 +6,10 @@ import { expect, it, vi } from 'vitest';
 import { enterClub } from '../testing';
 import { ClubRecordsService } from './club-records.service';
 import { ClubService } from './club.service';
-import { type Asked, connect } from './fake-server';
+import { type ReceivedRequest, connect } from './fake-server';
 
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-const saved = ({ club, ...asked }: Asked) => ({
+const saved = ({ club, ...asked }: ReceivedRequest) => ({
   responseData: {
     dravoVoucher: { ...(asked['dravoVoucher'] as object), club, branding: '{"bgColor":"#123456"}' },
   },
@@ -60,7 +60,7 @@ it('loads another club only once for several callers, and stays in the current o
   expect(clubs.getCurrentClub().club).toBe('saltmarsh');
   await wait(2000);
   void records.getLatestDravoVoucher('tern');
-  expect(server.names().filter((method) => method === 'getDravoVoucher')).toHaveLength(2);
+  expect(server.receivedMethods().filter((method) => method === 'getDravoVoucher')).toHaveLength(2);
 });
 
 it('shows why the server refuses a request', async () => {
@@ -80,7 +80,7 @@ it('shows why the server refuses a request', async () => {
 it('changes one setting without undoing those of others, and makes one change after another', async () => {
   const { records, server } = await setUp();
   let settings: object = { waitingRoom: true, postcodeRequired: true };
-  server.answer = ({ club, ...asked }: Asked) => {
+  server.answer = ({ club, ...asked }: ReceivedRequest) => {
     const sent = asked['dravoVoucher'] as Partial<ClubRecord> | undefined;
     settings = sent?.registrationSettings ?? settings;
     return { responseData: { dravoVoucher: { club, registrationSettings: settings } } };

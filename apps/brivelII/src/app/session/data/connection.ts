@@ -20,32 +20,32 @@ import {
   firstValueFrom,
   map,
   merge,
-  type Observable,
   of,
   pairwise,
   tap,
   timeout,
   timer,
+  type Observable,
 } from 'rxjs';
 import { socketEndpoint } from './ahead';
-import { SocketClient, type SocketEnd } from './socket-client';
+import { SocketClient, type DisconnectReason } from './socket-client';
 
 /** The state of the connection: "noWsStart" before the first one, and "501" if the server has closed it on purpose. */
-export type ConnectionState = 'noWsStart' | 'isOpenWs' | SocketEnd;
+export type ConnectionState = 'noWsStart' | 'isOpenWs' | DisconnectReason;
 
 /** For this many milliseconds after connecting, no ping is needed, because the connection certainly works. */
-const surelyAlive = 10_000;
-const longestPing = 5000;
-const justNow = 1000;
-const longestSilence = MINUTE_MS;
-const reachabilityLasts = 15_000;
+const NO_PING_AFTER_CONNECTING_MS = 10_000;
+const PING_TIMEOUT_MS = 5000;
+const RECENT_WAKE_UP_MS = 1000;
+const MAX_SILENCE_MS = MINUTE_MS;
+const REACHABILITY_CACHE_MS = 15_000;
 /** How long a person who has tapped something waits for a connection at most, in milliseconds. */
-const longestLook = 4000;
+const CONNECTION_WAIT_MS = 4000;
 /** The timeout for checking whether the server can be reached. A slower server couldn't be used anyway. */
-const longestReach = 10_000;
+const REACH_SERVER_TIMEOUT_MS = 10_000;
 /** If the server closes the connection again and again, the message about it appears only once in this time. */
-const messageHolds = 300_000;
-const sentAway = 'socketErrors.sentAway';
+const CLOSED_BY_SERVER_TOAST_INTERVAL_MS = 300_000;
+const closedByServerText = 'socketErrors.sentAway';
 
 /** Connects to the server, and knows whether it can be reached. `WebsocketService` sends the requests. */
 @Injectable()
@@ -57,9 +57,9 @@ export abstract class Connection implements OnDestroy {
   protected readonly http = inject(HttpClient);
 
   private readonly state = new BehaviorSubject<ConnectionState>('noWsStart');
-  private readonly network = new BehaviorSubject(true);
-  private readonly background = new BehaviorSubject(false);
-  private readonly attempting = new BehaviorSubject(false);
+  private readonly hasNetwork = new BehaviorSubject(true);
+  private readonly isInBackground = new BehaviorSubject(false);
+  private readonly isConnecting = new BehaviorSubject(false);
 
   readonly socketConnected: Observable<ConnectionState> = this.state.pipe(distinctUntilChanged());
   /**
@@ -70,12 +70,12 @@ export abstract class Connection implements OnDestroy {
     pairwise(),
     filter(([before, now]) => now === 'isOpenWs' && before !== 'noWsStart'),
   );
-  readonly networkConnected: Observable<boolean> = this.network.pipe(distinctUntilChanged());
+  readonly networkConnected: Observable<boolean> = this.hasNetwork.pipe(distinctUntilChanged());
   /** True while the app is in the background. */
-  readonly pause: Observable<boolean> = this.background;
+  readonly pause: Observable<boolean> = this.isInBackground;
 
   /** True while the page may be closing. By then, the connection is already closed. */
-  protected isEnding = false;
+  protected isPageClosing = false;
 
   currentClubCode = '';
   protected userAccountId = -1;
@@ -83,43 +83,43 @@ export abstract class Connection implements OnDestroy {
   /** The id of the QR code that this browser shows. The connection waits until another device signs it in. */
   qrId = '';
 
-  private readonly socket = new SocketClient((uuid) => this.address(uuid), {
-    worthTrying: () => this.deviceNetwork.isConnected,
-    connecting: () => this.attempting.next(true),
-    opened: () => this.opened(),
-    received: (message) => this.heard(message),
-    ended: (end) => {
-      this.ended(end);
+  private readonly socket = new SocketClient((uuid) => this.endpointOf(uuid), {
+    canConnect: () => this.deviceNetwork.isConnected,
+    onConnecting: () => this.isConnecting.next(true),
+    onOpen: () => this.handleOpened(),
+    onMessage: (message) => this.handleMessage(message),
+    onDisconnect: (end) => {
+      this.handleClosed(end);
       if (end === '501') {
-        this.tellSentAway();
+        this.reportClosedByServer();
       }
       // The browser may report that the network is back before it reports the broken connection.
-      if (Date.now() - this.lastWake < justNow) {
-        this.maybeReconnect();
+      if (Date.now() - this.lastWakeUpAt < RECENT_WAKE_UP_MS) {
+        this.reconnectIfNeeded();
       }
     },
   });
-  private connectionInstance = 0;
-  private wanted = false;
-  private lastReconnectionTime = 0;
-  private lastHeard = 0;
-  private reachableUntil = 0;
-  private lastWake = 0;
-  private toldUntil = 0;
-  private ping?: Promise<boolean>;
-  private pingAnswered: (alive: boolean) => void = () => undefined;
+  private connectionCount = 0;
+  private shouldBeConnected = false;
+  private connectedAt = 0;
+  private lastMessageAt = 0;
+  private reachabilityValidUntil = 0;
+  private lastWakeUpAt = 0;
+  private noClosedToastUntil = 0;
+  private pendingPing?: Promise<boolean>;
+  private finishPing: (alive: boolean) => void = () => undefined;
 
   constructor() {
-    inject(LoaderService).isConnected = () => this.isThere();
-    this.deviceNetwork.connected.subscribe((connected) => void this.networkChanged(connected));
-    inject(AppStateService).paused.subscribe((paused) => this.paused(paused));
+    inject(LoaderService).isConnected = () => this.canSendRequests();
+    this.deviceNetwork.connected.subscribe((connected) => void this.handleNetworkChange(connected));
+    inject(AppStateService).paused.subscribe((paused) => this.handlePause(paused));
     addEventListener('pagehide', () => {
-      this.isEnding = true;
-      this.leave();
+      this.isPageClosing = true;
+      this.disconnect();
     });
     addEventListener('pageshow', () => {
-      this.isEnding = false;
-      this.wake();
+      this.isPageClosing = false;
+      this.handleWakeUp();
     });
   }
 
@@ -134,7 +134,7 @@ export abstract class Connection implements OnDestroy {
   /** Called when the connection is lost. Unanswered requests won't get an answer any more. */
   protected abstract onLost(): void;
   /** True if no request is waiting for its answer. */
-  protected abstract get quiet(): boolean;
+  protected abstract get hasNoOpenRequests(): boolean;
 
   get connected(): ConnectionState {
     return this.state.value;
@@ -168,16 +168,16 @@ export abstract class Connection implements OnDestroy {
    * Opens the connection. With a `qrId`, nobody is signed in yet, and it waits until another device signs this one in.
    */
   initSocket({ qrId = '' } = {}): void {
-    this.leave();
+    this.disconnect();
     this.qrId = qrId;
-    this.wanted = true;
+    this.shouldBeConnected = true;
     this.socket.connect();
   }
 
   /** Closes the connection until the next sign-in. */
   closeConnection(): void {
-    this.wanted = false;
-    this.leave();
+    this.shouldBeConnected = false;
+    this.disconnect();
   }
 
   /**
@@ -186,12 +186,12 @@ export abstract class Connection implements OnDestroy {
    */
   superConnectCheck(message = '', header = '', app = '', always = false): Observable<boolean> {
     return defer(() => {
-      this.maybeReconnect();
-      return this.status(app === 'CORVANE' && !always);
+      this.reconnectIfNeeded();
+      return this.observeStatus(app === 'CORVANE' && !always);
     }).pipe(
       map((status) => status === 'superConnected'),
       distinctUntilChanged(),
-      tap((connected) => connected || this.tellOffline(message, header)),
+      tap((connected) => connected || this.reportOffline(message, header)),
     );
   }
 
@@ -204,8 +204,8 @@ export abstract class Connection implements OnDestroy {
     header = '',
     app = '',
   ): Observable<ConnectionState | 'noNet' | 'superConnected'> {
-    return this.status(app === 'CORVANE').pipe(
-      tap((status) => status !== 'superConnected' && message && this.tellOffline(message, header)),
+    return this.observeStatus(app === 'CORVANE').pipe(
+      tap((status) => status !== 'superConnected' && message && this.reportOffline(message, header)),
     );
   }
 
@@ -213,15 +213,15 @@ export abstract class Connection implements OnDestroy {
    * Whether requests can be sent now. If the connection is missing, it first tries to open one. Without a sign-in, only
    * a network is needed.
    */
-  private isThere(): Promise<boolean> {
+  private canSendRequests(): Promise<boolean> {
     if (!this.deviceNetwork.isConnected) return Promise.resolve(false);
-    if (!this.wanted || this.connected === 'isOpenWs') return Promise.resolve(true);
-    this.maybeReconnect();
-    const tried = combineLatest([this.state, this.attempting]).pipe(
+    if (!this.shouldBeConnected || this.connected === 'isOpenWs') return Promise.resolve(true);
+    this.reconnectIfNeeded();
+    const tried = combineLatest([this.state, this.isConnecting]).pipe(
       filter(([state, attempting]) => state === 'isOpenWs' || !attempting),
       map(([state]) => state === 'isOpenWs'),
     );
-    return firstValueFrom(merge(tried, timer(longestLook).pipe(map(() => false))));
+    return firstValueFrom(merge(tried, timer(CONNECTION_WAIT_MS).pipe(map(() => false))));
   }
 
   /**
@@ -230,35 +230,36 @@ export abstract class Connection implements OnDestroy {
    */
   reachServer(force = false): Observable<boolean> {
     if (!this.platform.isNative) return of(true);
-    if (Date.now() < this.reachableUntil && !(force && !this.network.value)) return this.networkConnected;
-    this.reachableUntil = Date.now() + reachabilityLasts;
+    if (Date.now() < this.reachabilityValidUntil && !(force && !this.hasNetwork.value))
+      return this.networkConnected;
+    this.reachabilityValidUntil = Date.now() + REACHABILITY_CACHE_MS;
     return this.http.head(Environment.webHost, { responseType: 'text' }).pipe(
-      timeout(longestReach),
+      timeout(REACH_SERVER_TIMEOUT_MS),
       map(() => true),
       catchError(() => of(false)),
-      tap((reachable) => this.network.next(reachable)),
+      tap((reachable) => this.hasNetwork.next(reachable)),
     );
   }
 
-  protected write(text: string): void {
+  protected sendText(text: string): void {
     this.socket.send(text);
   }
 
   /** Opens the connection again if it is needed and missing. */
-  private maybeReconnect(): void {
-    const missing = this.connected !== 'isOpenWs' && !this.attempting.value;
-    if (this.wanted && missing && this.deviceNetwork.isConnected) {
+  private reconnectIfNeeded(): void {
+    const missing = this.connected !== 'isOpenWs' && !this.isConnecting.value;
+    if (this.shouldBeConnected && missing && this.deviceNetwork.isConnected) {
       this.socket.connect();
     }
   }
 
   /** Called when the device wakes up or changes its network. The connection may then be dead although it seems open. */
-  private wake(): void {
-    this.lastWake = Date.now();
+  private handleWakeUp(): void {
+    this.lastWakeUpAt = Date.now();
     if (this.connected === 'isOpenWs') {
       void this.checkAlive();
     } else {
-      this.maybeReconnect();
+      this.reconnectIfNeeded();
     }
   }
 
@@ -268,40 +269,45 @@ export abstract class Connection implements OnDestroy {
     const alive = await this.pingSocket();
     if (!alive && uuid === this.uuid && this.connected === 'isOpenWs') {
       void this.toasts.presentToast('socketErrors.reconnecting');
-      this.socket.end('noWs');
+      this.socket.replaceConnection('noWs');
     }
     return alive;
   }
 
-  protected get silent(): boolean {
-    return Date.now() - this.lastHeard > longestSilence;
+  protected get isSilent(): boolean {
+    return Date.now() - this.lastMessageAt > MAX_SILENCE_MS;
   }
 
   /** True while a ping is unanswered. Nothing should be sent then, because the connection may be dead. */
-  protected get doubtful(): boolean {
-    return !!this.ping;
+  protected get isWaitingForPing(): boolean {
+    return !!this.pendingPing;
   }
 
   /** When a phone's app is in the background, the connection closes after the last answer. */
-  protected closeWhenQuiet(): void {
-    if (this.wanted && this.background.value && this.platform.isNative && this.quiet) {
-      this.leave();
+  protected closeIfUnusedInBackground(): void {
+    if (
+      this.shouldBeConnected &&
+      this.isInBackground.value &&
+      this.platform.isNative &&
+      this.hasNoOpenRequests
+    ) {
+      this.disconnect();
     }
   }
 
   private pingSocket(): Promise<boolean> {
-    if (Date.now() - this.lastReconnectionTime < surelyAlive) return Promise.resolve(true);
-    if (this.ping) return this.ping;
+    if (Date.now() - this.connectedAt < NO_PING_AFTER_CONNECTING_MS) return Promise.resolve(true);
+    if (this.pendingPing) return this.pendingPing;
 
     const ping = new Promise<boolean>((resolve) => {
-      const timer = setTimeout(() => this.pingAnswered(false), longestPing);
-      this.pingAnswered = (alive) => {
+      const timer = setTimeout(() => this.finishPing(false), PING_TIMEOUT_MS);
+      this.finishPing = (alive) => {
         clearTimeout(timer);
-        this.ping = undefined;
+        this.pendingPing = undefined;
         resolve(alive);
       };
     });
-    this.ping = ping;
+    this.pendingPing = ping;
     this.socket.send(this.pingFrame());
     return ping;
   }
@@ -321,86 +327,86 @@ export abstract class Connection implements OnDestroy {
     });
   }
 
-  private address(uuid: string): { url: string; protocols: string[] } {
+  private endpointOf(uuid: string): { url: string; protocols: string[] } {
     const { qrId } = this;
-    return socketEndpoint(this.host(), qrId ? '' : this.userHash, {
-      ci: String(this.connectionInstance++),
+    return socketEndpoint(this.websocketHost(), qrId ? '' : this.userHash, {
+      ci: String(this.connectionCount++),
       userId: String(qrId ? -1 : this.userAccountId),
       ...(qrId && { qrId }),
       uuid,
     });
   }
 
-  protected host(): string {
+  protected websocketHost(): string {
     if (this.hosts.isTarnikApp()) return this.hosts.getTarnikHost();
     if (this.hosts.isTestInstanceApp()) return this.hosts.getTestInstanceHost();
     return Environment.websocketHost;
   }
 
-  private opened(): void {
-    this.lastReconnectionTime = this.lastHeard = Date.now();
-    this.network.next(true);
+  private handleOpened(): void {
+    this.connectedAt = this.lastMessageAt = Date.now();
+    this.hasNetwork.next(true);
     this.state.next('isOpenWs');
-    this.attempting.next(false);
-    if (this.toldUntil) {
-      void this.toasts.dismiss(sentAway);
+    this.isConnecting.next(false);
+    if (this.noClosedToastUntil) {
+      void this.toasts.dismiss(closedByServerText);
     }
     this.onOpen();
   }
 
-  private heard(message: string | object): void {
-    this.lastHeard = Date.now();
-    this.pingAnswered(true);
+  private handleMessage(message: string | object): void {
+    this.lastMessageAt = Date.now();
+    this.finishPing(true);
     this.onMessage(message);
   }
 
-  private ended(end: SocketEnd): void {
+  private handleClosed(end: DisconnectReason): void {
     // The connection has already ended, so the ping doesn't have to report this.
-    this.pingAnswered(true);
-    this.state.next(this.network.value ? end : 'noWs');
-    this.attempting.next(false);
+    this.finishPing(true);
+    this.state.next(this.hasNetwork.value ? end : 'noWs');
+    this.isConnecting.next(false);
     this.onLost();
   }
 
-  private tellSentAway(): void {
-    if (Date.now() < this.toldUntil) return;
-    this.toldUntil = Date.now() + messageHolds;
-    const id = sentAway;
+  private reportClosedByServer(): void {
+    if (Date.now() < this.noClosedToastUntil) return;
+    this.noClosedToastUntil = Date.now() + CLOSED_BY_SERVER_TOAST_INTERVAL_MS;
+    const id = closedByServerText;
     void this.toasts.presentToastWithOptions(id, '', undefined, undefined, true, undefined, id);
   }
 
-  private leave(): void {
+  private disconnect(): void {
     this.socket.close();
-    if (this.attempting.value || this.connected === 'isOpenWs') {
-      this.ended('noWs');
+    if (this.isConnecting.value || this.connected === 'isOpenWs') {
+      this.handleClosed('noWs');
     }
   }
 
-  private async networkChanged(connected: boolean): Promise<void> {
-    this.network.next(connected);
+  private async handleNetworkChange(connected: boolean): Promise<void> {
+    this.hasNetwork.next(connected);
     // The browser would send new requests later, when the network is back, and they could overwrite newer changes. So
     // the connection is closed at once.
     if (!connected && this.connected === 'isOpenWs') {
-      this.socket.end('noWs');
+      this.socket.replaceConnection('noWs');
     }
     if (connected && (await firstValueFrom(this.reachServer(true)))) {
-      this.wake();
+      this.handleWakeUp();
     }
   }
 
-  private paused(paused: boolean): void {
-    this.background.next(paused);
+  private handlePause(paused: boolean): void {
+    this.isInBackground.next(paused);
     if (paused) {
-      this.closeWhenQuiet();
+      this.closeIfUnusedInBackground();
     } else {
-      this.wake();
+      this.handleWakeUp();
     }
   }
 
-  private status(withoutSocket: boolean) {
+  private observeStatus(withoutSocket: boolean) {
     // If the first check fails, a connection that opens later shows that the server can be reached after all.
     const reachable = concat(this.reachServer(), this.networkConnected);
-    return combineLatest([this.networkConnected, reachable, this.state, this.attempting]).pipe(
+    return combineLatest([this.networkConnected, reachable, this.state, this.isConnecting]).pipe(
       filter(([network, , , attempting]) => !network || !attempting),
       map(([network, reachable, state]) => {
         if (!network) return 'noNet' as const;
@@ -410,13 +416,13 @@ export abstract class Connection implements OnDestroy {
     );
   }
 
-  private tellOffline(message: string, header: string): void {
+  private reportOffline(message: string, header: string): void {
     if (message) {
       void this.toasts.presentToast(message, header || 'socketErrors.defaultOfflineToastHeader');
     } else {
       console.info(
         'Not connected:',
-        this.network.value ? this.connected : 'no network',
+        this.hasNetwork.value ? this.connected : 'no network',
         this.currentClubCode,
       );
     }

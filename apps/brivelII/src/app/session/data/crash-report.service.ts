@@ -24,7 +24,7 @@ export class CrashReportService {
 
   constructor() {
     if (!this.onApp) return;
-    this.attempt('Error setting enabled', this.reporter.setEnabled({ enabled: true }));
+    this.warnOnError('Error setting enabled', this.reporter.setEnabled({ enabled: true }));
     inject(UserAccountService)
       .currentUser.pipe(
         map(({ userAccountId }) => userAccountId),
@@ -33,16 +33,16 @@ export class CrashReportService {
         distinctUntilChanged(),
       )
       .subscribe((userAccountId) =>
-        this.attempt('Error setting userId', this.reporter.setUserId({ userId: String(userAccountId) })),
+        this.warnOnError('Error setting userId', this.reporter.setUserId({ userId: String(userAccountId) })),
       );
   }
 
   /** Crashes the app on purpose, to test whether reports arrive. */
   forceCrash(): void {
-    this.attempt('Error forcing crash', this.reporter.crash({ message: 'demo crash' }));
+    this.warnOnError('Error forcing crash', this.reporter.crash({ message: 'demo crash' }));
   }
 
-  private attempt(failure: string, work: Promise<unknown>): void {
+  private warnOnError(failure: string, work: Promise<unknown>): void {
     work.catch((error: unknown) => console.warn(failure, error));
   }
 }

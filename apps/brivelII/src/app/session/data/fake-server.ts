@@ -7,22 +7,24 @@ import { vi } from 'vitest';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { WebsocketService } from './websocket.service';
 
-export type Asked = Frame & { metadata: { uuid: string }; [field: string]: unknown };
+export type ReceivedRequest = Frame & { metadata: { uuid: string }; [field: string]: unknown };
 
 /** A server for tests. It answers each request, and remembers what it received. */
 export class FakeServer {
   /** All received requests, except pings. */
-  readonly received: Asked[] = [];
+  readonly received: ReceivedRequest[] = [];
   /** The requests that were carried out, by their `uuid`. */
-  readonly done = new Map<string, Asked>();
+  readonly done = new Map<string, ReceivedRequest>();
   readonly addresses: string[] = [];
   socket?: FakeSocket;
 
   alive = true;
   refuses = false;
   /** The delay of an answer in milliseconds, or undefined if there is none. */
-  delay: (asked: Asked) => number | undefined = () => 0;
-  answer: (asked: Asked) => Partial<Frame> = ({ method }) => ({ responseData: { answerTo: method } });
+  delay: (asked: ReceivedRequest) => number | undefined = () => 0;
+  answer: (asked: ReceivedRequest) => Partial<Frame> = ({ method }) => ({
+    responseData: { answerTo: method },
+  });
 
   constructor() {
     const connect = (url: string) => (this.socket = new FakeSocket(this, url));
@@ -31,11 +33,11 @@ export class FakeServer {
     });
   }
 
-  hear(socket: FakeSocket, text: string): void {
+  receive(socket: FakeSocket, text: string): void {
     if (!this.alive) return;
 
-    const asked = JSON.parse(text) as Asked;
-    if (asked['ping']) return socket.tell('{"type":"Ping","message":"P"}');
+    const asked = JSON.parse(text) as ReceivedRequest;
+    if (asked['ping']) return socket.sendToApp('{"type":"Ping","message":"P"}');
 
     this.received.push(asked);
     const delay = this.delay(asked);
@@ -44,17 +46,17 @@ export class FakeServer {
 
     const { method, club, metadata } = asked;
     setTimeout(
-      () => socket.tell({ method: `r_${method}`, club, metadata, ...this.answer(asked) } as Frame),
+      () => socket.sendToApp({ method: `r_${method}`, club, metadata, ...this.answer(asked) } as Frame),
       delay,
     );
   }
 
-  names(): string[] {
+  receivedMethods(): string[] {
     return this.received.map(({ method }) => method);
   }
 
-  cut(code = 1006): void {
-    this.socket?.breaks(code);
+  closeConnection(code = 1006): void {
+    this.socket?.closeWithCode(code);
   }
 }
 
@@ -62,37 +64,37 @@ class FakeSocket {
   onopen?: () => void;
   onmessage?: (message: { data: string }) => void;
   onclose?: (end: { code: number }) => void;
-  private broken = false;
+  private isClosed = false;
 
   constructor(
     private readonly server: FakeServer,
     url: string,
   ) {
     server.addresses.push(url);
-    setTimeout(() => (server.refuses ? this.breaks(1006) : this.broken || this.onopen?.()), 1);
+    setTimeout(() => (server.refuses ? this.closeWithCode(1006) : this.isClosed || this.onopen?.()), 1);
   }
 
   send(text: string): void {
-    if (!this.broken) {
-      this.server.hear(this, text);
+    if (!this.isClosed) {
+      this.server.receive(this, text);
     }
   }
 
-  tell(frame: Partial<Frame> | string): void {
+  sendToApp(frame: Partial<Frame> | string): void {
     const data = typeof frame === 'string' ? frame : JSON.stringify(frame);
-    if (!this.broken) {
+    if (!this.isClosed) {
       this.onmessage?.({ data });
     }
   }
 
-  breaks(code: number): void {
-    if (this.broken) return;
-    this.broken = true;
+  closeWithCode(code: number): void {
+    if (this.isClosed) return;
+    this.isClosed = true;
     this.onclose?.({ code });
   }
 
   close(): void {
-    this.broken = true;
+    this.isClosed = true;
   }
 }
 

@@ -27,7 +27,7 @@ export class GuestSignInService {
    */
   async initLoginPuppet({ uaId: userAccountId, ...record }: PuppetRecord): Promise<void> {
     const { userHash, clubCode: club, eventFixtureId, e } = record;
-    if (await this.isSomebodyHere()) return;
+    if (await this.isSomebodySignedIn()) return;
     await this.store.closeDatabases();
     const details = { userAccountId, userHash, lastClubCode: club, noPushTokens: true };
     await this.account.login(details, false, false, {
@@ -35,23 +35,24 @@ export class GuestSignInService {
         this.account.isAutomatedBrowser = true;
         this.socket.initSocketPuppet({ uaId: userAccountId, userHash, clubCode: club });
       },
-      whoAmI: () => this.socket.request('phantomUser', { userAccountId, userHash, club, eventFixtureId, e }),
+      loadUserAndClubs: () =>
+        this.socket.request('phantomUser', { userAccountId, userHash, club, eventFixtureId, e }),
     });
   }
 
   /** Signs in a widget on a club's own website, with the key that the club got for it. */
   async initWidgetUser(userAccountId: number, apiKey: string, club: string): Promise<void> {
-    if (await this.isSomebodyHere()) return;
+    if (await this.isSomebodySignedIn()) return;
     this.socket.apiKey = apiKey;
     const details = { userAccountId, userHash: '', lastClubCode: club, noPushTokens: true };
     const fields = { userAccountId, apiKey, club };
     await this.account.login(details, false, false, {
       connect: () => this.socket.initSocketWithCredentials(details),
-      whoAmI: () => this.socket.request('initWidgetUser', fields, { noDuplicates: true }),
+      loadUserAndClubs: () => this.socket.request('initWidgetUser', fields, { noDuplicates: true }),
     });
   }
 
-  private async isSomebodyHere(): Promise<boolean> {
+  private async isSomebodySignedIn(): Promise<boolean> {
     return (
       !!(await firstValueFrom(this.account.observeNativeStorage())) ||
       !!this.account.getCurrentUser().userAccountId

@@ -16,17 +16,17 @@ export class LinkedClubService {
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
 
-  private readonly followed = new WeakSet<object>();
+  private readonly openedPages = new WeakSet<object>();
 
   /**
    * Switches to the club with this code. Returns false if the person stays in the current club. If `page` is given, the
    * link works only once for this page, because the person may have chosen another club before they return to it.
    */
-  async enter(code: string | undefined, page?: object): Promise<boolean> {
-    if (page && this.followed.has(page)) return true;
+  async switchToClub(code: string | undefined, page?: object): Promise<boolean> {
+    if (page && this.openedPages.has(page)) return true;
 
     if (page) {
-      this.followed.add(page);
+      this.openedPages.add(page);
     }
     const { club } = await firstValueFrom(this.clubs.currentClubChanges);
     if (!code || code === club || this.clubs.nextCurrentClub(code)) return true;

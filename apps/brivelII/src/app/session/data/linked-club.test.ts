@@ -31,10 +31,10 @@ beforeEach(() => {
 test('a link changes to its club, but only once for the page that it opened', async () => {
   const links = TestBed.inject(LinkedClubService);
   const page = {};
-  expect(await links.enter('tern', page)).toBe(true);
+  expect(await links.switchToClub('tern', page)).toBe(true);
   expect(current()).toBe('tern');
   TestBed.inject(ClubService).nextCurrentClub('saltmarsh');
-  expect(await links.enter('tern', page)).toBe(true);
+  expect(await links.switchToClub('tern', page)).toBe(true);
   expect(current()).toBe('saltmarsh');
 });
 
@@ -44,15 +44,15 @@ test('asks the server whether the person has joined the club on another device',
     clubs.setClubs([...clubs.getClubs(), { ...clubs.getCurrentClub(), club: 'otters', addressBookId: 9 }]);
     return Promise.resolve();
   });
-  expect(await TestBed.inject(LinkedClubService).enter('otters')).toBe(true);
+  expect(await TestBed.inject(LinkedClubService).switchToClub('otters')).toBe(true);
   expect([current(), tell.mock.calls.length]).toEqual(['otters', 0]);
 });
 
 test('says that the person isn’t in the club only if the server has confirmed it', async () => {
   const links = TestBed.inject(LinkedClubService);
   getFreshUserDetails.mockRejectedValueOnce(new RequestError('No connection', 'lost'));
-  expect(await links.enter('otters')).toBe(false);
+  expect(await links.switchToClub('otters')).toBe(false);
   expect(tell).not.toHaveBeenCalled();
-  expect(await links.enter('otters')).toBe(false);
+  expect(await links.switchToClub('otters')).toBe(false);
   expect([current(), tell.mock.calls.length]).toEqual(['saltmarsh', 1]);
 });

@@ -16,13 +16,13 @@ import { WebsocketService } from './websocket.service';
 const confirm = vi.fn(async () => false);
 const logout = vi.fn();
 
-/** `notSent` returns the ids of the requests that are still waiting. */
+/** `notSent` returns the ids of the requests that the server hasn't answered yet. */
 function setUp(notSent: () => string[] = () => []) {
   confirm.mockClear();
   logout.mockClear();
   const socket = {
     networkConnected: of(true),
-    get notSent() {
+    get unsentRequestIds() {
       return notSent();
     },
   };
@@ -33,7 +33,7 @@ function setUp(notSent: () => string[] = () => []) {
       { provide: LanguageService, useValue: { text: String } },
       { provide: LoaderService, useValue: { withLoader: (work: () => Promise<unknown>) => work() } },
       { provide: NavController, useValue: { navigateRoot: vi.fn() } },
-      { provide: PersistedQueue, useValue: { takeOthers: async () => undefined } },
+      { provide: PersistedQueue, useValue: { addRequestsOfOtherTabs: async () => undefined } },
       {
         provide: StoreWorkerAdapterService,
         useValue: { isLoaded: of(true), getRowsOfAllTabs: async () => [] },
@@ -53,12 +53,17 @@ it('asks before it signs somebody out who is writing in another tab, if this tab
   const leaving = setUp();
   const stored = TestBed.inject(StoredLoginService);
 
-  await stored.set({ userAccountId: 4, userHash: 'a', lastClubCode: 'saltmarsh', noPushTokens: true });
+  await stored.storeDetails({
+    userAccountId: 4,
+    userHash: 'a',
+    lastClubCode: 'saltmarsh',
+    noPushTokens: true,
+  });
   await leaving.logout();
   expect(confirm).toHaveBeenCalledOnce();
   expect(logout).not.toHaveBeenCalled();
 
-  await stored.empty();
+  await stored.deleteLoginAndDrafts();
   // The fake clock prevents the reload after the sign-out.
   vi.useFakeTimers();
   await leaving.logout();

@@ -21,11 +21,11 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
 import { StoredLoginService } from './stored-login.service';
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
-import { unsentPosts } from './written-here';
+import { unsentPostsFolder } from './written-here';
 
 /** How many milliseconds to wait for unsent data. With a working connection, this is enough. */
-const PATIENCE = 3000;
-const BETWEEN_LOOKS = 100;
+const SEND_TIMEOUT_MS = 3000;
+const CHECK_INTERVAL_MS = 100;
 
 /** Signs a person out, and removes everything of theirs from the screen. */
 @Injectable({ providedIn: 'root' })
@@ -38,10 +38,10 @@ export class LogOutService {
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly platform = inject(PlatformService);
-  private readonly queue = inject(PersistedQueue);
+  private readonly persistedRequests = inject(PersistedQueue);
   private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly stored = inject(StoredLoginService);
+  private readonly storedLogin = inject(StoredLoginService);
 
   async logout(): Promise<void> {
     // An administrator has opened this window as another member. The device stores nothing of this member, and the
@@ -54,7 +54,7 @@ export class LogOutService {
     if (!(await this.confirmDataLoss())) return;
     giveUpChanges();
     // The reload removes the person's data from memory, even if the welcome page can't be downloaded.
-    await this.leave(true).finally(() => setTimeout(forceReload, 1000));
+    await this.logOutAndOpenWelcomePage(true).finally(() => setTimeout(forceReload, 1000));
   }
 
   /**
@@ -62,56 +62,56 @@ export class LogOutService {
    * stay.
    */
   async confirmDataLoss(): Promise<boolean> {
-    const count = await this.notSent();
+    const count = await this.countUnsentItems();
     const text = this.language.text('session.notSent.text', { count });
     const isSure =
       !count || (await this.alerts.confirm('session.notSent.title', text, 'session.notSent.leave'));
-    return isSure && this.mayEndTabs();
+    return isSure && this.confirmLossInOtherTabs();
   }
 
-  async leave(toast: boolean, next: NavigationOptions = {}): Promise<void> {
+  async logOutAndOpenWelcomePage(toast: boolean, next: NavigationOptions = {}): Promise<void> {
     await this.account.logout(true, toast);
     await this.navigation.navigateRoot(signedOutPage(this.platform), next);
     this.branding.setBrandingDirectly({}, '');
   }
 
-  private async mayEndTabs(): Promise<boolean> {
+  private async confirmLossInOtherTabs(): Promise<boolean> {
     const words = 'session.notSent.elsewhere';
     // A person who isn't remembered is signed in separately in each tab.
-    if (!(await this.stored.isOnDevice()) || !(await isWritingElsewhere())) return true;
+    if (!(await this.storedLogin.isOnDevice()) || !(await isWritingElsewhere())) return true;
     return this.alerts.confirm(`${words}.title`, `${words}.text`, 'session.notSent.leave');
   }
 
   /** The number of things that the person wrote or did and that would be lost. */
-  private async notSent(): Promise<number> {
+  private async countUnsentItems(): Promise<number> {
     const isOpen = await firstValueFrom(
       // If the person has just opened the app by a link, the database may not be open yet.
-      race(this.store.isLoaded.pipe(filter(Boolean)), timer(PATIENCE).pipe(map(() => false))),
+      race(this.store.isLoaded.pipe(filter(Boolean)), timer(SEND_TIMEOUT_MS).pipe(map(() => false))),
     );
     if (isOpen) {
-      await this.queue.takeOthers().catch(() => undefined);
+      await this.persistedRequests.addRequestsOfOtherTabs().catch(() => undefined);
     }
-    const waiting = await this.waiting(isOpen);
+    const waiting = await this.findUnsentItems(isOpen);
     if (!waiting.isLeaving || !(await firstValueFrom(this.socket.networkConnected))) return waiting.count;
     // With a connection, the data is usually sent within moments.
-    return this.loader.withLoader(() => this.untilSent(isOpen), 2 * PATIENCE, { offline: true });
+    return this.loader.withLoader(() => this.waitUntilSent(isOpen), 2 * SEND_TIMEOUT_MS, { offline: true });
   }
 
-  private async untilSent(isOpen: boolean): Promise<number> {
-    const end = Date.now() + PATIENCE;
+  private async waitUntilSent(isOpen: boolean): Promise<number> {
+    const end = Date.now() + SEND_TIMEOUT_MS;
     for (;;) {
-      const { count, isLeaving } = await this.waiting(isOpen);
+      const { count, isLeaving } = await this.findUnsentItems(isOpen);
       if (!isLeaving || Date.now() > end) return count;
-      await wait(BETWEEN_LOOKS);
+      await wait(CHECK_INTERVAL_MS);
     }
   }
 
   /** The number of unsent items, and whether some of them are being sent now. */
-  private async waiting(isOpen: boolean): Promise<{ count: number; isLeaving: boolean }> {
-    const requests = this.socket.notSent;
+  private async findUnsentItems(isOpen: boolean): Promise<{ count: number; isLeaving: boolean }> {
+    const requests = this.socket.unsentRequestIds;
     const messages = isOpen ? await this.store.getRowsOfAllTabs(StoreCollection.UNSENT_MESSAGES) : [];
     const uploads = isOpen ? await this.store.getRowsOfAllTabs(StoreCollection.CLUB_MEDIA_UPLOADS) : [];
-    const posts = await this.files.list('data', unsentPosts).catch(() => []);
+    const posts = await this.files.list('data', unsentPostsFolder).catch(() => []);
     const names = [
       ...requests,
       ...messages.map(({ uuid, message }) => message.sendUuid ?? uuid),

@@ -1,6 +1,6 @@
 /** Longer messages are split into parts. Otherwise the screen would freeze while the browser parses them. */
-export const LONG_TEXT = 50_000;
-const PART = 100_000;
+export const MAX_UNSPLIT_LENGTH = 50_000;
+const PART_LENGTH = 100_000;
 
 /**
  * A part of a long message. The first part has everything except the rows of the lists, and the others have these rows.
@@ -11,7 +11,7 @@ export type FramePart =
 type Fields = Record<string, unknown>;
 
 /** Splits a message. Returns undefined if it isn't a JSON object. */
-export function toParts(text: string): FramePart[] | undefined {
+export function splitFrame(text: string): FramePart[] | undefined {
   let frame: unknown;
   try {
     frame = JSON.parse(text);
@@ -22,11 +22,11 @@ export function toParts(text: string): FramePart[] | undefined {
 
   const parts: FramePart[] = [];
   for (const path of [[], ['responseData'], ['broadcastData']]) {
-    const holder = at(frame, path);
+    const holder = valueAt(frame, path);
     if (!isRecord(holder)) continue;
     for (const [name, list] of Object.entries(holder)) {
       if (!Array.isArray(list)) continue;
-      for (const rows of inPieces(list)) {
+      for (const rows of rowsInParts(list)) {
         parts.push({ path: [...path, name], rows, isLast: false });
       }
       holder[name] = [];
@@ -38,15 +38,15 @@ export function toParts(text: string): FramePart[] | undefined {
 }
 
 /** Joins the parts of a message. All parts of one message have to come before those of the next. */
-export class FrameReader {
+export class FrameJoiner {
   private frame: Fields = {};
 
   /** Returns the whole message with its last part, and undefined before. */
-  read(part: FramePart): Fields | undefined {
+  addPart(part: FramePart): Fields | undefined {
     if ('frame' in part) {
       this.frame = JSON.parse(part.frame);
     } else {
-      const list = at(this.frame, part.path) as unknown[];
+      const list = valueAt(this.frame, part.path) as unknown[];
       for (const row of JSON.parse(part.rows)) {
         list.push(row);
       }
@@ -55,7 +55,7 @@ export class FrameReader {
   }
 }
 
-function inPieces(list: unknown[]): string[] {
+function rowsInParts(list: unknown[]): string[] {
   const pieces: string[] = [];
   let rows: string[] = [];
   let length = 0;
@@ -63,7 +63,7 @@ function inPieces(list: unknown[]): string[] {
     const text = JSON.stringify(row);
     rows.push(text);
     length += text.length;
-    if (length < PART) continue;
+    if (length < PART_LENGTH) continue;
     pieces.push(`[${rows.join()}]`);
     rows = [];
     length = 0;
@@ -74,7 +74,7 @@ function inPieces(list: unknown[]): string[] {
   return pieces;
 }
 
-function at(frame: Fields, path: string[]): unknown {
+function valueAt(frame: Fields, path: string[]): unknown {
   return path.reduce<unknown>((holder, name) => (holder as Fields)[name], frame);
 }
 

@@ -7,15 +7,15 @@ import { firstValueFrom } from 'rxjs';
 import { WebsocketService } from './websocket.service';
 
 /** If the result is known within this many milliseconds, no spinner appears. */
-const atOnce = 200;
-const noticeLasts = 2000;
+const SPINNER_DELAY_MS = 200;
+const NOTICE_DURATION_MS = 2000;
 
 @Injectable({ providedIn: 'root' })
 export class OfflineCheckService {
   private readonly wss = inject(WebsocketService);
   private readonly loader = inject(LoaderService);
   private readonly language = inject(LanguageService);
-  private notice?: Promise<void>;
+  private openNotice?: Promise<void>;
 
   /**
    * Checks the connection before something that needs the server. If there is none, it tells the person, unless `tells`
@@ -23,7 +23,7 @@ export class OfflineCheckService {
    */
   async checkNow({ tells = true } = {}): Promise<{ offline: boolean }> {
     const check = firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
-    if ((await withTimeout(check, atOnce)) === undefined) {
+    if ((await withTimeout(check, SPINNER_DELAY_MS)) === undefined) {
       await this.loader
         .withLoader(() => check, undefined, { offline: true, spinner: 'dots' })
         .catch(() => undefined);
@@ -31,14 +31,14 @@ export class OfflineCheckService {
     const offline = !(await check);
     // Several checks at the same time share one message.
     if (offline && tells) {
-      this.notice ??= this.tell().finally(() => (this.notice = undefined));
+      this.openNotice ??= this.showOfflineNotice().finally(() => (this.openNotice = undefined));
     }
     return { offline };
   }
 
-  private async tell(): Promise<void> {
+  private async showOfflineNotice(): Promise<void> {
     const text = this.language.text('socketErrors.noConnection');
-    const shown = this.loader.withLoader(() => wait(noticeLasts), undefined, {
+    const shown = this.loader.withLoader(() => wait(NOTICE_DURATION_MS), undefined, {
       offline: true,
       spinner: null,
       translucent: true,

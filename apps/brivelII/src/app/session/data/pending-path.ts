@@ -4,7 +4,7 @@ import { inAppPath } from '@app/platform/data/urls';
 const pathOf = (address: string) => new URL(address, location.origin).pathname.split('mkII').pop() as string;
 
 /** Stores an unknown address, so that the next start tries it again. Returns false if it has just been tried again. */
-export function rememberAttempt(address: string): boolean {
+export function storeUnknownAddress(address: string): boolean {
   try {
     // In one deployment, the app's path begins after "mkII".
     const path = address.split('mkII').pop() ?? '';
@@ -25,7 +25,7 @@ export function rememberAttempt(address: string): boolean {
  * The page to open after the start: the one that a link names behind "?logMeIn=", or an unknown address that is tried
  * again.
  */
-export function pendingPath(address: string): { path?: string; logMeIn: boolean } {
+export function takePendingPath(address: string): { path?: string; logMeIn: boolean } {
   const [, linked] = address.split(/\?logMeIn.?(.*)/s);
   try {
     if (linked !== undefined) {

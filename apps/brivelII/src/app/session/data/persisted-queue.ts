@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
-import { patience, type PersistedRequest, type SocketRequest } from './request-queue';
+import { answerTimeoutOf, type PersistedRequest, type SocketRequest } from './request-queue';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 
@@ -14,27 +14,27 @@ const collectionName = StoreCollection.PERSISTED_WEB_SOCKETS;
 @Injectable({ providedIn: 'root' })
 export class PersistedQueue {
   private readonly store = inject(StoreWorkerAdapterService);
-  readonly rows = new BehaviorSubject<PersistedRequest[]>([]);
+  readonly requests = new BehaviorSubject<PersistedRequest[]>([]);
 
   /** Undefined while there is no connection. */
   private send?: (request: SocketRequest) => void;
-  private person = -1;
-  private underWay?: { uuid: string; timer: ReturnType<typeof setTimeout>; sent: boolean };
+  private userAccountId = -1;
+  private currentRequest?: { uuid: string; timer: ReturnType<typeof setTimeout>; sent: boolean };
   /** The ids of answered requests. The database may still return them while they are being removed. */
-  private readonly done = new Set<string>();
-  private session = 0;
+  private readonly answeredIds = new Set<string>();
+  private sessionNumber = 0;
   private wasConnected = false;
 
   constructor() {
-    this.store.rows(collectionName).subscribe((rows = []) => {
-      this.stop();
-      this.publish(rows);
+    this.store.observeRows(collectionName).subscribe((rows = []) => {
+      this.forgetCurrentRequest();
+      this.publishRequests(rows);
     });
   }
 
   /** The request that was sent and hasn't been answered yet. */
   get inFlight(): PersistedRequest | undefined {
-    return this.underWay?.sent ? this.find(this.underWay.uuid) : undefined;
+    return this.currentRequest?.sent ? this.find(this.currentRequest.uuid) : undefined;
   }
 
   async add(wsSendData: SocketRequest, userAccountId: number): Promise<void> {
@@ -45,28 +45,28 @@ export class PersistedQueue {
 
   /** Adds requests that were taken out of the database before it was deleted. */
   async restore(rows: PersistedRequest[]): Promise<void> {
-    const { session } = this;
+    const { sessionNumber } = this;
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
-    if (session !== this.session) return;
+    if (sessionNumber !== this.sessionNumber) return;
 
     const stored = await this.store.upsert({ collectionName, row: rows });
     // If the database can't store a request, it stays in memory while the app is open.
     const isStored = (row: PersistedRequest) => stored.some(({ uuid }) => uuid === row.uuid);
-    this.publish([...stored, ...[...this.rows.value, ...rows].filter((row) => !isStored(row))]);
+    this.publishRequests([...stored, ...[...this.requests.value, ...rows].filter((row) => !isStored(row))]);
   }
 
   /** Called when the session changes. Requests that still wait for the previous session's database are dropped. */
-  clear(): void {
-    this.session++;
+  startNewSession(): void {
+    this.sessionNumber++;
   }
 
   /** Called when the connection opens. The oldest request is sent after its delay. */
-  connected(userAccountId: number, send: (request: SocketRequest) => void): void {
-    this.person = userAccountId;
+  startSending(userAccountId: number, send: (request: SocketRequest) => void): void {
+    this.userAccountId = userAccountId;
     this.send = send;
-    this.next();
+    this.scheduleOldestRequest();
     if (this.wasConnected) {
-      this.takeOthers().catch(() => undefined);
+      this.addRequestsOfOtherTabs().catch(() => undefined);
     }
     this.wasConnected = true;
   }
@@ -75,73 +75,73 @@ export class PersistedQueue {
    * Adds the requests of other tabs, which may be closed by now. If two tabs send the same request, the server does it
    * only once.
    */
-  async takeOthers(): Promise<void> {
+  async addRequestsOfOtherTabs(): Promise<void> {
     const rows = await this.store.getRowsOfAllTabs(collectionName);
     const others = rows.filter(({ uuid }) => !this.find(uuid));
     if (others.length) {
-      this.publish([...this.rows.value, ...others]);
+      this.publishRequests([...this.requests.value, ...others]);
     }
   }
 
   /** Called when the connection is lost. Nothing is sent until the next one opens. */
-  disconnected(): void {
+  stopSending(): void {
     this.send = undefined;
-    this.stop();
+    this.forgetCurrentRequest();
   }
 
   /** Removes answered requests, even if the server refused them. */
-  async answered(uuids: string[]): Promise<void> {
-    if (this.underWay && uuids.includes(this.underWay.uuid)) {
-      this.stop();
+  async removeAnswered(uuids: string[]): Promise<void> {
+    if (this.currentRequest && uuids.includes(this.currentRequest.uuid)) {
+      this.forgetCurrentRequest();
     }
     for (const uuid of uuids) {
-      this.done.add(uuid);
+      this.answeredIds.add(uuid);
     }
     await this.store.removeRows(collectionName, uuids);
-    this.publish(this.rows.value);
+    this.publishRequests(this.requests.value);
   }
 
   find(uuid?: string): PersistedRequest | undefined {
-    return this.rows.value.find((row) => row.uuid === uuid);
+    return this.requests.value.find((row) => row.uuid === uuid);
   }
 
-  private publish(rows: PersistedRequest[]): void {
-    this.rows.next(rows.filter(({ uuid }) => !this.done.has(uuid)));
-    this.next();
+  private publishRequests(rows: PersistedRequest[]): void {
+    this.requests.next(rows.filter(({ uuid }) => !this.answeredIds.has(uuid)));
+    this.scheduleOldestRequest();
   }
 
-  private next(): void {
-    const [first, ...others] = this.rows.value.filter((row) => row.userAccountId === this.person);
-    if (!first || !this.send || this.underWay) return;
+  private scheduleOldestRequest(): void {
+    const [first, ...others] = this.requests.value.filter((row) => row.userAccountId === this.userAccountId);
+    if (!first || !this.send || this.currentRequest) return;
     const { uuid, runNumber } = others.reduce(
       (oldest, row) => (row.time < oldest.time ? row : oldest),
       first,
     );
-    const timer = setTimeout(() => this.leave(uuid), runNumber * 1000 * Environment.SOCKET_BACK_OFF);
-    this.underWay = { uuid, timer, sent: false };
+    const timer = setTimeout(() => this.sendRequest(uuid), runNumber * 1000 * Environment.SOCKET_BACK_OFF);
+    this.currentRequest = { uuid, timer, sent: false };
   }
 
-  private leave(uuid: string): void {
+  private sendRequest(uuid: string): void {
     const row = this.find(uuid);
     if (!row) {
-      this.stop();
-      return this.next();
+      this.forgetCurrentRequest();
+      return this.scheduleOldestRequest();
     }
 
     const sent = { ...row, runNumber: row.runNumber + 1, running: Date.now() };
-    this.rows.next(this.rows.value.map((other) => (other === row ? sent : other)));
+    this.requests.next(this.requests.value.map((other) => (other === row ? sent : other)));
     const timer = setTimeout(() => {
-      this.stop();
-      this.next();
-    }, patience(row.wsSendData.method));
-    this.underWay = { uuid, timer, sent: true };
+      this.forgetCurrentRequest();
+      this.scheduleOldestRequest();
+    }, answerTimeoutOf(row.wsSendData.method));
+    this.currentRequest = { uuid, timer, sent: true };
     void this.store.updateStore({ collectionName, row: sent });
     const metadata = { uuid, waited: Date.now() - row.time };
     this.send?.({ ...row.wsSendData, metadata });
   }
 
-  private stop(): void {
-    clearTimeout(this.underWay?.timer);
-    this.underWay = undefined;
+  private forgetCurrentRequest(): void {
+    clearTimeout(this.currentRequest?.timer);
+    this.currentRequest = undefined;
   }
 }

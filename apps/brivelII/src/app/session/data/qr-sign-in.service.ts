@@ -29,7 +29,7 @@ export class QrSignInService {
   /** The id of the code that this browser shows. */
   private lastLoginQR = '';
   private targetUrl?: string;
-  private handOver?: Subscription;
+  private qrLoginSubscription?: Subscription;
   /** True after a phone has signed in this browser. */
   wasScanned = false;
 
@@ -44,12 +44,12 @@ export class QrSignInService {
     this.wasScanned = false;
     this.targetUrl = targetUrl;
     this.socket.initSocket({ qrId });
-    this.handOver = this.qrLoginSubscribe();
+    this.qrLoginSubscription = this.qrLoginSubscribe();
   }
 
   /** Stops waiting. The connection stays open if somebody has signed in with it. */
   qrStopSubs(): void {
-    this.handOver?.unsubscribe();
+    this.qrLoginSubscription?.unsubscribe();
     if (this.lastLoginQR && this.socket.qrId === this.lastLoginQR) {
       this.socket.closeConnection();
     }
@@ -65,14 +65,14 @@ export class QrSignInService {
         this.lastLoginQR = '';
         this.wasScanned = isShown;
         if (isShown) {
-          void this.signIn(qrId, targetUser, !!adminLogin);
+          void this.signInAs(qrId, targetUser, !!adminLogin);
         } else {
           void this.toasts.presentToastWithOptions('session.qr.refused');
         }
       });
   }
 
-  private async signIn(qrId: string, target: CodeProof, adminLogin: boolean): Promise<void> {
+  private async signInAs(qrId: string, target: CodeProof, adminLogin: boolean): Promise<void> {
     const { userAccountId, userHash } = target;
     this.socket.push('doneWithQR', { userAccountId, userHash, qrId });
     this.account.adminLogin = adminLogin;
@@ -99,7 +99,7 @@ export class QrSignInService {
    * code.
    */
   async adminSendQRLoginCode(text: string): Promise<void> {
-    const { qrId, uaId, userHash } = read(text);
+    const { qrId, uaId, userHash } = parseQrCode(text);
     if (!qrId) throw new Error('Failed to parse QR...');
     const targetUser = userHash ? { userHash, userAccountId: Number(uaId) } : undefined;
     await this.socket.request('qrLogin', { qrId, ...(targetUser && { targetUser }) });
@@ -107,7 +107,7 @@ export class QrSignInService {
 }
 
 /** In some codes, the quotes around "qrId" are missing. */
-function read(text: string): Partial<QrLoginRecord> {
+function parseQrCode(text: string): Partial<QrLoginRecord> {
   const whole = text.includes('"qrId"') ? text : text.replace('qrId', '"qrId"');
   try {
     return JSON.parse(whole) ?? {};

@@ -3,15 +3,15 @@ import type { SocketMethod } from '@common/wire/socket-method';
 const methods = (...names: SocketMethod[]): ReadonlySet<string> => new Set(names);
 
 /** For requests that contain no text to quote. */
-const withoutWords = () => '';
+const noQuotedText = () => '';
 
 /** How the queue treats each method. A method that is in no list is sent again until it is answered. */
 export const queueRules = {
   /** If a request is unanswered for this many milliseconds, the app checks whether the server is still there. */
-  patience: 10_000,
-  slowPatience: 60_000,
+  answerTimeoutMs: 10_000,
+  slowAnswerTimeoutMs: 60_000,
   /** The same limit while the server is busy with heavy requests. */
-  busyPatience: 300_000,
+  busyAnswerTimeoutMs: 300_000,
   slow: methods(
     'saveEvent',
     'publishEvent',
@@ -38,7 +38,7 @@ export const queueRules = {
 
   /** While one of these requests is unanswered, or more than `crowd` others, slow answers are normal. */
   heavy: methods('syncAddressBook', 'archiveSeason', 'makePayments', 'invoiceReport', 'statsScanner'),
-  crowd: 10,
+  maxRequestsUnlessBusy: 10,
   /**
    * With the timestamp -1, these requests load everything, which takes long. Their answer also serves every other sync
    * of the same kind.
@@ -75,7 +75,7 @@ export const queueRules = {
    * These requests create, email or delete something. If an id is given, this is only so while it is -1. When a person
    * tries again after a missing answer, the server must not do it a second time.
    */
-  makes: {
+  runOnce: {
     addFolder: '',
     createClubRole: '',
     createClubSeason: '',
@@ -93,7 +93,7 @@ export const queueRules = {
     sendEmailTemplate: '',
   } as Partial<Record<SocketMethod, string>>,
   /** Requests with this field notify people, so they are treated like those above. */
-  tells: 'sendPrompts',
+  notifyField: 'sendPrompts',
 
   /** These requests are stored on the device until they are answered, even if the app is restarted. */
   persisted: methods(
@@ -120,40 +120,40 @@ export const queueRules = {
    * If one of these requests is refused after the person has left the page, they get a message. These functions return
    * the text to quote in it.
    */
-  wordsOf: {
-    addEventFixtureUser: withoutWords,
-    acknowledgeSelection: withoutWords,
-    answerPoll: withoutWords,
+  quotedTextOf: {
+    addEventFixtureUser: noQuotedText,
+    acknowledgeSelection: noQuotedText,
+    answerPoll: noQuotedText,
     answerRegistrationOption: ({ registrationOption }) =>
       (registrationOption as { title?: string } | undefined)?.title,
     createNewsfeedPost: ({ postItems }) => (postItems as { caption: string }[] | undefined)?.[0]?.caption,
-    deleteComment: withoutWords,
-    deleteMessage: withoutWords,
-    draftForEvent: withoutWords,
-    dropFromEvent: withoutWords,
+    deleteComment: noQuotedText,
+    deleteMessage: noQuotedText,
+    draftForEvent: noQuotedText,
+    dropFromEvent: noQuotedText,
     kestroCheckIn: ({ checkInData }) => (checkInData as { name?: string } | undefined)?.name,
     postComment: ({ comment }) => comment,
-    respondToEvent: withoutWords,
-    saveEvent: withoutWords,
-    selectForEvent: withoutWords,
+    respondToEvent: noQuotedText,
+    saveEvent: noQuotedText,
+    selectForEvent: noQuotedText,
     sendMessageMkII: ({ message }) => String(message).replace(/<[^>]*>/g, ''),
     sendNotification: ({ message }) => message,
-    setEventUserType: withoutWords,
-    updateBrivelSettings: withoutWords,
-    updateProfile: withoutWords,
-    updateSubscribe: withoutWords,
-    updateTeamNotifications: withoutWords,
-    userPosition: withoutWords,
+    setEventUserType: noQuotedText,
+    updateBrivelSettings: noQuotedText,
+    updateProfile: noQuotedText,
+    updateSubscribe: noQuotedText,
+    updateTeamNotifications: noQuotedText,
+    userPosition: noQuotedText,
   } as Partial<Record<SocketMethod, (fields: Record<string, unknown>) => unknown>>,
 
   /**
    * These requests are about the person, and not about a club. If the club changes before the answer, they are sent
    * again for the new one.
    */
-  followTheClub: methods('findUsersTokens', 'initUser', 'syncConversations', 'unviewedNotifications'),
+  repeatedForNewClub: methods('findUsersTokens', 'initUser', 'syncConversations', 'unviewedNotifications'),
 
   /** These requests only load data, or report what the app did by itself, although their names don't show this. */
-  asks: methods(
+  readOnly: methods(
     'allClubAdministrators',
     'allCompetitions',
     'allEventFixtureInvoices',
@@ -207,19 +207,20 @@ export const queueRules = {
   ),
 
   /** The server doesn't answer these requests. */
-  unanswered: methods('pushLog'),
+  withoutAnswer: methods('pushLog'),
   /** These requests are about what a person does, so somebody has to be signed in. */
-  needPerson: methods('recordAction', 'getUserActions'),
+  needSignIn: methods('recordAction', 'getUserActions'),
 
   /** Errors that contain one of these names aren't logged. */
-  quietErrors: ['getSupportContact', 'getFacebookFeed', 'viewedEvent'],
+  unreportedErrors: ['getSupportContact', 'getFacebookFeed', 'viewedEvent'],
   /** These pages send many requests at once, so slow answers are no reason to check the connection. */
-  patientPages: ['/paymentCenter/memberships', '/manage/membersCenter'],
+  pagesWithManyRequests: ['/paymentCenter/memberships', '/manage/membersCenter'],
 };
 
 /** Matches methods that don't save anything a person wrote or decided. */
-export const onlyAsks =
+export const readOnlyMethods =
   /^(get|sync|find|search|load|list|has|waiting|unviewed|init|push|viewed|opened|typing)/;
 
 /** Whether a request saves something that a person wrote or did. */
-export const isWritten = (method: string): boolean => !onlyAsks.test(method) && !queueRules.asks.has(method);
+export const savesUserInput = (method: string): boolean =>
+  !readOnlyMethods.test(method) && !queueRules.readOnly.has(method);

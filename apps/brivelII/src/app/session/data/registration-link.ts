@@ -1,12 +1,15 @@
 import { parseRegistrationLink } from '@common/registration-link';
 
-const key = 'registrationLink';
-const isForm = location.pathname.endsWith('/registrationForm/membership');
+const linkKey = 'registrationLink';
+const isRegistrationForm = location.pathname.endsWith('/registrationForm/membership');
 /**
  * A phone may close the page while the person looks something up in another app. The link is stored, so that the form
  * can open again.
  */
-const { pathname, search } = new URL((isForm && sessionStorage.getItem(key)) || location.href, location.href);
+const { pathname, search } = new URL(
+  (isRegistrationForm && sessionStorage.getItem(linkKey)) || location.href,
+  location.href,
+);
 
 /**
  * The link is removed from the address at once, so that its credential doesn't get into the history, a log or another
@@ -14,10 +17,10 @@ const { pathname, search } = new URL((isForm && sessionStorage.getItem(key)) || 
  */
 export const registrationLink = parseRegistrationLink(pathname);
 if (registrationLink) {
-  sessionStorage.setItem(key, pathname + search);
+  sessionStorage.setItem(linkKey, pathname + search);
   const end = pathname.indexOf('/reg/') + '/reg'.length;
   history.replaceState(null, '', pathname.slice(0, end) + search);
 }
 
 /** Deletes the stored link when the person leaves the form. */
-export const forgetRegistrationLink = (): void => sessionStorage.removeItem(key);
+export const deleteStoredRegistrationLink = (): void => sessionStorage.removeItem(linkKey);

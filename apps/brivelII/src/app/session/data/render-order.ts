@@ -28,7 +28,7 @@ export const renderOrder = new BehaviorSubject<RenderOrder | undefined>(undefine
  * Reads the order, and removes it from the address at once, so that its credential doesn't get into the history, a log
  * or another service.
  */
-function take(event?: Event): void {
+function takeRenderOrder(event?: Event): void {
   const order = readRenderOrder(location);
   if (!order) return;
   event?.stopImmediatePropagation();
@@ -36,7 +36,7 @@ function take(event?: Event): void {
   renderOrder.next(order);
 }
 
-take();
+takeRenderOrder();
 if (location.pathname === renderPath) {
-  addEventListener('popstate', take);
+  addEventListener('popstate', takeRenderOrder);
 }

@@ -34,7 +34,7 @@ export interface PersistedRequest extends SocketQueueEntry {
 }
 
 /** A caller that waits for an answer. */
-export class Answer {
+export class PendingAnswer {
   resolve!: (data: unknown) => void;
   reject!: (error: RequestError) => void;
   readonly promise = new Promise<unknown>((resolve, reject) => Object.assign(this, { resolve, reject }));
@@ -44,29 +44,29 @@ export class Answer {
     /**
      * True if the caller has named the club. Then it gets the answer even after the person has changed to another one.
      */
-    readonly clubNamed = false,
+    readonly hasNamedClub = false,
   ) {}
 
   /** Whether the caller doesn't need the answer any more after the person has left this club. */
   belongsTo(left: string): boolean {
-    return !this.clubNamed && this.club === left;
+    return !this.hasNamedClub && this.club === left;
   }
 }
 
 export interface QueuedRequest extends SocketQueueEntry {
   /** The content of the request as text, to recognise equal requests. */
-  question: string;
-  answers: Answer[];
+  content: string;
+  pendingAnswers: PendingAnswer[];
   /** True if the request was sent by HTTP, so that a broken websocket connection doesn't affect it. */
-  posted?: boolean;
+  isSentByHttp?: boolean;
   /** True if the person has changed to another club since. */
-  left?: boolean;
+  isForPreviousClub?: boolean;
   /** True if the request has been sent again because the server didn't answer, although the connection works. */
-  askedAgain?: boolean;
+  isRepeated?: boolean;
 }
 
 /** Within this many milliseconds, an equal request counts as another attempt. */
-const TRIES = 600_000;
+const REPEATED_TRY_WINDOW_MS = 600_000;
 
 /** All requests that wait to be sent or answered, in their order. Callers pass the current time. */
 export class RequestQueue {
@@ -75,24 +75,26 @@ export class RequestQueue {
    * Unanswered requests that create, email or delete something, by their content. The server may have done them all the
    * same.
    */
-  private readonly unsure = new Map<string, QueuedRequest>();
+  private readonly possiblyDone = new Map<string, QueuedRequest>();
 
-  constructor(private readonly failure: (reason: FailureReason) => RequestError) {}
+  constructor(private readonly createError: (reason: FailureReason) => RequestError) {}
 
   /**
    * Returns the `uuid` of an earlier attempt that is still running or was never answered. If the new attempt uses it,
    * too, the server does the work only once.
    */
-  nameOfLastTry(wsSendData: SocketRequest, now: number): string | undefined {
-    if (!isMaking(wsSendData)) return undefined;
+  uuidOfLastTry(wsSendData: SocketRequest, now: number): string | undefined {
+    if (!mustRunOnce(wsSendData)) return undefined;
 
-    const said = wish(wsSendData);
-    const open = this.requests.find((other) => isMaking(other.wsSendData) && wish(other.wsSendData) === said);
+    const said = contentWithoutLocalIds(wsSendData);
+    const open = this.requests.find(
+      (other) => mustRunOnce(other.wsSendData) && contentWithoutLocalIds(other.wsSendData) === said,
+    );
     if (open) return open.wsSendData.metadata.uuid;
 
-    const last = this.unsure.get(said);
-    this.unsure.delete(said);
-    return last && now - last.time < TRIES ? last.wsSendData.metadata.uuid : undefined;
+    const last = this.possiblyDone.get(said);
+    this.possiblyDone.delete(said);
+    return last && now - last.time < REPEATED_TRY_WINDOW_MS ? last.wsSendData.metadata.uuid : undefined;
   }
 
   get length(): number {
@@ -104,37 +106,37 @@ export class RequestQueue {
   }
 
   add(wsSendData: SocketRequest, time: number): QueuedRequest {
-    const request = { wsSendData, time, running: -1, question: question(wsSendData), answers: [] };
+    const request = { wsSendData, time, running: -1, content: contentOf(wsSendData), pendingAnswers: [] };
     this.requests.push(request);
     return request;
   }
 
   /** Finds an open request whose answer also serves this one. */
-  twin(wsSendData: SocketRequest): QueuedRequest | undefined {
+  findRequestToShare(wsSendData: SocketRequest): QueuedRequest | undefined {
     const { method, club, queueData, metadata } = wsSendData;
-    const asked = queueData?.noDuplicates && question(wsSendData);
+    const asked = queueData?.noDuplicates && contentOf(wsSendData);
     return this.requests.find(
       (open) =>
-        open.question === asked ||
+        open.content === asked ||
         open.wsSendData.metadata.uuid === metadata.uuid ||
         (open.wsSendData.method === method && open.wsSendData.club === club && isFullSync(open.wsSendData)),
     );
   }
 
   /** The requests that can be sent now. Equal requests are sent one after another. */
-  due(): QueuedRequest[] {
-    const open = new Set(this.inFlight.map(({ question }) => question));
-    return this.requests.filter(({ running, question }) => {
-      if (running !== -1 || open.has(question)) return false;
-      open.add(question);
+  getDueRequests(): QueuedRequest[] {
+    const open = new Set(this.inFlight.map(({ content }) => content));
+    return this.requests.filter(({ running, content }) => {
+      if (running !== -1 || open.has(content)) return false;
+      open.add(content);
       return true;
     });
   }
 
   /** Completes a request that gets no answer. */
-  done(request: QueuedRequest): void {
+  completeWithoutAnswer(request: QueuedRequest): void {
     this.remove(request);
-    for (const answer of request.answers) {
+    for (const answer of request.pendingAnswers) {
       answer.resolve(undefined);
     }
   }
@@ -142,26 +144,26 @@ export class RequestQueue {
   fail(request: QueuedRequest, reason: FailureReason): void {
     this.remove(request);
     if (reason === 'late') {
-      this.doubt(request);
+      this.rememberAsPossiblyDone(request);
     }
-    for (const answer of request.answers) {
-      answer.reject(this.failure(reason));
+    for (const answer of request.pendingAnswers) {
+      answer.reject(this.createError(reason));
     }
   }
 
   /** Called when the time limit of a caller has passed. */
-  expire(request: QueuedRequest, answer: Answer): void {
+  handleTimeLimit(request: QueuedRequest, answer: PendingAnswer): void {
     const done = request.running !== -1 && queueRules.sentOnce.has(request.wsSendData.method);
-    answer.reject(this.failure(done ? 'lost' : 'late'));
-    request.answers = request.answers.filter((other) => other !== answer);
-    if (request.answers.length) return;
+    answer.reject(this.createError(done ? 'lost' : 'late'));
+    request.pendingAnswers = request.pendingAnswers.filter((other) => other !== answer);
+    if (request.pendingAnswers.length) return;
 
     this.remove(request);
-    this.doubt(request);
+    this.rememberAsPossiblyDone(request);
   }
 
   /** Finds the request to which an answer belongs, and removes it. If the answer has no `uuid`, its method decides. */
-  answered(method: string, uuid?: string): QueuedRequest | undefined {
+  takeAnsweredRequest(method: string, uuid?: string): QueuedRequest | undefined {
     const request = uuid
       ? this.requests.find(({ wsSendData }) => wsSendData.metadata.uuid === uuid)
       : this.inFlight.find(({ wsSendData }) => replyName(wsSendData.method) === method);
@@ -175,15 +177,15 @@ export class RequestQueue {
    * Called when the connection is lost. Unanswered requests wait for the next one, except those that may not be sent
    * twice.
    */
-  connectionLost(): void {
-    for (const request of this.inFlight.filter(({ posted }) => !posted)) {
-      request.askedAgain = false;
-      this.sendAgain(request);
+  handleConnectionLoss(): void {
+    for (const request of this.inFlight.filter(({ isSentByHttp }) => !isSentByHttp)) {
+      request.isRepeated = false;
+      this.waitToSendAgain(request);
     }
   }
 
   /** Lets a request wait to be sent again. If it may not be sent twice, it fails. */
-  sendAgain(request: QueuedRequest): void {
+  waitToSendAgain(request: QueuedRequest): void {
     if (queueRules.sentOnce.has(request.wsSendData.method)) {
       this.fail(request, 'lost');
     } else {
@@ -192,21 +194,22 @@ export class RequestQueue {
   }
 
   /** The requests that have been unanswered for too long. Those sent by HTTP have their own timeout. */
-  stale(now: number): QueuedRequest[] {
+  getOverdueRequests(now: number): QueuedRequest[] {
     const { inFlight } = this;
-    const busy = inFlight.length > queueRules.crowd || this.requests.some(isHeavy);
+    const busy = inFlight.length > queueRules.maxRequestsUnlessBusy || this.requests.some(isHeavy);
     return inFlight.filter(
-      ({ running, posted, wsSendData }) =>
-        !posted && now - running > (busy ? queueRules.busyPatience : patience(wsSendData.method)),
+      ({ running, isSentByHttp, wsSendData }) =>
+        !isSentByHttp &&
+        now - running > (busy ? queueRules.busyAnswerTimeoutMs : answerTimeoutOf(wsSendData.method)),
     );
   }
 
   /** Called when the server is there but hasn't answered. The request is sent once more, and fails the second time. */
-  unanswered(request: QueuedRequest): void {
+  retryOnceOrFail(request: QueuedRequest): void {
     if (!this.inFlight.includes(request)) return;
-    if (request.askedAgain) return this.fail(request, 'late');
-    request.askedAgain = true;
-    this.sendAgain(request);
+    if (request.isRepeated) return this.fail(request, 'late');
+    request.isRepeated = true;
+    this.waitToSendAgain(request);
   }
 
   /**
@@ -215,31 +218,31 @@ export class RequestQueue {
    */
   changeClub(left: string, club: string): void {
     for (const request of this.requests) {
-      const { wsSendData, answers } = request;
-      const late = answers.filter((answer) => answer.belongsTo(left));
+      const { wsSendData, pendingAnswers } = request;
+      const late = pendingAnswers.filter((answer) => answer.belongsTo(left));
       if (!late.length) continue;
-      if (queueRules.followTheClub.has(wsSendData.method) && late.length === answers.length) {
-        this.askFor(club, request);
+      if (queueRules.repeatedForNewClub.has(wsSendData.method) && late.length === pendingAnswers.length) {
+        this.repeatForClub(club, request);
       } else {
         for (const answer of late) {
-          answer.reject(this.failure('club'));
+          answer.reject(this.createError('club'));
         }
-        request.answers = answers.filter((answer) => !late.includes(answer));
-        request.left = true;
+        request.pendingAnswers = pendingAnswers.filter((answer) => !late.includes(answer));
+        request.isForPreviousClub = true;
       }
     }
   }
 
   clear(): void {
-    this.unsure.clear();
+    this.possiblyDone.clear();
     for (const request of this.requests) {
       this.fail(request, 'signedOut');
     }
   }
 
-  private doubt(request: QueuedRequest): void {
-    if (isMaking(request.wsSendData)) {
-      this.unsure.set(wish(request.wsSendData), request);
+  private rememberAsPossiblyDone(request: QueuedRequest): void {
+    if (mustRunOnce(request.wsSendData)) {
+      this.possiblyDone.set(contentWithoutLocalIds(request.wsSendData), request);
     }
   }
 
@@ -247,11 +250,11 @@ export class RequestQueue {
     this.requests = this.requests.filter((other) => other !== request);
   }
 
-  private askFor(club: string, request: QueuedRequest): void {
+  private repeatForClub(club: string, request: QueuedRequest): void {
     // With the same `uuid`, the server would repeat its previous answer.
     request.wsSendData = { ...request.wsSendData, club, metadata: { uuid: crypto.randomUUID() } };
-    request.question = question(request.wsSendData);
-    request.answers.forEach((answer) => (answer.club = club));
+    request.content = contentOf(request.wsSendData);
+    request.pendingAnswers.forEach((answer) => (answer.club = club));
     request.running = -1;
   }
 }
@@ -261,24 +264,24 @@ export function replyName(method: string): string {
   return `r_${method === 'sendMessageMkII' ? 'sendMessage' : method}`;
 }
 
-function question({ metadata, queueData, ...asked }: SocketRequest): string {
+function contentOf({ metadata, queueData, ...asked }: SocketRequest): string {
   void metadata;
   void queueData;
   return JSON.stringify(asked);
 }
 
-function isMaking(asked: SocketRequest): boolean {
-  const id = queueRules.makes[asked.method as SocketMethod];
-  if (id === '' || asked[queueRules.tells] === true) return true;
-  return !!id && question(asked).includes(`"${id}":-1`);
+function mustRunOnce(asked: SocketRequest): boolean {
+  const id = queueRules.runOnce[asked.method as SocketMethod];
+  if (id === '' || asked[queueRules.notifyField] === true) return true;
+  return !!id && contentOf(asked).includes(`"${id}":-1`);
 }
 
 /** The content of a request, without the fields that differ between two attempts. */
-function wish({ localId, series, sentLocal, ...asked }: SocketRequest): string {
+function contentWithoutLocalIds({ localId, series, sentLocal, ...asked }: SocketRequest): string {
   void localId;
   void series;
   void sentLocal;
-  return question(asked as SocketRequest);
+  return contentOf(asked as SocketRequest);
 }
 
 function isFullSync({ method, syncTimestamp }: SocketRequest): boolean {
@@ -290,7 +293,7 @@ function isHeavy({ wsSendData }: QueuedRequest): boolean {
 }
 
 /** How many milliseconds the server has to answer a method. */
-export function patience(method: string): number {
+export function answerTimeoutOf(method: string): number {
   const slow = queueRules.slow.has(method) || queueRules.sentOnce.has(method);
-  return slow ? queueRules.slowPatience : queueRules.patience;
+  return slow ? queueRules.slowAnswerTimeoutMs : queueRules.answerTimeoutMs;
 }

@@ -16,37 +16,42 @@ import { StoredLabelsService } from './stored-labels.service';
 import { UserAccountService } from './user-account.service';
 
 /** The rights of visitors, and of everybody until the club has loaded. */
-const none = rightsOf({}, []);
+const noRights = rightsOf({}, []);
 
 /** The rights of the signed-in person in the current club. Whatever depends on a right should ask this service. */
 @Injectable({ providedIn: 'root' })
 export class RightsService {
   private readonly account = inject(UserAccountService);
 
-  private readonly state = combineLatest([this.account.member, inject(StoredLabelsService).labels]).pipe(
+  private readonly rightsState = combineLatest([
+    this.account.member,
+    inject(StoredLabelsService).labels,
+  ]).pipe(
     map(([member, labels]) => ({
-      rights: member ? rightsOf(member, labels?.filter(isInCurrentSeason) ?? []) : none,
+      rights: member ? rightsOf(member, labels?.filter(isInCurrentSeason) ?? []) : noRights,
       isKnown: !!member && !!labels,
     })),
     shareReplay(1),
   );
 
   /** The current rights. While a club is loading, some of them may still be missing. */
-  readonly changes: Observable<Rights> = this.state.pipe(
+  readonly rightsChanges: Observable<Rights> = this.rightsState.pipe(
     map(({ rights }) => rights),
     distinctUntilChanged(),
   );
-  readonly rights = toSignal(this.changes, { requireSync: true });
+  readonly rights = toSignal(this.rightsChanges, { requireSync: true });
 
   /** Emits the rights only when they are complete, and after every change. */
-  readonly loadedRights: Observable<Rights> = this.state.pipe(
+  readonly loadedRights: Observable<Rights> = this.rightsState.pipe(
     filter(({ isKnown }) => isKnown),
     map(({ rights }) => rights),
     distinctUntilChanged(),
   );
 
   /** False while a club is loading. */
-  readonly areRightsLoaded = toSignal(this.state.pipe(map(({ isKnown }) => isKnown)), { requireSync: true });
+  readonly areRightsLoaded = toSignal(this.rightsState.pipe(map(({ isKnown }) => isKnown)), {
+    requireSync: true,
+  });
 
   /**
    * Whether the person has one of these rights. Resolves to true as soon as this is certain, and to false only when all
@@ -55,7 +60,7 @@ export class RightsService {
   hasAnyRight(...rights: (keyof Rights)[]): Promise<boolean> {
     const any = (one: Rights) => rights.some((right) => one[right]);
     return firstValueFrom(
-      this.state.pipe(
+      this.rightsState.pipe(
         first((state) => state.isKnown || any(state.rights)),
         map((state) => any(state.rights)),
       ),

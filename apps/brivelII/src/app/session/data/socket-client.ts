@@ -2,24 +2,24 @@ import { CLOSED_BY_SERVER_CODE } from '@common/wire/connection';
 import { type Socket, SocketOpener } from './worker-socket';
 
 /** Why a connection ended: it broke ("noWs"), or the server closed it on purpose ("501"). */
-export type SocketEnd = 'noWs' | '501';
+export type DisconnectReason = 'noWs' | '501';
 
 export interface SocketListener {
   /** Whether it makes sense to try to connect again now. */
-  worthTrying(): boolean;
-  connecting(): void;
-  opened(): void;
+  canConnect(): boolean;
+  onConnecting(): void;
+  onOpen(): void;
   /** Called with each message: a text, or an object if the message was long. */
-  received(message: string | object): void;
-  ended(end: SocketEnd): void;
+  onMessage(message: string | object): void;
+  onDisconnect(end: DisconnectReason): void;
 }
 
 /** The delay in milliseconds between two automatic attempts to connect. */
-const betweenAttempts = 5000;
+const RECONNECT_DELAY_MS = 5000;
 /** If a connection lasted at least this many milliseconds, it is replaced without a delay. */
-const goodConnection = 1000;
+const STABLE_CONNECTION_MS = 1000;
 /** The timeout for connecting, in milliseconds. */
-const longestAttempt = 10_000;
+const CONNECT_TIMEOUT_MS = 10_000;
 
 /** The `readyState` of an open websocket. */
 const open = 1;
@@ -31,19 +31,19 @@ export class SocketClient {
   private readonly opener = new SocketOpener();
   private socket?: Socket;
   private timer?: ReturnType<typeof setTimeout>;
-  private openSince = Infinity;
+  private openedAt = Infinity;
 
   constructor(
-    private readonly address: (uuid: string) => { url: string; protocols: string[] },
+    private readonly endpointOf: (uuid: string) => { url: string; protocols: string[] },
     private readonly listener: SocketListener,
   ) {}
 
   connect(): void {
     this.close();
-    this.listener.connecting();
+    this.listener.onConnecting();
     const uuid = this.opener.nextUuid();
-    this.timer = setTimeout(() => this.end('noWs'), longestAttempt);
-    const socket = this.open(uuid);
+    this.timer = setTimeout(() => this.replaceConnection('noWs'), CONNECT_TIMEOUT_MS);
+    const socket = this.openSocket(uuid);
     if (!socket) return;
 
     this.socket = socket;
@@ -51,17 +51,17 @@ export class SocketClient {
       if (socket !== this.socket) return;
       clearTimeout(this.timer);
       this.uuid = uuid;
-      this.openSince = Date.now();
-      this.listener.opened();
+      this.openedAt = Date.now();
+      this.listener.onOpen();
     };
     socket.onmessage = ({ data }) => {
       if (socket === this.socket) {
-        this.listener.received(data as string | object);
+        this.listener.onMessage(data as string | object);
       }
     };
     socket.onclose = ({ code }) => {
       if (socket === this.socket) {
-        this.end(code === CLOSED_BY_SERVER_CODE ? '501' : 'noWs');
+        this.replaceConnection(code === CLOSED_BY_SERVER_CODE ? '501' : 'noWs');
       }
     };
   }
@@ -78,11 +78,11 @@ export class SocketClient {
   }
 
   /** Gives up the current connection and opens a new one. */
-  end(end: SocketEnd): void {
-    const broke = end === 'noWs' && Date.now() - this.openSince >= goodConnection;
+  replaceConnection(end: DisconnectReason): void {
+    const broke = end === 'noWs' && Date.now() - this.openedAt >= STABLE_CONNECTION_MS;
     this.close();
-    this.tryAgain(broke ? 0 : betweenAttempts);
-    this.listener.ended(end);
+    this.reconnectAfter(broke ? 0 : RECONNECT_DELAY_MS);
+    this.listener.onDisconnect(end);
   }
 
   /** Closes the connection without calling the listener. */
@@ -90,15 +90,15 @@ export class SocketClient {
     clearTimeout(this.timer);
     const { socket } = this;
     this.socket = undefined;
-    this.openSince = Infinity;
+    this.openedAt = Infinity;
     socket?.close();
   }
 
   /**
    * Opens a websocket. Returns undefined if the browser refuses, for example because of the Content Security Policy.
    */
-  private open(uuid: string): Socket | undefined {
-    const { url, protocols } = this.address(uuid);
+  private openSocket(uuid: string): Socket | undefined {
+    const { url, protocols } = this.endpointOf(uuid);
     try {
       return this.opener.open(url, protocols);
     } catch (error) {
@@ -107,12 +107,12 @@ export class SocketClient {
     }
   }
 
-  private tryAgain(wait: number): void {
+  private reconnectAfter(wait: number): void {
     this.timer = setTimeout(() => {
-      if (this.listener.worthTrying()) {
+      if (this.listener.canConnect()) {
         this.connect();
       } else {
-        this.tryAgain(betweenAttempts);
+        this.reconnectAfter(RECONNECT_DELAY_MS);
       }
     }, wait);
   }

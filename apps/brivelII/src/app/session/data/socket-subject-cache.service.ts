@@ -42,10 +42,10 @@ export class SocketSubjectCacheService {
     method: M,
     fields: Request<M>,
     key: string | number,
-    window: number,
+    maxAgeMs: number,
   ): Promise<Reply<M>> {
     const shared = this.getSubject(method, key);
-    if (shared.answer && Date.now() - shared.lastStart < window) return shared.answer;
+    if (shared.answer && Date.now() - shared.lastStart < maxAgeMs) return shared.answer;
 
     const answer = this.wss.request(method, fields);
     shared.lastStart = Date.now();

@@ -1,23 +1,23 @@
 /// <reference lib="webworker" />
-import { LONG_TEXT, toParts } from './long-frames';
-import type { SocketEvent, SocketOrder } from './worker-socket';
+import { MAX_UNSPLIT_LENGTH, splitFrame } from './long-frames';
+import type { SocketCommand, SocketEvent } from './worker-socket';
 
 const sockets = new Map<number, WebSocket>();
-const tell = (event: SocketEvent) => postMessage(event);
+const postEvent = (event: SocketEvent) => postMessage(event);
 
-addEventListener('message', ({ data }: MessageEvent<SocketOrder>) => {
+addEventListener('message', ({ data }: MessageEvent<SocketCommand>) => {
   const { id } = data;
   if ('url' in data) {
-    open(data);
+    openSocket(data);
   } else if ('text' in data) {
-    void send(sockets.get(id), data);
+    void sendText(sockets.get(id), data);
   } else {
     sockets.get(id)?.close();
     sockets.delete(id);
   }
 });
 
-async function send(
+async function sendText(
   socket: WebSocket | undefined,
   { text, after = [] }: { text: string; after?: string[] },
 ): Promise<void> {
@@ -33,17 +33,17 @@ async function send(
   }
 }
 
-function open({ id, url, protocols }: Extract<SocketOrder, { url: string }>): void {
+function openSocket({ id, url, protocols }: Extract<SocketCommand, { url: string }>): void {
   const socket = new WebSocket(url, protocols);
   sockets.set(id, socket);
-  socket.onopen = () => tell({ id, isOpen: true });
-  socket.onclose = ({ code }) => tell({ id, code });
+  socket.onopen = () => postEvent({ id, isOpen: true });
+  socket.onclose = ({ code }) => postEvent({ id, code });
   socket.onmessage = ({ data }) => {
     const text = String(data);
-    const parts = text.length > LONG_TEXT ? toParts(text) : undefined;
-    if (!parts) return tell({ id, text });
+    const parts = text.length > MAX_UNSPLIT_LENGTH ? splitFrame(text) : undefined;
+    if (!parts) return postEvent({ id, text });
     for (const part of parts) {
-      tell({ id, part });
+      postEvent({ id, part });
     }
   };
 }

@@ -11,32 +11,32 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
 @Injectable({ providedIn: 'root' })
 export class StoredLabelsService {
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly held = inject(ClubService).createClubState<ContactLabel[]>();
+  private readonly labelsOfClub = inject(ClubService).createClubState<ContactLabel[]>();
 
   /** All of them, including those that are deleted or belong to other seasons. */
-  readonly labels = this.held.asObservable();
+  readonly labels = this.labelsOfClub.asObservable();
 
-  get list(): ContactLabel[] | undefined {
-    return this.held.value;
+  get currentLabels(): ContactLabel[] | undefined {
+    return this.labelsOfClub.value;
   }
 
   async load(): Promise<void> {
     const labels = await this.store.getCollectionData(StoreCollection.CONTACT_LABELS);
     if (labels.length) {
-      this.held.next(labels);
+      this.labelsOfClub.next(labels);
     }
   }
 
   /** Adds labels, and replaces those with the same id. */
   async merge(incoming: readonly ContactLabel[]): Promise<ContactLabel[]> {
     const arrived = new Map(incoming.map((label) => [label.contactLabelId, label]));
-    const merged = (this.list ?? []).map((label) => {
+    const merged = (this.currentLabels ?? []).map((label) => {
       const fresh = arrived.get(label.contactLabelId);
       arrived.delete(label.contactLabelId);
       return fresh ?? label;
     });
     merged.push(...arrived.values());
-    this.held.next(merged);
+    this.labelsOfClub.next(merged);
     await this.store.updateStore({ collectionName: StoreCollection.CONTACT_LABELS, row: [...incoming] });
     return merged;
   }

@@ -7,7 +7,7 @@ import { filter, firstValueFrom } from 'rxjs';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { UserAccountService } from './user-account.service';
 
-const key = 'brivelDidTerminate';
+const terminationKey = 'brivelDidTerminate';
 
 /**
  * iOS may close the app while it saves data. The native app then leaves a note, and the next start loads everything
@@ -23,7 +23,7 @@ export class TerminationCheckService {
 
   async checkBrivelDidTerminate(force = false): Promise<boolean> {
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
-    const terminated = Number(await this.shared.get(key));
+    const terminated = Number(await this.shared.get(terminationKey));
     if (!force && (!terminated || Date.now() - terminated > 5000)) {
       console.log('didTerminateAt more than 5 seconds ago, do nothing...');
       return false;
@@ -31,14 +31,14 @@ export class TerminationCheckService {
 
     console.log('Reloading, for the app was terminated at', new Date(terminated));
     await firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
-    await this.shared.set(key, '');
+    await this.shared.set(terminationKey, '');
     this.account.didReload = true;
     await this.account.reinit();
-    await this.startPagesAnew();
+    await this.restartPages();
     return true;
   }
 
-  private async startPagesAnew(): Promise<void> {
+  private async restartPages(): Promise<void> {
     await wait(1000);
     await this.navigation.navigateRoot('/resume');
     const { ResumeSplashComponent } = await import('../components/resume-splash.component');

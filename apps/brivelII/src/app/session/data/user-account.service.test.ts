@@ -16,7 +16,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
 import { noClub } from './club.service';
 import { EventPublishService } from './event-publish.service';
-import { type Asked, FakeServer } from './fake-server';
+import { type ReceivedRequest, FakeServer } from './fake-server';
 import { GuestSignInService } from './guest-sign-in.service';
 import { loginFormParams } from './signed-out-page';
 import { StoreCollection } from './store/schema';
@@ -78,7 +78,7 @@ async function start(address = '/', answers: FakeServer['answer'] = answer) {
   return { account, server, navigateRoot, presentToast, confirm };
 }
 
-function answer({ method, userAccountId, club }: Asked) {
+function answer({ method, userAccountId, club }: ReceivedRequest) {
   if (['initUser', 'phantomUser', 'initWidgetUser'].includes(method)) {
     const user = { userAccountId, firstName: `Person ${String(userAccountId)}` };
     return { responseData: { user, dravoVouchers: clubs } };
@@ -153,7 +153,7 @@ it('changes to another club as soon as the server says that the person was remov
   await account.login(login(7, 'saltmarsh'), true);
   await wait(3000);
   left = clubs.slice(1);
-  server.socket?.tell({ method: 'b_deleteContact', club: 'saltmarsh', broadcastData: {} });
+  server.socket?.sendToApp({ method: 'b_deleteContact', club: 'saltmarsh', broadcastData: {} });
   await wait(1000);
   expect(account.clubService.getCurrentClub().club).toBe('tern');
   expect(presentToast).toHaveBeenCalledWith(expect.anything(), 'session.takenOut');
@@ -246,7 +246,7 @@ it.each([() => new Promise<never>(() => {}), () => Promise.reject(new Error('The
     await wait(3000);
     confirm.mockResolvedValue(true);
     vi.spyOn(TestBed.inject(StoreWorkerAdapterService), 'getCollectionData').mockImplementation(tells);
-    TestBed.inject(WebsocketService).signedOut.next(true);
+    TestBed.inject(WebsocketService).signedOutElsewhere.next(true);
     await wait(6000);
     expect(account.getCurrentUser().userAccountId).toBe(0);
     expect(localStorage.length).toBe(0);
@@ -299,7 +299,7 @@ it.each([
     const { account: other, server: same } = await start('/welcome');
     await other.login(login(next), true);
     await wait(3000);
-    const names = [...server.names(), ...same.names()];
+    const names = [...server.receivedMethods(), ...same.receivedMethods()];
     expect(names.filter((name) => name === 'respondToEvent')).toEqual(sent);
     expect(localStorage.getItem('brivel.vimblyPost')).toBe(next === 7 ? '{}' : null);
     const store = TestBed.inject(StoreWorkerAdapterService);
@@ -561,7 +561,7 @@ it('does not let a link put a signed-in person into another account', async () =
   void TestBed.inject(EventPublishService).initPuppet(8, 'pass', 'tern', 3, 'order');
   await wait(3000);
   expect(next.account.getCurrentUser().firstName).toBe('Person 7');
-  expect(next.server.names()).not.toContain('phantomUser');
+  expect(next.server.receivedMethods()).not.toContain('phantomUser');
 });
 
 it("signs a widget in with the club's key, and sends this key with every request", async () => {

@@ -38,7 +38,7 @@ import {
   throttleTime,
   timer,
 } from 'rxjs';
-import { renewClubRecord } from './club-record';
+import { mergeClubRecord } from './club-record';
 import { type ClubChange, ClubRecordsService, type ToastPlace } from './club-records.service';
 import { ClubService, LOGOUT_CLUB } from './club.service';
 import { memberInCurrentClub } from './member-in-current-club';
@@ -50,7 +50,13 @@ import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
 import { RequestError, WebsocketService } from './websocket.service';
-import { keepMessages, keepPages, takeWritten, unsentFiles, type Written } from './written-here';
+import {
+  readUnsentTexts,
+  restoreMessages,
+  restoreWebsitePages,
+  unsentFilesFolder,
+  type UnsentTexts,
+} from './written-here';
 
 /**
  * The current user while nobody is signed in, so that it is never undefined. To recognise it, check `userAccountId`.
@@ -78,15 +84,15 @@ export interface JustRegistered {
 }
 
 /** How a session starts. Pages that show something in a member's name, such as widgets, start it in their own way. */
-export interface SignIn {
+export interface SignInMethod {
   connect(): void;
-  whoAmI(): Promise<SignedIn>;
+  loadUserAndClubs(): Promise<SignedIn>;
 }
 
 /** If a person was signed out on another device and only reads, they are asked to sign in at most once in this time. */
-const ASKS_AGAIN = 300_000;
+const SIGN_IN_QUESTION_INTERVAL_MS = 300_000;
 /** How many milliseconds the database has to return unsent data before a sign-out. */
-const STORE_PATIENCE = 3000;
+const UNSENT_DATA_TIMEOUT_MS = 3000;
 /**
  * The pages for signing in, which the app leaves after the sign-in. People who create or join a club stay where they
  * are.
@@ -96,15 +102,14 @@ const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
  * The pages that people without a club can use: to create or join one, and public pages. From all others, they are sent
  * to the page that creates a club.
  */
-const firstClubPages =
+const pagesWithoutClub =
   /^\/(welcome\/(create|joinTeam)|club\/(register|team)|teamCode|kestro|features|fundraising\/forecast|bweb)/;
 /** The pages that complete a registration. */
-const joiningPages = /^\/(registrationForm|payments)(\/|$)/;
-const withinTab = /^\/app\/[^/?]+\/./;
+const registrationPages = /^\/(registrationForm|payments)(\/|$)/;
+const pageWithinTab = /^\/app\/[^/?]+\/./;
 /** Pages that don't open again after the sign-in, because they are for visitors. The register of an event may open. */
-const notAfterSignIn =
-  /(?<!events\/)register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
-const forwards = { replaceUrl: true, animationDirection: 'forward' } as const;
+const visitorPages = /(?<!events\/)register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
+const forwardNavigation = { replaceUrl: true, animationDirection: 'forward' } as const;
 
 /** Manages the session: who is signed in, in which club, and what the device stores about it. */
 @Injectable({ providedIn: 'root' })
@@ -117,39 +122,44 @@ export class UserAccountService {
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly offlineCheck = inject(OfflineCheckService);
-  private readonly queue = inject(PersistedQueue);
+  private readonly persistedRequests = inject(PersistedQueue);
   private readonly platform = inject(PlatformService);
-  private readonly records = inject(ClubRecordsService);
+  private readonly clubRecords = inject(ClubRecordsService);
   private readonly router = inject(Router);
   private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly stored = inject(StoredLoginService);
-  private readonly toast = inject(ToastService);
+  private readonly storedLogin = inject(StoredLoginService);
+  private readonly toasts = inject(ToastService);
 
   private readonly user = new BehaviorSubject<Stored<CurrentUser>>(noUser);
   private readonly authenticated = new BehaviorSubject(false);
   /** Emits when the server refuses the login details. */
-  private readonly isRefused = new Subject<false>();
-  private readonly knowsLogin = new BehaviorSubject(false);
-  private readonly pushRegistration = new BehaviorSubject(false);
-  private readonly developer = new BehaviorSubject(false);
+  private readonly refusedSignIns = new Subject<false>();
+  private readonly loginDetailsKnown = new BehaviorSubject(false);
+  private readonly mayRegisterForPush = new BehaviorSubject(false);
+  private readonly developerMode = new BehaviorSubject(false);
   /** Increases with each sign-in and sign-out, so that work for an earlier session can stop. */
-  private turn = 0;
-  private isSwitching = false;
+  private sessionNumber = 0;
+  private isSwitchingAccount = false;
   /** The login details of the current session. */
-  private details: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
-  private signIn = this.memberSignIn(this.details);
+  private loginDetails: LoginDetails = {
+    userAccountId: 0,
+    userHash: '',
+    lastClubCode: '',
+    noPushTokens: true,
+  };
+  private signInMethod = this.memberSignIn(this.loginDetails);
   /** The club whose email contained the link that the person followed. */
-  private invitedTo = '';
+  private invitingClub = '';
   private adminQr = false;
-  private offeredSignIn = 0;
-  private isOffering = false;
+  private signInOfferedAt = 0;
+  private isOfferingSignIn = false;
   /** Unsaved website texts that are stored again when the database of their club opens. */
-  private waitsForClub?: Written;
+  private textsWaitingForClub?: UnsentTexts;
   /**
    * When the person last used each club. Only the device knows this, so it is kept here while the session starts again.
    */
-  private lastUsed = new Map<string, number | undefined>();
+  private clubLastUsedTimes = new Map<string, number | undefined>();
 
   /** Emits a club to which the person was added since the last request. */
   readonly newClub = new ReplaySubject<ClubRecord>(1);
@@ -158,15 +168,15 @@ export class UserAccountService {
   readonly member = memberInCurrentClub(this.user, this.clubService.currentClub);
   readonly isAuthenticated = this.authenticated.pipe(distinctUntilChanged());
   /** True if somebody is signed in, or if the device has stored login details. */
-  readonly hasLoginDetails = this.knowsLogin.pipe(distinctUntilChanged());
-  readonly nativeStorageReady = this.stored.details.pipe(
+  readonly hasLoginDetails = this.loginDetailsKnown.pipe(distinctUntilChanged());
+  readonly nativeStorageReady = this.storedLogin.details.pipe(
     filter((details) => details !== null),
     distinctUntilKeyChanged('userAccountId'),
   );
   /** True when the device may register for push notifications. */
-  readonly pushNotificationTrigger = this.pushRegistration.pipe(distinctUntilChanged());
+  readonly pushNotificationTrigger = this.mayRegisterForPush.pipe(distinctUntilChanged());
   /** Whether the developers' pages can be opened. */
-  readonly isDeveloper: Observable<boolean> = this.developer;
+  readonly isDeveloper: Observable<boolean> = this.developerMode;
 
   /** The newest versions of the app that people can install. */
   readonly appVersion = of(Environment.appVersion);
@@ -181,7 +191,7 @@ export class UserAccountService {
   /** Set this before an administrator signs in as somebody else. The sign-in resets it. */
   adminLogin = false;
   /** True if an administrator sees the app as another member. This member's chats must stay hidden. */
-  get isAssumed(): boolean {
+  get isAdministratorAsMember(): boolean {
     return this.adminLogin || this.adminQr;
   }
   /** True if an administrator has opened this window as another member. */
@@ -207,28 +217,28 @@ export class UserAccountService {
       this.socket.setCurrentClubCode(club);
       if (!club) return;
       void this.store.loadClubDataBase(club);
-      if (this.keepsLogin && club !== LOGOUT_CLUB) {
-        void this.stored.setLastClub(club);
+      if (this.storesLogin && club !== LOGOUT_CLUB) {
+        void this.storedLogin.setLastClub(club);
       }
     });
-    this.clubService.lastUsed.subscribe((row) => {
+    this.clubService.clubsJustUsed.subscribe((row) => {
       // In another club, home may ask its questions again.
       this.fromReinit = false;
       this.didReload = false;
       void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row });
     });
-    this.stored.details.subscribe((details) => {
+    this.storedLogin.details.subscribe((details) => {
       if (details) {
-        this.knowsLogin.next(true);
+        this.loginDetailsKnown.next(true);
       }
     });
-    this.socket.signedOut
+    this.socket.signedOutElsewhere
       .pipe(filter(() => this.authenticated.value))
       .subscribe(
-        (isNeeded) => void this.offerSignIn(this.language.text('session.signInAgain.text'), isNeeded),
+        (isNeeded) => void this.offerSignInAgain(this.language.text('session.signInAgain.text'), isNeeded),
       );
     merge(
-      this.socket.leftOut.pipe(throttleTime(10_000)),
+      this.socket.removedFromClub.pipe(throttleTime(10_000)),
       this.socket.pushes('deleteContact', { everyClub: true }),
     )
       .pipe(filter(() => this.authenticated.value))
@@ -238,9 +248,9 @@ export class UserAccountService {
       .pipe(filter(({ method }) => ['updateBrivelSettings', 'updateProfile'].includes(method)))
       .subscribe(() => this.getFreshUserDetails().catch(() => undefined));
     // The databases of this window have been deleted, or now belong to another person.
-    this.stored.changedElsewhere.subscribe(() => {
-      if (!this.keepsLogin || !this.authenticated.value) return;
-      this.stored.forgetBegun();
+    this.storedLogin.changedElsewhere.subscribe(() => {
+      if (!this.storesLogin || !this.authenticated.value) return;
+      this.storedLogin.deleteDraftsOfTab();
       forceReload();
     });
     void this.signInFromDevice();
@@ -255,12 +265,12 @@ export class UserAccountService {
   }
 
   setIsDeveloper(isDeveloper: boolean): void {
-    this.developer.next(isDeveloper);
+    this.developerMode.next(isDeveloper);
   }
 
   /** Emits the stored login details, or null if there are none. It emits nothing until they have been read. */
   observeNativeStorage(): Observable<LoginDetails | null> {
-    return this.stored.details;
+    return this.storedLogin.details;
   }
 
   /**
@@ -273,23 +283,23 @@ export class UserAccountService {
     forward = true,
     signIn = this.memberSignIn(details),
   ): Promise<void> {
-    if (handToWebShop(details)) return;
+    if (passLoginToWebShop(details)) return;
 
-    const turn = ++this.turn;
+    const turn = ++this.sessionNumber;
     if (this.user.value.userAccountId) {
-      this.leave();
+      this.resetSession();
     }
-    this.details = details;
-    this.invitedTo = invitation();
-    this.signIn = signIn;
+    this.loginDetails = details;
+    this.invitingClub = clubOfInvitationLink();
+    this.signInMethod = signIn;
     this.isAutomatedBrowser = false;
     this.rememberMe = rememberMe;
     // This is a normal sign-in, and not an administrator who sees the app as another member.
     if (rememberMe) {
       this.loggedInUsingAssume = false;
     }
-    if (this.keepsLogin && !this.knowsLogin.value) {
-      void this.stored.set(details);
+    if (this.storesLogin && !this.loginDetailsKnown.value) {
+      void this.storedLogin.storeDetails(details);
     }
 
     this.socket.clearQueue();
@@ -300,22 +310,22 @@ export class UserAccountService {
     this.store.setRememberUser(rememberMe);
     this.files.remember(rememberMe);
     signIn.connect();
-    void this.warnWhenOffline(turn);
+    void this.warnIfConnectionIsBlocked(turn);
     await this.store.initMasterDB(rememberMe);
-    if (turn !== this.turn) return;
+    if (turn !== this.sessionNumber) return;
 
-    void this.enter(forward, turn);
-    const { requests, written } = await this.stored.takeUnsent(details.userAccountId);
-    if (turn !== this.turn) return;
+    void this.loadUserAndClubs(forward, turn);
+    const { requests, written } = await this.storedLogin.takeUnsentData(details.userAccountId);
+    if (turn !== this.sessionNumber) return;
 
     if (requests.length) {
-      void this.queue.restore(requests);
+      void this.persistedRequests.restore(requests);
     }
     // There is still time to restore these messages, because the chats are only read after the server has answered.
     if (!written) return;
 
-    keepMessages(this.store, written);
-    this.keepPages(written);
+    restoreMessages(this.store, written);
+    this.restorePagesWhenClubOpens(written);
   }
 
   /**
@@ -323,7 +333,7 @@ export class UserAccountService {
    * data stay.
    */
   async logout(clearStored: boolean, toast = true, neededFiles?: string): Promise<void> {
-    this.turn++;
+    this.sessionNumber++;
     const { firstName } = this.user.value;
     if (clearStored && !this.loggedInUsingAssume) {
       this.socket.endCredential();
@@ -336,18 +346,18 @@ export class UserAccountService {
       await this.store.closeDatabases();
     } else {
       const clubs = this.clubService.getClubs();
-      await (clearStored ? this.store.remove(clubs) : this.store.empty(clubs));
+      await (clearStored ? this.store.remove(clubs) : this.store.deleteSyncedData(clubs));
       if (clearStored) {
         await this.files.clear(neededFiles);
       }
       if (clearStored) {
-        await withTimeout(this.stored.empty(), 20_000);
+        await withTimeout(this.storedLogin.deleteLoginAndDrafts(), 20_000);
       }
     }
     if (firstName && toast) {
-      void this.toast.presentToast(this.language.text('session.loggedOut', { firstName }));
+      void this.toasts.presentToast(this.language.text('session.loggedOut', { firstName }));
     }
-    this.leave();
+    this.resetSession();
     if (!clearStored) {
       this.clubService.nextToLogoutClub();
     }
@@ -359,10 +369,10 @@ export class UserAccountService {
   async switchTo(details: LoginDetails): Promise<void> {
     const { rememberMe } = this;
     // The server may now report that the person was removed from the club. This would only alarm them.
-    this.isSwitching = true;
+    this.isSwitchingAccount = true;
     await wait(1000);
     await this.logout(true, false);
-    this.isSwitching = false;
+    this.isSwitchingAccount = false;
     await this.login(details, rememberMe);
   }
 
@@ -371,7 +381,7 @@ export class UserAccountService {
     // Without a connection, the data on the device would be deleted and couldn't be loaded again.
     if ((await this.offlineCheck.checkNow()).offline) return;
     try {
-      const isIn = await this.loader.withLoader(() => this.reload(), 10_000, {
+      const isIn = await this.loader.withLoader(() => this.signOutAndInAgain(), 10_000, {
         offline: true,
         message: 'session.reloading',
       });
@@ -397,7 +407,7 @@ export class UserAccountService {
 
   /** Sets the club that opens after the next sign-in. */
   setLastClub(code: string): void {
-    void this.stored.setLastClub(code);
+    void this.storedLogin.setLastClub(code);
   }
 
   /** Loads the person's record and their clubs from the server again. */
@@ -413,8 +423,8 @@ export class UserAccountService {
   ): void {
     const known = this.user.value;
     if (!this.authenticated.value || Number(contact.userAccountId) !== Number(known.userAccountId)) return;
-    const user = renewed(known, contact, portraitChanged);
-    this.publish({ ...user, hasCheckedProfile: hasCheckedProfile ?? user.hasCheckedProfile });
+    const user = mergeUserRecord(known, contact, portraitChanged);
+    this.publishUser({ ...user, hasCheckedProfile: hasCheckedProfile ?? user.hasCheckedProfile });
   }
 
   /** Finds the signed-in person among the members that were loaded from the device, and updates their record. */
@@ -430,9 +440,9 @@ export class UserAccountService {
   /** Loads the club's latest record. Returns false if this fails. */
   getLatestDravoVoucher(
     club: string,
-    how?: { anew?: boolean; quietly?: boolean },
+    options?: { forceReload?: boolean; hideError?: boolean },
   ): Promise<ClubRecord | false> {
-    return this.records.getLatestDravoVoucher(club, how);
+    return this.clubRecords.getLatestDravoVoucher(club, options);
   }
 
   /**
@@ -440,32 +450,36 @@ export class UserAccountService {
    * saved record, or the reason why it wasn't saved. If another page opens now, pass "below", so that the message
    * doesn't cover its heading.
    */
-  updateClubWS(changes: Partial<ClubRecord>, club: string, told?: ToastPlace): Promise<ClubRecord | string> {
-    return this.records.updateClubWS(changes, club, told);
+  updateClubWS(
+    changes: Partial<ClubRecord>,
+    club: string,
+    toastPlace?: ToastPlace,
+  ): Promise<ClubRecord | string> {
+    return this.clubRecords.updateClubWS(changes, club, toastPlace);
   }
 
   /**
    * Changes a part of a nested record. `change` gets the club's latest record. Returns false if it couldn't be saved.
    */
-  editClub(club: string, change: ClubChange, told?: ToastPlace): Promise<ClubRecord | false> {
-    return this.records.editClub(club, change, told);
+  editClub(club: string, change: ClubChange, toastPlace?: ToastPlace): Promise<ClubRecord | false> {
+    return this.clubRecords.editClub(club, change, toastPlace);
   }
 
   updateClub(record: ClubRecord, club: string): void {
-    this.records.updateClub(record, club);
+    this.clubRecords.updateClub(record, club);
   }
 
   /** Like the two methods for consents, this returns false if it fails. The person has seen the reason by then. */
   setVoucherBranding(branding: Branding): Promise<ClubRecord | false> {
-    return this.records.setVoucherBranding(branding);
+    return this.clubRecords.setVoucherBranding(branding);
   }
 
   findConsent(client: string, targetUserAccountId: number): Promise<Consent | false> {
-    return this.records.findConsent(client, targetUserAccountId);
+    return this.clubRecords.findConsent(client, targetUserAccountId);
   }
 
   recordConsent(client: string, consent: Consent, targetUserAccountId: number): Promise<Consent | false> {
-    return this.records.recordConsent(client, consent, targetUserAccountId);
+    return this.clubRecords.recordConsent(client, consent, targetUserAccountId);
   }
 
   async searchTwitter(handle: string): Promise<TwitterProfile[]> {
@@ -474,65 +488,67 @@ export class UserAccountService {
   }
 
   /** Whether the login details of this session are stored on the device. A page in a frame doesn't store them. */
-  private get keepsLogin(): boolean {
+  private get storesLogin(): boolean {
     return this.rememberMe && window.top === window.self;
   }
 
-  private memberSignIn(details: LoginDetails): SignIn {
+  private memberSignIn(details: LoginDetails): SignInMethod {
     return {
       connect: () => this.socket.initSocketWithCredentials(details),
-      whoAmI: () => this.socket.request('initUser', {}),
+      loadUserAndClubs: () => this.socket.request('initUser', {}),
     };
   }
 
   private async signInFromDevice(): Promise<void> {
-    const details = await this.stored.load();
+    const details = await this.storedLogin.load();
     // If the address is a link that signs somebody in, its page decides what opens next, so `login()` must not do it.
     const { pathname } = location;
     // This page begins without a session, because people come to it to create a club.
     if (pathname.startsWith('/welcome/push/')) return;
-    if (!details || this.turn) return;
+    if (!details || this.sessionNumber) return;
 
-    const { isOfTab } = this.stored;
-    if (isOfTab && joiningPages.test(pathname)) {
+    const { isOnlyInTab } = this.storedLogin;
+    if (isOnlyInTab && registrationPages.test(pathname)) {
       const { userAccountId: uaId, userHash, lastClubCode: lastClub } = details;
       this.justRegistered = { uaId, userHash, lastClub };
     }
-    await this.login(details, !isOfTab, withoutCredentials(pathname) === pathname);
+    await this.login(details, !isOnlyInTab, withoutCredentials(pathname) === pathname);
   }
 
   /** Explains to somebody who has joined a club in this tab why they have to sign in again. */
-  explainSignOut(): void {
-    if (!this.stored.hasForgottenJoined) return;
-    this.stored.hasForgottenJoined = false;
-    void this.toast.presentToastWithOptions('session.joinedHereText', 'session.joinedHere');
+  explainSignOutAfterJoining(): void {
+    if (!this.storedLogin.wasSignedOutAfterJoining) return;
+    this.storedLogin.wasSignedOutAfterJoining = false;
+    void this.toasts.presentToastWithOptions('session.joinedHereText', 'session.joinedHere');
   }
 
   /** Lets somebody who has just joined a club stay signed in after a reload. */
-  keepInTab(): void {
+  storeLoginInTab(): void {
     if (!this.rememberMe) {
-      this.stored.keepInTab(this.details);
+      this.storedLogin.storeInTab(this.loginDetails);
     }
   }
 
   /** Signs out and in again. Returns false if the server refuses this, because the person was signed out elsewhere. */
-  private async reload(): Promise<boolean> {
+  private async signOutAndInAgain(): Promise<boolean> {
     this.fromReinit = true;
     const { userAccountId, userHash } = this.user.value;
-    const { noPushTokens = true } = this.stored.current ?? {};
+    const { noPushTokens = true } = this.storedLogin.currentDetails ?? {};
     const lastClubCode = this.socket.currentClubCode;
     const details = { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
-    const unanswered = this.queue.rows.value;
-    const written = await takeWritten(this.store, lastClubCode);
-    this.lastUsed = new Map(this.clubService.getClubs().map((club) => [club.club, club.clubLastUsed]));
+    const unanswered = this.persistedRequests.requests.value;
+    const written = await readUnsentTexts(this.store, lastClubCode);
+    this.clubLastUsedTimes = new Map(
+      this.clubService.getClubs().map((club) => [club.club, club.clubLastUsed]),
+    );
     await this.logout(false, false);
-    const isIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.isRefused));
+    const isIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.refusedSignIns));
     const login = this.login(details, this.rememberMe, false);
     // The store handles these calls after it has opened the new database, and before anybody reads the chats.
-    keepMessages(this.store, written);
+    restoreMessages(this.store, written);
     await login;
-    void this.queue.restore(unanswered);
-    this.keepPages(written);
+    void this.persistedRequests.restore(unanswered);
+    this.restorePagesWhenClubOpens(written);
     return isIn;
   }
 
@@ -540,56 +556,56 @@ export class UserAccountService {
    * Stores unsaved website texts as soon as their club's database opens. If the person isn't in this club any more,
    * this never happens.
    */
-  private keepPages(written: Written): void {
+  private restorePagesWhenClubOpens(written: UnsentTexts): void {
     if (!written.pages.length) return;
-    this.waitsForClub = written;
+    this.textsWaitingForClub = written;
     const isThere = () => this.clubService.getCurrentClub().club === written.club;
-    const isOver = () => this.waitsForClub !== written;
+    const isOver = () => this.textsWaitingForClub !== written;
     this.store.clubIsLoaded.pipe(first((isLoaded) => isOver() || (isLoaded && isThere()))).subscribe(() => {
       if (isOver()) return;
-      this.waitsForClub = undefined;
-      keepPages(this.store, written);
+      this.textsWaitingForClub = undefined;
+      restoreWebsitePages(this.store, written);
     });
   }
 
   /** Shows the data on the device first, and then loads it from the server. */
-  private async enter(forward: boolean, turn: number): Promise<void> {
-    const known = await this.readStored();
-    if (turn !== this.turn) return;
+  private async loadUserAndClubs(forward: boolean, turn: number): Promise<void> {
+    const known = await this.readStoredUserAndClubs();
+    if (turn !== this.sessionNumber) return;
 
-    this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.details.isAdminTest;
+    this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.loginDetails.isAdminTest;
     this.adminLogin = false;
     if (known) {
       // The stored record may have an older credential that isn't valid any more.
-      this.publish({ ...known.user, userHash: this.details.userHash });
-      const isIn = known.clubs.some(({ club }) => club === this.invitedTo);
-      this.clubService.nextAllClubs(known.clubs, isIn ? this.invitedTo : this.details.lastClubCode);
-      this.welcome(forward);
+      this.publishUser({ ...known.user, userHash: this.loginDetails.userHash });
+      const isIn = known.clubs.some(({ club }) => club === this.invitingClub);
+      this.clubService.nextAllClubs(known.clubs, isIn ? this.invitingClub : this.loginDetails.lastClubCode);
+      this.completeSignIn(forward);
     }
     try {
-      const { lastClubCode } = this.details;
+      const { lastClubCode } = this.loginDetails;
       // If the person has just created or joined this club, they may have closed the page before the device had stored
       // it.
       const isLastKnown = known?.clubs.some(({ club }) => club === lastClubCode);
-      await this.syncUserPatiently(isLastKnown ? this.invitedTo : lastClubCode || this.invitedTo);
-      if (!known && turn === this.turn) {
-        this.welcome(forward);
+      await this.syncUserUntilAnswered(isLastKnown ? this.invitingClub : lastClubCode || this.invitingClub);
+      if (!known && turn === this.sessionNumber) {
+        this.completeSignIn(forward);
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (turn === this.turn) {
-        await this.refused(error, !!known);
+      if (turn === this.sessionNumber) {
+        await this.handleRefusedSignIn(error, !!known);
       }
     }
   }
 
-  private async readStored(): Promise<{ user: CurrentUser; clubs: ClubRecord[] } | undefined> {
+  private async readStoredUserAndClubs(): Promise<{ user: CurrentUser; clubs: ClubRecord[] } | undefined> {
     const [users, clubs] = await Promise.all([
       this.store.getCollectionData(StoreCollection.USER),
       this.store.getCollectionData(StoreCollection.CLUBS),
     ]);
     const user = users.at(-1);
-    if (user && Number(user.userAccountId) !== Number(this.details.userAccountId)) {
+    if (user && Number(user.userAccountId) !== Number(this.loginDetails.userAccountId)) {
       // Another person was signed in on this device before.
       await this.store.remove(clubs);
       await this.store.initMasterDB(this.rememberMe);
@@ -602,7 +618,7 @@ export class UserAccountService {
    * Repeats the request as long as the server doesn't answer in time. A slow connection is no reason to sign somebody
    * out.
    */
-  private async syncUserPatiently(lastClubCode: string): Promise<void> {
+  private async syncUserUntilAnswered(lastClubCode: string): Promise<void> {
     for (;;) {
       try {
         return await this.syncUser(lastClubCode);
@@ -617,21 +633,21 @@ export class UserAccountService {
    * values from its address book stay. Without `lastClubCode`, the current club stays, too.
    */
   private async syncUser(lastClubCode = ''): Promise<void> {
-    const { turn } = this;
-    const { user, dravoVouchers } = await this.signIn.whoAmI();
-    if (turn !== this.turn || this.isSwitching) return;
+    const { sessionNumber } = this;
+    const { user, dravoVouchers } = await this.signInMethod.loadUserAndClubs();
+    if (sessionNumber !== this.sessionNumber || this.isSwitchingAccount) return;
 
     const { addressBookId, voucherAdministrator } = this.user.value;
     // In the server's answer, this field may refer to another club that the person manages.
     const ofClub = addressBookId && !user.addressBookId ? { voucherAdministrator } : {};
-    this.publish(renewed(this.user.value, { ...this.user.value, ...user, ...ofClub }));
-    if (user.userHash && user.userHash !== this.details.userHash) {
-      this.takeOver(user.userHash);
+    this.publishUser(mergeUserRecord(this.user.value, { ...this.user.value, ...user, ...ofClub }));
+    if (user.userHash && user.userHash !== this.loginDetails.userHash) {
+      this.replaceCredential(user.userHash);
     }
     const known = new Map(this.clubService.getClubs().map((club) => [club.club, club]));
     const clubs = dravoVouchers.map((sent) => ({
-      clubLastUsed: this.lastUsed.get(sent.club),
-      ...renewClubRecord(known.get(sent.club), sent),
+      clubLastUsed: this.clubLastUsedTimes.get(sent.club),
+      ...mergeClubRecord(known.get(sent.club), sent),
     }));
     const added = known.size ? clubs.find(({ club }) => !known.has(club)) : undefined;
     if (added) {
@@ -640,90 +656,90 @@ export class UserAccountService {
     const before = this.clubService.getCurrentClub();
     this.clubService.nextAllClubs(clubs, lastClubCode || before.club);
     if (known.has(before.club) && !clubs.some(({ club }) => club === before.club)) {
-      void this.takenOut(before);
+      void this.handleRemovalFromClub(before);
     }
     void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, true);
   }
 
   /** Called when the person was removed from the current club. */
-  private async takenOut({ title: club }: ClubRecord): Promise<void> {
+  private async handleRemovalFromClub({ title: club }: ClubRecord): Promise<void> {
     // Open dialogs are closed, because an answer in them would go to the next club.
-    void this.leaveScreens();
+    void this.closeAllModals();
     // On the welcome page, the person can join or create another club.
-    const leave = () => this.navigation.navigateRoot('/welcome', forwards);
+    const leave = () => this.navigation.navigateRoot('/welcome', forwardNavigation);
     // A tap at this moment can cancel the navigation. It is then repeated, because the other pages need a club.
     if (!this.clubService.getClubs().length) {
       void leave().then((isThere) => isThere || leave());
     }
     // The open page may show an event or a team of the previous club.
-    else if (withinTab.test(this.router.url)) {
+    else if (pageWithinTab.test(this.router.url)) {
       void this.navigation.navigateRoot('/app/dashboard');
     }
     // The club's name is inserted into this text, so the text has to be loaded first.
     await this.language.loadAllTexts();
     const text = this.language.text('session.notLinked', { club });
-    void this.toast.presentToastWithOptions(text, 'session.takenOut');
+    void this.toasts.presentToastWithOptions(text, 'session.takenOut');
   }
 
-  private publish(person: CurrentUser): void {
+  private publishUser(person: CurrentUser): void {
     const user = {
       ...person,
-      userHash: person.userHash || this.details.userHash,
+      userHash: person.userHash || this.loginDetails.userHash,
       rememberUser: this.rememberMe,
       adminQr: this.adminQr,
     };
-    this.knowsLogin.next(true);
+    this.loginDetailsKnown.next(true);
     this.user.next(user);
     this.authenticated.next(true);
     void this.store.updateStore({ collectionName: StoreCollection.USER, row: user });
   }
 
   /** Called when the person is signed in: stores the login details, and opens the next page. */
-  private welcome(forward: boolean): void {
+  private completeSignIn(forward: boolean): void {
     const { userAccountId, userHash } = this.user.value;
-    const { noPushTokens } = this.details;
+    const { noPushTokens } = this.loginDetails;
     const { club } = this.clubService.getCurrentClub();
-    if (this.keepsLogin) {
+    if (this.storesLogin) {
       const isAdminTest = this.adminQr;
-      void this.keepLogin({ userAccountId, userHash, noPushTokens, isAdminTest, lastClubCode: club });
+      void this.storeLogin({ userAccountId, userHash, noPushTokens, isAdminTest, lastClubCode: club });
     }
     if (this.rememberMe && !this.adminQr && !noPushTokens) {
-      this.pushRegistration.next(true);
+      this.mayRegisterForPush.next(true);
     }
     const hasNone = !this.clubService.getClubs().length && !this.justRegistered;
-    if (hasNone && !firstClubPages.test(location.pathname)) {
-      void this.navigation.navigateRoot('/welcome/create', forwards);
+    if (hasNone && !pagesWithoutClub.test(location.pathname)) {
+      void this.navigation.navigateRoot('/welcome/create', forwardNavigation);
     } else if (forward && signInPages.test(location.pathname)) {
-      void this.goOn();
+      void this.openPageAfterSignIn();
     }
   }
 
   /** Uses the new credential with which the server has replaced an older one. */
-  private takeOver(userHash: string): void {
-    this.details = { ...this.details, userHash };
+  private replaceCredential(userHash: string): void {
+    this.loginDetails = { ...this.loginDetails, userHash };
     this.socket.setCredential(userHash);
-    const { current } = this.stored;
-    if (this.keepsLogin && current) {
-      void this.keepLogin({ ...current, userHash });
+    const { currentDetails } = this.storedLogin;
+    if (this.storesLogin && currentDetails) {
+      void this.storeLogin({ ...currentDetails, userHash });
     }
   }
 
-  private async keepLogin(details: LoginDetails): Promise<void> {
-    if (!(await this.stored.set(details))) {
-      void this.toast.presentToast('session.notKept');
+  private async storeLogin(details: LoginDetails): Promise<void> {
+    if (!(await this.storedLogin.storeDetails(details))) {
+      void this.toasts.presentToast('session.notKept');
     }
   }
 
-  private async goOn(): Promise<void> {
+  private async openPageAfterSignIn(): Promise<void> {
     const { returnUrl } = this.router.routerState.snapshot.root.queryParams;
     const target = inAppPath(returnUrl);
-    if (target && !notAfterSignIn.test(target)) {
-      await this.navigation.navigateRoot(target, forwards);
+    if (target && !visitorPages.test(target)) {
+      await this.navigation.navigateRoot(target, forwardNavigation);
     } else if (!this.justRegistered) {
-      const isThere = [this.clubService.getCurrentClub().club, ''].includes(this.invitedTo);
+      const isThere = [this.clubService.getCurrentClub().club, ''].includes(this.invitingClub);
       // Home checks whether the person is in this club, and tells them if they aren't.
-      const home = isThere ? '/' : `/app/dashboard/${encodeURIComponent(this.invitedTo)}`;
-      await this.navigation.navigateRoot(home, forwards);
+      const home = isThere ? '/' : `/app/dashboard/${encodeURIComponent(this.invitingClub)}`;
+      await this.navigation.navigateRoot(home, forwardNavigation);
     }
   }
 
@@ -731,15 +747,15 @@ export class UserAccountService {
    * Called when the server refuses the login details. If the person is already using the app, they are asked before
    * they are signed out.
    */
-  private async refused({ message, reason }: RequestError, isIn: boolean): Promise<void> {
+  private async handleRefusedSignIn({ message, reason }: RequestError, isIn: boolean): Promise<void> {
     if (!isIn) {
-      this.isRefused.next(false);
-      void this.toast.presentToastWithOptions(message, 'session.signInRefused');
+      this.refusedSignIns.next(false);
+      void this.toasts.presentToastWithOptions(message, 'session.signInRefused');
       // The person may have refreshed the app without knowing that they had been signed out elsewhere, so their unsent
       // data is kept.
-      await this.signOutForNow(this.details.userAccountId);
+      await this.signOutAndKeepUnsentData(this.loginDetails.userAccountId);
     } else if (reason === 'refused') {
-      await this.offerSignIn(message);
+      await this.offerSignInAgain(message);
     }
   }
 
@@ -747,54 +763,60 @@ export class UserAccountService {
    * Asks the person to sign in again. While they only read, this happens rarely. What they write can't be sent without
    * it, so then they are asked at once.
    */
-  private async offerSignIn(message: string, isNeeded = false): Promise<void> {
-    if (this.isOffering || (!isNeeded && Date.now() - this.offeredSignIn < ASKS_AGAIN)) return;
-    this.offeredSignIn = Date.now();
-    this.isOffering = true;
+  private async offerSignInAgain(message: string, isNeeded = false): Promise<void> {
+    if (
+      this.isOfferingSignIn ||
+      (!isNeeded && Date.now() - this.signInOfferedAt < SIGN_IN_QUESTION_INTERVAL_MS)
+    )
+      return;
+    this.signInOfferedAt = Date.now();
+    this.isOfferingSignIn = true;
     try {
-      await this.signInAgain(message);
+      await this.signOutIfConfirmed(message);
     } finally {
-      this.isOffering = false;
+      this.isOfferingSignIn = false;
     }
   }
 
-  private async signInAgain(message: string): Promise<void> {
+  private async signOutIfConfirmed(message: string): Promise<void> {
     const again = 'session.signInAgain';
     if (!(await this.alerts.confirm(`${again}.header`, message, `${again}.yes`))) return;
     // An open form would cover the sign-in page.
-    if (!(await this.leaveScreens())) return;
-    this.offeredSignIn = 0;
-    await this.signOutForNow(this.user.value.userAccountId);
+    if (!(await this.closeAllModals())) return;
+    this.signInOfferedAt = 0;
+    await this.signOutAndKeepUnsentData(this.user.value.userAccountId);
   }
 
   /** Signs the person out, but keeps their unsent data on the device until they have signed in again. */
-  private async signOutForNow(userAccountId: number): Promise<void> {
-    const taken = this.queue
-      .takeOthers()
-      .then(() => takeWritten(this.store, this.clubService.getCurrentClub().club))
+  private async signOutAndKeepUnsentData(userAccountId: number): Promise<void> {
+    const taken = this.persistedRequests
+      .addRequestsOfOtherTabs()
+      .then(() => readUnsentTexts(this.store, this.clubService.getCurrentClub().club))
       .catch(() => undefined);
     // If the device doesn't return this data in time, the person is signed out all the same.
-    const here = await withTimeout(taken, STORE_PATIENCE);
-    const requests = this.queue.rows.value.filter((row) => row.userAccountId === userAccountId);
-    const waiting = this.waitsForClub;
+    const here = await withTimeout(taken, UNSENT_DATA_TIMEOUT_MS);
+    const requests = this.persistedRequests.requests.value.filter(
+      (row) => row.userAccountId === userAccountId,
+    );
+    const waiting = this.textsWaitingForClub;
     const written = here && waiting ? { ...here, pages: waiting.pages, club: waiting.club } : here;
-    const isRemembered = this.keepsLogin;
-    const posts = await this.stored.begunPosts(userAccountId);
-    await this.signOut(written?.unsent.length ? unsentFiles : undefined);
+    const isRemembered = this.storesLogin;
+    const posts = await this.storedLogin.readPostDrafts(userAccountId);
+    await this.signOutAndOpenWelcomePage(written?.unsent.length ? unsentFilesFolder : undefined);
     if (isRemembered) {
       await posts.keep();
     }
-    await this.stored.keepUnsent({ userAccountId, requests, written }, isRemembered);
+    await this.storedLogin.storeUnsentData({ userAccountId, requests, written }, isRemembered);
   }
 
-  private async leaveScreens(): Promise<boolean> {
+  private async closeAllModals(): Promise<boolean> {
     const { ModalService } = await import('@app/shared/modal.service');
     const modals = this.injector.get(ModalService);
     await modals.whenAllOpened();
     return modals.dismissAll();
   }
 
-  private async signOut(neededFiles?: string): Promise<void> {
+  private async signOutAndOpenWelcomePage(neededFiles?: string): Promise<void> {
     await this.logout(true, false, neededFiles);
     // Visitors can use the check-in, too, so this page stays open.
     if (location.pathname.startsWith('/kestro')) return;
@@ -803,19 +825,19 @@ export class UserAccountService {
     await this.navigation.navigateRoot(page, page.startsWith('/welcome') ? loginFormParams : undefined);
   }
 
-  private leave(): void {
-    this.waitsForClub = undefined;
+  private resetSession(): void {
+    this.textsWaitingForClub = undefined;
     this.authenticated.next(false);
-    this.knowsLogin.next(!!this.stored.current);
-    this.pushRegistration.next(false);
+    this.loginDetailsKnown.next(!!this.storedLogin.currentDetails);
+    this.mayRegisterForPush.next(false);
     this.user.next(noUser);
     this.clubService.clubLogout();
   }
 
-  private async warnWhenOffline(turn: number): Promise<void> {
+  private async warnIfConnectionIsBlocked(turn: number): Promise<void> {
     // If the connection opens at least once, the network doesn't block it. Later interruptions are shown in the banner.
     const opened = this.socket.socketConnected.pipe(first((state) => state === 'isOpenWs'));
-    if ((await firstValueFrom(race(opened, timer(5000)))) || turn !== this.turn) return;
+    if ((await firstValueFrom(race(opened, timer(5000)))) || turn !== this.sessionNumber) return;
     if (location.pathname.includes('app/join') || (await this.alerts.getTop())) return;
     // The check shows no message of its own, because the alert below explains everything.
     if (await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'))) return;
@@ -832,7 +854,7 @@ export class UserAccountService {
 }
 
 /** Updates the person's record, and keeps the fields that only this device knows. */
-function renewed(
+function mergeUserRecord(
   known: Stored<CurrentUser>,
   sent: Omit<CurrentUser, 'userHash'> & { userHash?: string },
   portraitChanged = false,
@@ -843,7 +865,7 @@ function renewed(
   const samePortrait = !portraitChanged && sent.portraitSource === known.portraitSource;
   return {
     ...sent,
-    dependants: inCare(known, sent),
+    dependants: mergeDependants(known, sent),
     rowId,
     meta,
     hasCheckedProfile,
@@ -859,7 +881,7 @@ function renewed(
  * The children for whom the person is responsible, by the id of their club's address book. Each club only sends its own
  * members, and its list also contains relatives for whom the person isn't responsible, such as a niece.
  */
-function inCare(
+function mergeDependants(
   known: CurrentUser,
   { addressBookId, dependants }: Pick<CurrentUser, 'addressBookId' | 'dependants'>,
 ): CurrentUser['dependants'] {
@@ -879,7 +901,7 @@ function inCare(
  * If the web shop shows the app in a frame to sign somebody in, this passes the login details to the shop and returns
  * true.
  */
-function handToWebShop(details: LoginDetails): boolean {
+function passLoginToWebShop(details: LoginDetails): boolean {
   if (!(window as { webshopLogin?: boolean }).webshopLogin) return false;
   const { webShopOrigin } = Environment;
   if (webShopOrigin) {
@@ -889,7 +911,7 @@ function handToWebShop(details: LoginDetails): boolean {
 }
 
 /** The club that is named in the address. The links in a club's emails lead to the welcome page and name the club. */
-function invitation(): string {
+function clubOfInvitationLink(): string {
   const { pathname, search } = location;
   return (pathname.startsWith('/welcome') && new URLSearchParams(search).get('club')) || '';
 }

@@ -8,13 +8,15 @@ import { WebsocketService } from './websocket.service';
 /** What the person has written and the server hasn't confirmed yet. Pages mark it as "Not sent yet". */
 @Injectable({ providedIn: 'root' })
 export class WaitingWritesService {
-  private readonly rows = toSignal(inject(WebsocketService).persistedQueue, { initialValue: [] });
+  private readonly persistedRequests = toSignal(inject(WebsocketService).persistedQueue, {
+    initialValue: [],
+  });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   /** All waiting requests for the current club, the oldest first. */
-  readonly here = computed(() =>
-    this.rows()
+  readonly waitingRequests = computed(() =>
+    this.persistedRequests()
       .filter(
         ({ wsSendData, userAccountId }) =>
           wsSendData.club === this.club().club && userAccountId === Number(this.user().userAccountId),
@@ -23,7 +25,7 @@ export class WaitingWritesService {
   );
 
   /** The waiting requests with this method. Templates that call it are updated after each change. */
-  of<M extends Method>(method: M): Request<M>[] {
-    return this.here().filter((request) => request.method === method) as unknown as Request<M>[];
+  requestsOf<M extends Method>(method: M): Request<M>[] {
+    return this.waitingRequests().filter((request) => request.method === method) as unknown as Request<M>[];
   }
 }

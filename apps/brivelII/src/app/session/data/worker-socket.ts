@@ -1,11 +1,11 @@
-import type { Ahead } from './ahead';
-import { type FramePart, FrameReader } from './long-frames';
+import type { EarlyConnection } from './ahead';
+import { type FramePart, FrameJoiner } from './long-frames';
 
 /**
  * A message to the worker that opens a websocket, sends a text or closes the websocket. The text is only sent when the
  * files in `after` have been downloaded. The worker waits for them, because the page is busy while it starts.
  */
-export type SocketOrder =
+export type SocketCommand =
   | { id: number; url: string; protocols: string[] }
   | { id: number; text: string; after?: string[] }
   | { id: number };
@@ -32,55 +32,58 @@ export interface Socket {
  * can't start a worker, they are opened on the main thread.
  */
 export class SocketOpener {
-  private ahead = globalThis.ahead ?? undefined;
-  private worker = this.ahead?.worker ?? startWorker();
-  private isProven = false;
-  private current?: WorkerSocket;
-  private last = 0;
+  private earlyConnection = globalThis.earlyConnection ?? undefined;
+  private worker = this.earlyConnection?.worker ?? startWorker();
+  private hasWorkerResponded = false;
+  private currentSocket?: WorkerSocket;
+  private lastSocketId = 0;
 
   constructor() {
     const { worker } = this;
     if (!worker) return;
     worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => {
-      this.isProven = true;
-      this.ahead?.events.push(data);
-      if (data.id === this.current?.id) {
-        this.current.hear(data);
+      this.hasWorkerResponded = true;
+      this.earlyConnection?.events.push(data);
+      if (data.id === this.currentSocket?.id) {
+        this.currentSocket.handleEvent(data);
       }
     };
     worker.onerror = ({ message }) => {
       console.warn('The connection does without its worker', message);
-      if (!this.isProven) {
+      if (!this.hasWorkerResponded) {
         this.worker = undefined;
       }
-      this.current?.hear({ id: this.current.id, code: 0 });
+      this.currentSocket?.handleEvent({ id: this.currentSocket.id, code: 0 });
     };
   }
 
   /** The id for the next connection. */
   nextUuid(): string {
-    return this.ahead?.uuid ?? crypto.randomUUID();
+    return this.earlyConnection?.uuid ?? crypto.randomUUID();
   }
 
   open(url: string, protocols: string[]): Socket {
-    const { worker, ahead } = this;
-    this.ahead = undefined;
+    const { worker, earlyConnection } = this;
+    this.earlyConnection = undefined;
     if (!worker) return new WebSocket(url, protocols) as Socket;
 
-    const isOpened = ahead && !ahead.events.some((event) => 'code' in event) && isFor(ahead, url, protocols);
-    if (ahead && !isOpened) {
-      worker.postMessage({ id: ahead.order.id });
+    const isOpened =
+      earlyConnection &&
+      !earlyConnection.events.some((event) => 'code' in event) &&
+      isSameAddress(earlyConnection, url, protocols);
+    if (earlyConnection && !isOpened) {
+      worker.postMessage({ id: earlyConnection.openCommand.id });
     }
-    const id = isOpened ? ahead.order.id : ++this.last;
+    const id = isOpened ? earlyConnection.openCommand.id : ++this.lastSocketId;
     const tell = (order: object) => worker.postMessage({ id, ...order });
     const socket = new WorkerSocket(id, tell);
-    this.current = socket;
+    this.currentSocket = socket;
     if (!isOpened) {
       tell({ url, protocols });
     }
     // The caller has yet to add its listeners.
     else {
-      queueMicrotask(() => ahead.events.splice(0).forEach((event) => socket.hear(event)));
+      queueMicrotask(() => earlyConnection.events.splice(0).forEach((event) => socket.handleEvent(event)));
     }
     return socket;
   }
@@ -91,14 +94,14 @@ class WorkerSocket implements Socket {
   onopen: Socket['onopen'] = null;
   onmessage: Socket['onmessage'] = null;
   onclose: Socket['onclose'] = null;
-  private readonly reader = new FrameReader();
+  private readonly reader = new FrameJoiner();
 
   constructor(
     readonly id: number,
-    private readonly tell: (order: object) => void,
+    private readonly postCommand: (order: object) => void,
   ) {}
 
-  hear(event: SocketEvent): void {
+  handleEvent(event: SocketEvent): void {
     if ('isOpen' in event) {
       this.readyState = 1;
       this.onopen?.();
@@ -106,7 +109,7 @@ class WorkerSocket implements Socket {
       this.readyState = 3;
       this.onclose?.(event);
     } else {
-      const data = 'text' in event ? event.text : this.reader.read(event.part);
+      const data = 'text' in event ? event.text : this.reader.addPart(event.part);
       if (data !== undefined) {
         this.onmessage?.({ data });
       }
@@ -114,17 +117,17 @@ class WorkerSocket implements Socket {
   }
 
   send(text: string): void {
-    this.tell({ text });
+    this.postCommand({ text });
   }
 
   close(): void {
     this.readyState = 2;
-    this.tell({});
+    this.postCommand({});
   }
 }
 
-function isFor({ order }: Ahead, url: string, protocols: string[]): boolean {
-  return order.url === url && order.protocols.join() === protocols.join();
+function isSameAddress({ openCommand }: EarlyConnection, url: string, protocols: string[]): boolean {
+  return openCommand.url === url && openCommand.protocols.join() === protocols.join();
 }
 
 function startWorker(): Worker | undefined {

@@ -5,13 +5,13 @@ import type { StoreWorkerAdapterService } from './store/store-worker-adapter.ser
 const { CONVERSATIONS, DRAFTS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
 
 /** The folder with the photos and other files of unsent messages. */
-export const unsentFiles = 'unsent';
+export const unsentFilesFolder = 'unsent';
 
 /** The folder with the files of unsent newsfeed posts. Each post has its own folder in it. */
-export const unsentPosts = 'posts';
+export const unsentPostsFolder = 'posts';
 
 /** What the person has written and only this device has. All other data comes from the server. */
-export interface Written {
+export interface UnsentTexts {
   unsent: Stored<StoreRows[StoreCollection.UNSENT_MESSAGES]>[];
   /** Missing if an older version stored this data. There, a draft was a part of its chat. */
   drafts?: Stored<StoreRows[StoreCollection.DRAFTS]>[];
@@ -30,7 +30,7 @@ export const hasDraft = ({
 }: Draft): boolean =>
   !!(pendingMessageText || pendingMarkup || pendingDocuments?.length || pendingQuotedMessage);
 
-export async function takeWritten(store: StoreWorkerAdapterService, club: string): Promise<Written> {
+export async function readUnsentTexts(store: StoreWorkerAdapterService, club: string): Promise<UnsentTexts> {
   const [unsent, drafts, all, pages] = await Promise.all([
     // Other tabs are about to lose their data as well, so theirs is included.
     store.getRowsOfAllTabs(UNSENT_MESSAGES),
@@ -50,9 +50,9 @@ export async function takeWritten(store: StoreWorkerAdapterService, club: string
 }
 
 /** Stores unsent messages and drafts in the new database. Call this before the chats are read. */
-export function keepMessages(
+export function restoreMessages(
   store: StoreWorkerAdapterService,
-  { unsent, drafts = [], chats }: Written,
+  { unsent, drafts = [], chats }: UnsentTexts,
 ): void {
   if (!chats.length) return;
   void store.updateStore({ collectionName: UNSENT_MESSAGES, row: unsent });
@@ -61,6 +61,6 @@ export function keepMessages(
 }
 
 /** Stores unsaved website texts. Call this when the database of their club is open. */
-export function keepPages(store: StoreWorkerAdapterService, { pages }: Written): void {
+export function restoreWebsitePages(store: StoreWorkerAdapterService, { pages }: UnsentTexts): void {
   void store.updateStore({ collectionName: UNSAVED_PAGES, row: pages });
 }

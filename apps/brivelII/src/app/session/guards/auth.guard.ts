@@ -42,11 +42,11 @@ export class AuthGuard implements CanActivate {
     return combineLatest([this.account.isAuthenticated, this.account.observeNativeStorage()]).pipe(
       take(1),
       map(([authenticated, stored]) => {
-        if (this.account.justRegistered) return this.completesRegistration(authenticated, url);
+        if (this.account.justRegistered) return this.canOpenAfterJoining(authenticated, url);
         if (authenticated || stored || this.publishing.showPuppet()) return true;
         if (this.widget.getWidgetType() === 'day-cal-brivel-widget')
           return this.router.parseUrl('/not-authed');
-        this.account.explainSignOut();
+        this.account.explainSignOutAfterJoining();
         return this.router.createUrlTree([signedOutPage(this.platform, url)], {
           queryParams: { ...queryParams, returnUrl: url },
         });
@@ -54,7 +54,7 @@ export class AuthGuard implements CanActivate {
     );
   }
 
-  private completesRegistration(authenticated: boolean, url: string): boolean {
+  private canOpenAfterJoining(authenticated: boolean, url: string): boolean {
     const { uaId, userHash, lastClub = '', from } = this.account.justRegistered!;
     if (!authenticated) {
       const details = { userAccountId: uaId, userHash, lastClubCode: lastClub, noPushTokens: false };

@@ -3,21 +3,21 @@ import { type CanActivateFn, Router } from '@angular/router';
 import type { Rights } from '@common/rights';
 import { RightsService } from '../data/rights.service';
 
-const guards = new WeakSet<object>();
+const rightsGuards = new WeakSet<object>();
 
 /**
  * Marks a guard that checks a right. If the person loses this right, the app also leaves a page that is already open.
  */
-export function rightsGuard(guard: CanActivateFn): CanActivateFn {
-  guards.add(guard);
+export function markAsRightsGuard(guard: CanActivateFn): CanActivateFn {
+  rightsGuards.add(guard);
   return guard;
 }
 
-export const isByRights = (guard: object): guard is CanActivateFn => guards.has(guard);
+export const isRightsGuard = (guard: object): guard is CanActivateFn => rightsGuards.has(guard);
 
 /** Opens a page only for people with one of these rights. All others are sent to home. */
 export const requireAnyRight = (...rights: (keyof Rights)[]): CanActivateFn =>
-  rightsGuard(async () => {
+  markAsRightsGuard(async () => {
     const router = inject(Router);
     return (await inject(RightsService).hasAnyRight(...rights)) || router.parseUrl('/app/dashboard');
   });

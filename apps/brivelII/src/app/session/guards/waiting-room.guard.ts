@@ -13,7 +13,7 @@ export class WaitingRoomGuard implements CanActivate {
   private readonly account = inject(UserAccountService);
 
   canActivate(): Observable<boolean | UrlTree> {
-    return this.drawsForNobody().pipe(
+    return this.isPictureBeingMade().pipe(
       switchMap((free) =>
         free
           ? of(true)
@@ -31,7 +31,7 @@ export class WaitingRoomGuard implements CanActivate {
    * Whether an automated browser is making a picture of the page. The address alone doesn't prove it, or a waiting
    * member could use it to get in.
    */
-  private drawsForNobody(): Observable<boolean> {
+  private isPictureBeingMade(): Observable<boolean> {
     return combineLatest([this.account.isAuthenticated, this.account.observeNativeStorage()]).pipe(
       take(1),
       map(

@@ -7,7 +7,7 @@ import { IonContent } from '@ionic/angular/ion-content';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom } from 'rxjs';
-import { assumedLogin, isFresh } from '../data/assumed-login';
+import { assumedLogin, isLinkStillValid } from '../data/assumed-login';
 import { StoreWorkerAdapterService } from '../data/store/store-worker-adapter.service';
 import { UserAccountService } from '../data/user-account.service';
 
@@ -26,7 +26,7 @@ export class LogMeInPage implements ViewDidEnter {
   private readonly toasts = inject(ToastService);
 
   async ionViewDidEnter(): Promise<void> {
-    if (!assumedLogin || !isFresh(assumedLogin)) {
+    if (!assumedLogin || !isLinkStillValid(assumedLogin)) {
       void this.toasts.presentToast('session.linkTimedOut');
       await this.navigation.navigateRoot('/app/dashboard');
       return;

@@ -4,10 +4,10 @@ import type { ViewWillEnter } from '@ionic/angular';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { NavController } from '@ionic/angular/nav-controller';
-import { rememberAttempt } from '../data/pending-path';
+import { storeUnknownAddress } from '../data/pending-path';
 
 /** How many milliseconds the message is visible. During the first part, the next page is still opening. */
-const READABLE = 8000;
+const TOAST_DURATION_MS = 8000;
 
 /** Opens home if an address is unknown. The first time, it also tells the person. */
 @Component({
@@ -19,13 +19,13 @@ const READABLE = 8000;
 export class NotFoundPage implements ViewWillEnter {
   private readonly navigation = inject(NavController);
   private readonly toasts = inject(ToastService);
-  private readonly isFollowed = rememberAttempt(location.pathname + location.search);
+  private readonly isFirstAttempt = storeUnknownAddress(location.pathname + location.search);
 
   async ionViewWillEnter(): Promise<void> {
     console.log('Hit not found!', location.pathname);
     await this.navigation.navigateRoot('/app/dashboard');
-    if (this.isFollowed) {
-      await this.toasts.presentToastWithOptions('session.noPage', '', undefined, READABLE);
+    if (this.isFirstAttempt) {
+      await this.toasts.presentToastWithOptions('session.noPage', '', undefined, TOAST_DURATION_MS);
     }
   }
 }

@@ -42,7 +42,7 @@ export class TeamNotificationsComponent {
 
   protected isOn(place: AddressLabel, { type, field }: (typeof switches)[number]): boolean {
     const waiting = this.writes
-      .of('updateTeamNotifications')
+      .requestsOf('updateTeamNotifications')
       .filter((write) => write.contactLabelId === place.contactLabelId && write.type === type)
       .at(-1);
     const isOn = waiting ? !waiting.disable : place[field] === -1;

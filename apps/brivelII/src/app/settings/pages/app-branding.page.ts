@@ -134,7 +134,7 @@ export class AppBrandingComponent extends FormScreen<void> {
     }
     const club = this.tempCurrentClub();
     // Load the club again, because another administrator may have changed the branding in the meantime.
-    const latest = club && (await this.account.getLatestDravoVoucher(club.club, { anew: true }));
+    const latest = club && (await this.account.getLatestDravoVoucher(club.club, { forceReload: true }));
     if (!latest) return false;
 
     const branding = mergeChanges(this.opened, club.branding, latest.branding);

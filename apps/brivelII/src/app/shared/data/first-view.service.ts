@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { Job } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
-import { firstPageShown, homePath } from '@app/session/data/ahead';
+import { homePathPattern, reportFirstPageVisible } from '@app/session/data/ahead';
 import { withTimeout } from '@common/wait';
 
 /** The longest time in milliseconds to wait until a page is drawn. Browsers don't draw pages in the background. */
@@ -23,7 +23,7 @@ export class FirstViewService {
   /**
    * Whether the app was opened at the home page. It needs only a few records, while other pages may need all of them.
    */
-  readonly isHome = homePath.test(location.pathname);
+  readonly isHome = homePathPattern.test(location.pathname);
 
   /** Resolves when long lists may be loaded. */
   async passed(): Promise<void> {
@@ -42,7 +42,7 @@ export class FirstViewService {
     // The rest of the app may need any of the texts.
     await this.language.loadAllTexts();
     this.tell();
-    firstPageShown();
+    reportFirstPageVisible();
   }
 
   /** Delays a job until the first page is visible. */

@@ -112,7 +112,7 @@ export class ShareToService {
 
   private async offer(dataUrl: string, fileName: string): Promise<void> {
     const user = this.account.getCurrentUser();
-    const canPostOnNewsfeed = canPostNews(user, this.labels.list ?? [], this.clubs.getCurrentClub());
+    const canPostOnNewsfeed = canPostNews(user, this.labels.currentLabels ?? [], this.clubs.getCurrentClub());
     const choice = await this.modals.open(shareTo, { dataUrl, fileName, canPostOnNewsfeed }, bottomSheet);
     if (choice !== 'newsfeed') return;
 

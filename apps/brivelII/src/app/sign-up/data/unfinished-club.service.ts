@@ -35,7 +35,7 @@ export class UnfinishedClubService {
     // The person may have finished the setup on another device while this question was open.
     await Promise.all([
       this.store.refresh(),
-      this.account.getLatestDravoVoucher(club.club, { anew: true, quietly: true }),
+      this.account.getLatestDravoVoucher(club.club, { forceReload: true, hideError: true }),
     ]);
     if ((await this.ncos.pendingStep()) !== undefined) {
       await this.navigation.navigateForward('/welcome/create');

@@ -84,7 +84,7 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
 
   async ionViewDidEnter(): Promise<void> {
     this.firstView.show();
-    void this.linkedClub.enter(this.clubCode(), this);
+    void this.linkedClub.switchToClub(this.clubCode(), this);
     await this.statusBar.setLight();
   }
 

@@ -126,7 +126,7 @@ export class ClubWebsitePage {
     if (!saved) return;
 
     // Wait until the new right has arrived. The page can't be opened before.
-    await firstValueFrom(this.rights.changes.pipe(filter(({ isWebmaster }) => isWebmaster)));
+    await firstValueFrom(this.rights.rightsChanges.pipe(filter(({ isWebmaster }) => isWebmaster)));
     await this.navigation.navigateRoot('/app/website');
   });
 

@@ -45,7 +45,7 @@ export class GoCardlessAccountsComponent {
       // The server makes the first account the club's default, so the club has to be loaded again.
       const { club, goCardlessAccountId = 0 } = this.currentClub();
       if (live && live.length && goCardlessAccountId < 1) {
-        await this.account.getLatestDravoVoucher(club, { anew: true });
+        await this.account.getLatestDravoVoucher(club, { forceReload: true });
       }
       return live;
     },
@@ -104,7 +104,7 @@ export class GoCardlessAccountsComponent {
     if (!(await this.debits.deleteGoCardlessAccount(goCardlessAccountId, replacement))) return;
 
     this.reload();
-    await this.account.getLatestDravoVoucher(this.currentClub().club, { anew: true });
+    await this.account.getLatestDravoVoucher(this.currentClub().club, { forceReload: true });
     this.changed.emit();
   }
 }

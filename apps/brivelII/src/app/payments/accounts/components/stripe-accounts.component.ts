@@ -43,7 +43,7 @@ export class StripeAccountsComponent {
       // The server makes the first account the club's default, so the club has to be loaded again.
       const { club, stripeConnectedAccountId = 0 } = this.currentClub();
       if (accounts && accounts.length && stripeConnectedAccountId < 1) {
-        await this.account.getLatestDravoVoucher(club, { anew: true });
+        await this.account.getLatestDravoVoucher(club, { forceReload: true });
       }
       return accounts;
     },
@@ -81,7 +81,7 @@ export class StripeAccountsComponent {
   }
 
   private async renew(): Promise<void> {
-    await this.account.getLatestDravoVoucher(this.currentClub().club, { anew: true });
+    await this.account.getLatestDravoVoucher(this.currentClub().club, { forceReload: true });
     this.changed.emit();
   }
 }

@@ -71,7 +71,11 @@ export class PaymentWordsService {
     const nothing = { remark: '', more: 0 };
     const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.clubs.getCurrentClub();
     // An administrator who views the app as this member can't defer payments for them.
-    if (deferredPaymentLimit <= 0 || this.account.isAssumed || invoices.every(isDeferredInvoice))
+    if (
+      deferredPaymentLimit <= 0 ||
+      this.account.isAdministratorAsMember ||
+      invoices.every(isDeferredInvoice)
+    )
       return nothing;
 
     const products = await this.products.getProducts(-1, false, true);

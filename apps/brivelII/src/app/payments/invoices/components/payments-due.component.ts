@@ -184,7 +184,7 @@ export class PaymentsDueComponent {
       this.mayPay() &&
       this.open().some((invoice) => !isCashOnly(invoice) && !isPayableInApp(invoice, club))
     ) {
-      void this.account.getLatestDravoVoucher(club.club, { quietly: true });
+      void this.account.getLatestDravoVoucher(club.club, { hideError: true });
     }
   }
 

@@ -41,10 +41,10 @@ export function asksBeforeNextTable(): () => Promise<boolean> {
 
 /** The tab for disputed and failed monthly payments, with their number. */
 function disputes(): Pick<CentrePage, 'label' | 'count' | 'isShown'> {
-  const { rights, changes } = inject(RightsService);
+  const { rights, rightsChanges } = inject(RightsService);
   const autoPay = inject(AutoPayService);
   const summary = toSignal(
-    changes.pipe(
+    rightsChanges.pipe(
       map(({ canManagePayments }) => canManagePayments),
       distinctUntilChanged(),
       switchMap((isTold) => (isTold ? autoPay.getAutoPayDisputesFailedSummary() : of(undefined))),

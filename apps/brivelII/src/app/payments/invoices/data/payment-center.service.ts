@@ -9,7 +9,7 @@ import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { quietly } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/quietly';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -261,7 +261,7 @@ export class PaymentCenterService {
     this.wss.pushes('activateUser').subscribe(({ contact }) => {
       if (settings().newMembersInactive && here(contact) && isActive(contact)) {
         this.arrive(contact, 'paymentCenter.memberActivated');
-        quietly(this.everybody.admit(contact), 'The payment center');
+        runInBackground(this.everybody.admit(contact), 'The payment center');
       }
     });
     this.notifications.registeredUserBehaviour
@@ -270,12 +270,12 @@ export class PaymentCenterService {
         const { newMembersInactive, waitingRoom } = settings();
         if (newMembersInactive || waitingRoom || !here(contact) || !isActive(contact)) return;
         this.arrive(contact, 'paymentCenter.memberRegistered');
-        quietly(this.everybody.change(contact), 'The payment center');
+        runInBackground(this.everybody.change(contact), 'The payment center');
       });
     this.wss.pushes('acceptedUser').subscribe(({ contact }) => {
       if (!here(contact) || contact.address.acceptedById <= 0) return;
       this.arrive(contact, 'paymentCenter.memberAccepted', 'paymentCenter.memberAccepted');
-      quietly(this.everybody.admit(contact), 'The payment center');
+      runInBackground(this.everybody.admit(contact), 'The payment center');
     });
   }
 

@@ -32,7 +32,7 @@ export class QuickLinksService {
   private readonly toasts = inject(ToastService);
 
   /** Whether the home page shows the shortcuts. They are for managers and treasurers with access to payments. */
-  readonly buttonPermission: Observable<boolean> = inject(RightsService).changes.pipe(
+  readonly buttonPermission: Observable<boolean> = inject(RightsService).rightsChanges.pipe(
     map(({ isManager, canManagePayments, canManageSectionPayments, noPayments, kestroOnly }) => {
       const charges = isManager || canManagePayments || canManageSectionPayments;
       return charges && !noPayments && !kestroOnly;

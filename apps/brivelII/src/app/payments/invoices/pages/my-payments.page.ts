@@ -356,6 +356,6 @@ export class MyPaymentsPage {
   /** Opens the club that a link leads to. */
   private async changeClub(): Promise<void> {
     // The list of the user's clubs may still be loading.
-    await withTimeout(this.linkedClub.enter(this.wantedClub(), this), 10_000);
+    await withTimeout(this.linkedClub.switchToClub(this.wantedClub(), this), 10_000);
   }
 }

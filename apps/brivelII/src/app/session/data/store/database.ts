@@ -1,4 +1,4 @@
-import { Disk } from './disk';
+import { StoredDatabase } from './disk';
 import { type Key, StoreCollection } from './schema';
 
 /** Why the device can't store data, or has lost some. */
@@ -8,11 +8,11 @@ export type StorageProblem = 'full' | 'unavailable' | 'unreadable';
  * The first change is saved after a short delay, together with those that follow at once. Later changes wait for the
  * interval.
  */
-const SAVE_DELAY = 50;
-const SAVE_INTERVAL = 2000;
-const RETRY_INTERVAL = 30_000;
+const SAVE_DELAY_MS = 50;
+const SAVE_INTERVAL_MS = 2000;
+const RETRY_INTERVAL_MS = 30_000;
 /** Collections with data that the server doesn't have yet. They are saved without a delay. */
-const onlyHere: string[] = [
+const unsentCollections: string[] = [
   StoreCollection.PERSISTED_WEB_SOCKETS,
   StoreCollection.POST_UPLOADS,
   StoreCollection.CLUB_MEDIA_UPLOADS,
@@ -21,17 +21,17 @@ const onlyHere: string[] = [
   StoreCollection.UNSAVED_PAGES,
   StoreCollection.HELD_PAGES,
 ];
-const isOnlyHere = (chunk: string) => onlyHere.includes(collectionOf(chunk));
+const isUnsentChunk = (chunk: string) => unsentCollections.includes(collectionOfChunk(chunk));
 /**
  * Whether data stays on the device when the app loads everything again: unsent data, and the person's record, which
  * says whose data it is.
  */
-export const outlivesRefresh = (chunk: string) =>
-  isOnlyHere(chunk) || collectionOf(chunk) === StoreCollection.USER;
+export const staysDuringRefresh = (chunk: string) =>
+  isUnsentChunk(chunk) || collectionOfChunk(chunk) === StoreCollection.USER;
 /** Each collection is stored in this many texts, and only those with changes are written. */
-const CHUNKS = 32;
+const CHUNKS_PER_COLLECTION = 32;
 
-export interface StoredText {
+export interface StoredRow {
   key: Key;
   rowId: number;
   created: number;
@@ -39,15 +39,15 @@ export interface StoredText {
   /** The row as JSON. */
   text: string;
 }
-type Chunk = Map<Key, StoredText>;
-type StoredMarks = [Key, rowId: number, created: number, updated: number];
+type Chunk = Map<Key, StoredRow>;
+type RowMetadata = [Key, rowId: number, created: number, updated: number];
 
 /** The changes of a chunk since it was last saved. */
-interface Changes {
+interface ChunkChanges {
   /** When each row was written or removed. */
-  rows: Map<Key, number>;
+  changedAt: Map<Key, number>;
   /** When the whole chunk was emptied, or 0. */
-  cleared: number;
+  clearedAt: number;
 }
 
 /**
@@ -57,65 +57,65 @@ interface Changes {
 export class Database {
   /** The chunks by their name, which consists of the collection and a number. */
   private readonly chunks = new Map<string, Chunk>();
-  private readonly lastIds = new Map<string, number>();
-  private changes = new Map<string, Changes>();
+  private readonly lastRowIds = new Map<string, number>();
+  private unsavedChanges = new Map<string, ChunkChanges>();
   /** The changes that are being saved at the moment. */
-  private leaving = new Map<string, Changes>();
-  private disk?: Disk;
-  private timer?: ReturnType<typeof setTimeout>;
+  private changesBeingSaved = new Map<string, ChunkChanges>();
+  private storedDatabase?: StoredDatabase;
+  private saveTimer?: ReturnType<typeof setTimeout>;
   /** When the next save is due. */
-  private due = Infinity;
-  private lastSave = -Infinity;
-  private saving?: Promise<void>;
-  private isFailing = false;
+  private nextSaveAt = Infinity;
+  private lastSaveAt = -Infinity;
+  private currentSave?: Promise<void>;
+  private hasSaveFailed = false;
 
   constructor(
     readonly name: string,
-    private readonly report: (trouble: StorageProblem) => void,
+    private readonly reportProblem: (trouble: StorageProblem) => void,
   ) {}
 
   /** Loads the rows from the device. From now on, all changes are saved there. */
   async load(): Promise<void> {
-    const disk = new Disk(this.name);
+    const disk = new StoredDatabase(this.name);
     let chunks: Map<string, unknown>;
     try {
       chunks = await disk.load();
     } catch (error) {
-      this.tell(error);
+      this.reportError(error);
       return;
     }
-    this.disk = disk;
+    this.storedDatabase = disk;
     let isWhole = true;
     for (const [name, text] of chunks) {
       const chunk = parseChunk(text);
       if (chunk) {
         this.chunks.set(name, chunk);
-        this.countIds(collectionOf(name), chunk);
+        this.updateLastRowId(collectionOfChunk(name), chunk);
       } else {
         console.warn('Could not read', name, 'of', this.name);
         isWhole = false;
-        this.changesOf(name);
+        this.getOrCreateChanges(name);
       }
     }
     if (isWhole) return;
 
     // Without the times of its last syncs, the app loads everything from the server again.
     this.clear(StoreCollection.SYNC_LOGS);
-    this.report('unreadable');
+    this.reportProblem('unreadable');
   }
 
-  get isKept(): boolean {
-    return !!this.disk;
+  get isOnDevice(): boolean {
+    return !!this.storedDatabase;
   }
 
-  get(collection: string, key: Key): StoredText | undefined {
-    return this.chunk(nameOf(collection, key)).get(key);
+  get(collection: string, key: Key): StoredRow | undefined {
+    return this.getOrCreateChunk(chunkNameOf(collection, key)).get(key);
   }
 
-  all(collection: string): StoredText[] {
-    const rows: StoredText[] = [];
-    for (const name of namesOf(collection)) {
-      for (const row of this.chunk(name).values()) {
+  getAll(collection: string): StoredRow[] {
+    const rows: StoredRow[] = [];
+    for (const name of chunkNamesOf(collection)) {
+      for (const row of this.getOrCreateChunk(name).values()) {
         rows.push(row);
       }
     }
@@ -123,75 +123,77 @@ export class Database {
   }
 
   /** Like `all()`, but with the rows that other tabs have stored, even if these are closed by now. */
-  async allOfAllTabs(collection: string): Promise<StoredText[]> {
-    const news = await this.disk?.news(namesOf(collection)).catch(() => undefined);
+  async getAllOfAllTabs(collection: string): Promise<StoredRow[]> {
+    const news = await this.storedDatabase
+      ?.loadChangesOfOtherTabs(chunkNamesOf(collection))
+      .catch(() => undefined);
     for (const [name, text] of news ?? []) {
-      this.takeOver(name, text);
+      this.mergeChunkOfOtherTab(name, text);
     }
-    return this.all(collection);
+    return this.getAll(collection);
   }
 
   /** Writes a row. It takes the place of `twin`, or is added at the end. */
-  put(collection: string, key: Key, text: string, twin?: StoredText): void {
+  put(collection: string, key: Key, text: string, twin?: StoredRow): void {
     const updated = Date.now();
-    const name = nameOf(collection, key);
-    const chunk = this.chunk(name);
+    const name = chunkNameOf(collection, key);
+    const chunk = this.getOrCreateChunk(name);
     let rowId = twin?.rowId;
     if (rowId === undefined) {
-      const last = this.lastIds.get(collection) ?? 0;
+      const last = this.lastRowIds.get(collection) ?? 0;
       rowId = chunk.get(key)?.rowId === last ? last : last + 1;
-      this.lastIds.set(collection, rowId);
+      this.lastRowIds.set(collection, rowId);
     }
     chunk.set(key, { key, rowId, created: twin?.created ?? updated, updated, text });
-    this.changed(collection, name, key, updated);
+    this.recordChange(collection, name, key, updated);
   }
 
   remove(collection: string, key: Key): boolean {
-    const name = nameOf(collection, key);
-    const isRemoved = this.chunk(name).delete(key);
+    const name = chunkNameOf(collection, key);
+    const isRemoved = this.getOrCreateChunk(name).delete(key);
     if (isRemoved) {
-      this.changed(collection, name, key, Date.now());
+      this.recordChange(collection, name, key, Date.now());
     }
     return isRemoved;
   }
 
   clear(collection: string): void {
-    this.lastIds.delete(collection);
-    for (const name of namesOf(collection)) {
-      this.chunk(name).clear();
-      if (this.disk) {
-        this.changesOf(name).cleared = Date.now();
+    this.lastRowIds.delete(collection);
+    for (const name of chunkNamesOf(collection)) {
+      this.getOrCreateChunk(name).clear();
+      if (this.storedDatabase) {
+        this.getOrCreateChanges(name).clearedAt = Date.now();
       }
     }
-    this.saveLater();
+    this.scheduleSave();
   }
 
-  nuke(): void {
-    for (const collection of new Set([...this.chunks.keys()].map(collectionOf))) {
+  clearAll(): void {
+    for (const collection of new Set([...this.chunks.keys()].map(collectionOfChunk))) {
       this.clear(collection);
     }
   }
 
   /** Saves all changes now. */
   async save(): Promise<void> {
-    clearTimeout(this.timer);
-    this.due = Infinity;
-    await this.saving;
-    this.lastSave = performance.now();
-    if (this.disk && this.changes.size) {
-      this.saving = this.write(this.disk);
+    clearTimeout(this.saveTimer);
+    this.nextSaveAt = Infinity;
+    await this.currentSave;
+    this.lastSaveAt = performance.now();
+    if (this.storedDatabase && this.unsavedChanges.size) {
+      this.currentSave = this.writeChanges(this.storedDatabase);
     }
-    await this.saving;
+    await this.currentSave;
   }
 
   /** Stops saving. Once this has resolved, nothing is written to the device any more. */
   async stopSaving(): Promise<void> {
-    clearTimeout(this.timer);
-    this.disk = undefined;
-    await this.saving;
+    clearTimeout(this.saveTimer);
+    this.storedDatabase = undefined;
+    await this.currentSave;
   }
 
-  private chunk(name: string): Chunk {
+  private getOrCreateChunk(name: string): Chunk {
     let chunk = this.chunks.get(name);
     if (!chunk) {
       this.chunks.set(name, (chunk = new Map()));
@@ -199,106 +201,108 @@ export class Database {
     return chunk;
   }
 
-  private countIds(collection: string, chunk: Chunk): void {
-    let last = this.lastIds.get(collection) ?? 0;
+  private updateLastRowId(collection: string, chunk: Chunk): void {
+    let last = this.lastRowIds.get(collection) ?? 0;
     for (const { rowId } of chunk.values()) {
       last = Math.max(last, rowId);
     }
-    this.lastIds.set(collection, last);
+    this.lastRowIds.set(collection, last);
   }
 
-  private changesOf(name: string): Changes {
-    let changes = this.changes.get(name);
+  private getOrCreateChanges(name: string): ChunkChanges {
+    let changes = this.unsavedChanges.get(name);
     if (!changes) {
-      this.changes.set(name, (changes = { rows: new Map(), cleared: 0 }));
+      this.unsavedChanges.set(name, (changes = { changedAt: new Map(), clearedAt: 0 }));
     }
     return changes;
   }
 
-  private changed(collection: string, name: string, key: Key, time: number): void {
-    if (!this.disk) return;
-    this.changesOf(name).rows.set(key, time);
-    this.saveLater(onlyHere.includes(collection));
+  private recordChange(collection: string, name: string, key: Key, time: number): void {
+    if (!this.storedDatabase) return;
+    this.getOrCreateChanges(name).changedAt.set(key, time);
+    this.scheduleSave(unsentCollections.includes(collection));
   }
 
-  private saveLater(isUrgent = false): void {
-    if (!this.disk) return;
+  private scheduleSave(isUrgent = false): void {
+    if (!this.storedDatabase) return;
 
-    const interval = this.isFailing ? RETRY_INTERVAL : isUrgent ? 0 : SAVE_INTERVAL;
+    const interval = this.hasSaveFailed ? RETRY_INTERVAL_MS : isUrgent ? 0 : SAVE_INTERVAL_MS;
     const now = performance.now();
-    const due = Math.max(now + (isUrgent ? 0 : SAVE_DELAY), this.lastSave + interval);
-    if (due >= this.due) return;
+    const due = Math.max(now + (isUrgent ? 0 : SAVE_DELAY_MS), this.lastSaveAt + interval);
+    if (due >= this.nextSaveAt) return;
 
-    clearTimeout(this.timer);
-    this.due = due;
-    this.timer = setTimeout(() => void this.save(), due - now);
+    clearTimeout(this.saveTimer);
+    this.nextSaveAt = due;
+    this.saveTimer = setTimeout(() => void this.save(), due - now);
   }
 
-  private async write(disk: Disk): Promise<void> {
-    const changes = (this.leaving = this.changes);
-    this.changes = new Map();
+  private async writeChanges(disk: StoredDatabase): Promise<void> {
+    const changes = (this.changesBeingSaved = this.unsavedChanges);
+    this.unsavedChanges = new Map();
     const names = [...changes.keys()];
     try {
       // Unsent data is written first, because the app may be closed before a slow device has written the rest.
-      for (const some of [names.filter(isOnlyHere), names.filter((name) => !isOnlyHere(name))]) {
+      for (const some of [names.filter(isUnsentChunk), names.filter((name) => !isUnsentChunk(name))]) {
         const text = (name: string, others?: unknown) => {
           if (others) {
-            this.takeOver(name, others);
+            this.mergeChunkOfOtherTab(name, others);
           }
-          return toText(this.chunk(name));
+          return stringifyChunk(this.getOrCreateChunk(name));
         };
-        const isThere = !some.length || (await disk.save(some, text, { stay: some.every(isOnlyHere) }));
+        const isThere = !some.length || (await disk.save(some, text, { stay: some.every(isUnsentChunk) }));
         if (!isThere) {
-          this.disk = undefined;
+          this.storedDatabase = undefined;
         }
         for (const name of some) {
           changes.delete(name);
         }
       }
-      this.isFailing = false;
+      this.hasSaveFailed = false;
     } catch (error) {
-      for (const [name, { rows, cleared }] of changes) {
-        const newer = this.changesOf(name);
-        newer.rows = new Map([...rows, ...newer.rows]);
-        newer.cleared = Math.max(newer.cleared, cleared);
+      for (const [name, { changedAt, clearedAt }] of changes) {
+        const newer = this.getOrCreateChanges(name);
+        newer.changedAt = new Map([...changedAt, ...newer.changedAt]);
+        newer.clearedAt = Math.max(newer.clearedAt, clearedAt);
       }
-      if (!this.isFailing) {
-        this.tell(error);
+      if (!this.hasSaveFailed) {
+        this.reportError(error);
       }
-      this.isFailing = true;
-      this.saveLater();
+      this.hasSaveFailed = true;
+      this.scheduleSave();
     } finally {
-      this.leaving = new Map();
+      this.changesBeingSaved = new Map();
     }
   }
 
-  private tell(error: unknown): void {
+  private reportError(error: unknown): void {
     console.warn('Could not keep', this.name, error);
-    this.report((error as Error | null)?.name === 'QuotaExceededError' ? 'full' : 'unavailable');
+    this.reportProblem((error as Error | null)?.name === 'QuotaExceededError' ? 'full' : 'unavailable');
   }
 
   /** Merges a chunk that another tab has written. The latest version of each row stays. */
-  private takeOver(name: string, text: unknown): void {
+  private mergeChunkOfOtherTab(name: string, text: unknown): void {
     // The sync times of another tab say nothing about the rows in this one.
-    if (collectionOf(name) === StoreCollection.SYNC_LOGS) return;
+    if (collectionOfChunk(name) === StoreCollection.SYNC_LOGS) return;
 
-    const mine = this.chunk(name);
+    const mine = this.getOrCreateChunk(name);
     const theirs: Chunk = parseChunk(text) ?? new Map();
     // Changes that were made since a save began count, too.
-    const all = [this.leaving.get(name), this.changes.get(name)].filter((changes) => !!changes);
+    const all = [this.changesBeingSaved.get(name), this.unsavedChanges.get(name)].filter(
+      (changes) => !!changes,
+    );
     const changedAt = (key: Key) =>
-      Math.max(0, ...all.flatMap(({ rows, cleared }) => [rows.get(key) ?? 0, cleared]));
+      Math.max(0, ...all.flatMap(({ changedAt, clearedAt }) => [changedAt.get(key) ?? 0, clearedAt]));
     for (const [key, row] of theirs) {
       if (row.updated > changedAt(key)) {
         mine.set(key, row);
       }
     }
     for (const key of mine.keys()) {
-      if (!theirs.has(key) && !all.some(({ rows }) => rows.has(key))) {
+      if (!theirs.has(key) && !all.some(({ changedAt }) => changedAt.has(key))) {
         mine.delete(key);
       }
     }
-    this.countIds(collectionOf(name), mine);
+    this.updateLastRowId(collectionOfChunk(name), mine);
   }
 }
 
@@ -306,8 +310,8 @@ export class Database {
  * Writes the ids and times of all rows in the first line, and then one row per line. JSON has no line breaks of its
  * own.
  */
-function toText(chunk: Chunk): string {
-  const marks: StoredMarks[] = [];
+function stringifyChunk(chunk: Chunk): string {
+  const marks: RowMetadata[] = [];
   // Appending to a string is ten times faster than joining an array.
   let lines = '';
   for (const { key, rowId, created, updated, text } of chunk.values()) {
@@ -320,8 +324,8 @@ function toText(chunk: Chunk): string {
 function parseChunk(chunk: unknown): Chunk | undefined {
   try {
     const [marks = '', ...texts] = (chunk as string).split('\n');
-    const rows = (JSON.parse(marks) as StoredMarks[]).map(
-      ([key, rowId, created, updated], at): [Key, StoredText] => {
+    const rows = (JSON.parse(marks) as RowMetadata[]).map(
+      ([key, rowId, created, updated], at): [Key, StoredRow] => {
         const text = texts[at];
         if (!text?.endsWith('}')) throw new Error('Rows are missing');
         return [key, { key, rowId, created, updated, text }];
@@ -333,26 +337,26 @@ function parseChunk(chunk: unknown): Chunk | undefined {
   }
 }
 
-function nameOf(collection: string, key: Key): string {
+function chunkNameOf(collection: string, key: Key): string {
   const number =
     typeof key === 'number'
       ? Math.trunc(Math.abs(key))
       : [...String(key)].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
-  return namesOf(collection)[number % CHUNKS] as string;
+  return chunkNamesOf(collection)[number % CHUNKS_PER_COLLECTION] as string;
 }
 
 /** A cache of the names, because thousands of rows are written at a time. */
 const chunkNames = new Map<string, string[]>();
 
-function namesOf(collection: string): string[] {
+function chunkNamesOf(collection: string): string[] {
   let names = chunkNames.get(collection);
   if (!names) {
-    names = Array.from({ length: CHUNKS }, (_, at) => `${collection}:${at}`);
+    names = Array.from({ length: CHUNKS_PER_COLLECTION }, (_, at) => `${collection}:${at}`);
     chunkNames.set(collection, names);
   }
   return names;
 }
 
-function collectionOf(name: string): string {
+function collectionOfChunk(name: string): string {
   return name.slice(0, name.indexOf(':'));
 }

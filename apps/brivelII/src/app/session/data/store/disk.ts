@@ -1,24 +1,24 @@
 import { deleteDB, type IDBPDatabase, openDB } from 'idb';
 
-const CHUNKS = 'chunks';
-const CONTENTS = 'contents';
+const OBJECT_STORE = 'chunks';
+const CONTENTS_KEY = 'contents';
 /**
  * The timeout for the browser's database in milliseconds. Some browsers never answer when it is broken, but a busy
  * phone may need several seconds.
  */
-const PATIENCE = 15_000;
+const DATABASE_TIMEOUT_MS = 15_000;
 /**
  * The timeout for reading the changes of other tabs. It is short, because a person who signs out has to wait for it.
  */
-const MOMENT = 2000;
+const OTHER_TABS_TIMEOUT_MS = 2000;
 
 /** Ignores further errors of a failed transaction, because one is enough. */
-const ignore = () => undefined;
+const ignoreError = () => undefined;
 
 /** The id of a database, and how often each of its chunks has been written. */
 interface Contents {
   born: string;
-  /** The ids that the database had before `emptyDisk()` emptied it. */
+  /** The ids that the database had before `emptyStoredDatabase()` emptied it. */
   before?: string[];
   versions: Record<string, number>;
 }
@@ -26,15 +26,15 @@ interface Contents {
 /**
  * Stores named texts in a database of the browser, which other tabs use as well. It is only open while it is needed.
  */
-export class Disk {
-  private born = '';
-  private readonly versions = new Map<string, number>();
+export class StoredDatabase {
+  private databaseId = '';
+  private readonly chunkVersions = new Map<string, number>();
 
   constructor(private readonly name: string) {}
 
   /** Returns the texts of all chunks. A chunk that can't be read is undefined. */
   load(): Promise<Map<string, unknown>> {
-    return inTime(this.read());
+    return withDatabaseTimeout(this.readChunks());
   }
 
   /**
@@ -48,37 +48,37 @@ export class Disk {
     text: (chunk: string, others?: unknown) => string,
     { stay = false } = {},
   ): Promise<boolean> {
-    return inTime(this.write(chunks, text, stay));
+    return withDatabaseTimeout(this.writeChunks(chunks, text, stay));
   }
 
   /** Returns those of the given chunks that other tabs have changed. */
-  news(chunks: string[]): Promise<Map<string, unknown>> {
-    return inTime(this.readNews(chunks), MOMENT);
+  loadChangesOfOtherTabs(chunks: string[]): Promise<Map<string, unknown>> {
+    return withDatabaseTimeout(this.readChangesOfOtherTabs(chunks), OTHER_TABS_TIMEOUT_MS);
   }
 
-  private async read(): Promise<Map<string, unknown>> {
-    const db = await open(this.name);
+  private async readChunks(): Promise<Map<string, unknown>> {
+    const db = await openOrCreateDatabase(this.name);
     try {
-      const { store, done } = db.transaction(CHUNKS);
-      done.catch(ignore);
+      const { store, done } = db.transaction(OBJECT_STORE);
+      done.catch(ignoreError);
       const names = store.getAllKeys() as Promise<string[]>;
       const values: unknown[] = await store
         .getAll()
         // `getAll()` fails if a single chunk can't be read, so they are read one by one.
         .catch(async () =>
-          Promise.all((await names).map((name) => db.get(CHUNKS, name).catch(() => undefined))),
+          Promise.all((await names).map((name) => db.get(OBJECT_STORE, name).catch(() => undefined))),
         );
       const chunks = new Map((await names).map((name, at) => [name, values[at]]));
-      let contents = chunks.get(CONTENTS);
-      if (!isWhole(contents)) {
-        await db.put(CHUNKS, (contents = newContents()), CONTENTS);
+      let contents = chunks.get(CONTENTS_KEY);
+      if (!isValidContents(contents)) {
+        await db.put(OBJECT_STORE, (contents = createContents()), CONTENTS_KEY);
       }
-      chunks.delete(CONTENTS);
+      chunks.delete(CONTENTS_KEY);
 
       const { born, versions } = contents as Contents;
-      this.born = born;
+      this.databaseId = born;
       for (const [chunk, version] of Object.entries(versions)) {
-        this.versions.set(chunk, version);
+        this.chunkVersions.set(chunk, version);
       }
       return chunks;
     } finally {
@@ -86,17 +86,17 @@ export class Disk {
     }
   }
 
-  private async readNews(chunks: string[]): Promise<Map<string, unknown>> {
+  private async readChangesOfOtherTabs(chunks: string[]): Promise<Map<string, unknown>> {
     const news = new Map<string, unknown>();
-    const db = await openExisting(this.name);
+    const db = await openExistingDatabase(this.name);
     if (!db) return news;
     try {
-      const contents: unknown = await db.get(CHUNKS, CONTENTS);
-      if (!isWhole(contents) || !this.isOf(contents)) return news;
+      const contents: unknown = await db.get(OBJECT_STORE, CONTENTS_KEY);
+      if (!isValidContents(contents) || !this.isSameDatabase(contents)) return news;
       for (const chunk of chunks) {
         const version = contents.versions[chunk];
-        if (version === this.versions.get(chunk)) continue;
-        news.set(chunk, await db.get(CHUNKS, chunk));
+        if (version === this.chunkVersions.get(chunk)) continue;
+        news.set(chunk, await db.get(OBJECT_STORE, chunk));
       }
       return news;
     } finally {
@@ -104,36 +104,36 @@ export class Disk {
     }
   }
 
-  private isOf({ born, before = [] }: Contents): boolean {
-    return born === this.born || before.includes(this.born);
+  private isSameDatabase({ born, before = [] }: Contents): boolean {
+    return born === this.databaseId || before.includes(this.databaseId);
   }
 
-  private async write(
+  private async writeChunks(
     chunks: string[],
     text: (chunk: string, others?: unknown) => string,
     stay: boolean,
   ): Promise<boolean> {
-    const db = await openExisting(this.name);
+    const db = await openExistingDatabase(this.name);
     if (!db) return false;
     try {
-      const { store, done } = db.transaction(CHUNKS, 'readwrite');
-      done.catch(ignore);
-      const stored: unknown = await store.get(CONTENTS);
-      const contents = isWhole(stored) ? stored : { born: this.born, versions: {} };
-      if (!this.isOf(contents)) return false;
-      if (contents.born !== this.born && !stay) return true;
+      const { store, done } = db.transaction(OBJECT_STORE, 'readwrite');
+      done.catch(ignoreError);
+      const stored: unknown = await store.get(CONTENTS_KEY);
+      const contents = isValidContents(stored) ? stored : { born: this.databaseId, versions: {} };
+      if (!this.isSameDatabase(contents)) return false;
+      if (contents.born !== this.databaseId && !stay) return true;
 
       const { versions } = contents;
-      const put = (value: unknown, name: string) => void store.put(value, name).catch(ignore);
+      const put = (value: unknown, name: string) => void store.put(value, name).catch(ignoreError);
       for (const chunk of chunks) {
-        const isOthers = versions[chunk] !== this.versions.get(chunk);
+        const isOthers = versions[chunk] !== this.chunkVersions.get(chunk);
         put(text(chunk, isOthers ? await store.get(chunk) : undefined), chunk);
         versions[chunk] = (versions[chunk] ?? 0) + 1;
       }
-      put(contents, CONTENTS);
+      put(contents, CONTENTS_KEY);
       await done;
       for (const chunk of chunks) {
-        this.versions.set(chunk, versions[chunk] as number);
+        this.chunkVersions.set(chunk, versions[chunk] as number);
       }
       return true;
     } finally {
@@ -143,9 +143,9 @@ export class Disk {
 }
 
 /** The names of all databases, or undefined if the browser doesn't list them. */
-export async function storedDisks(): Promise<string[] | undefined> {
+export async function listStoredDatabases(): Promise<string[] | undefined> {
   try {
-    return (await inTime(indexedDB.databases())).map(({ name = '' }) => name);
+    return (await withDatabaseTimeout(indexedDB.databases())).map(({ name = '' }) => name);
   } catch {
     return undefined;
   }
@@ -155,10 +155,10 @@ export async function storedDisks(): Promise<string[] | undefined> {
  * Deletes a database. If another tab still has it open, the browser deletes it a little later, so there is no need to
  * wait.
  */
-export async function deleteDisk(name: string): Promise<void> {
+export async function deleteStoredDatabase(name: string): Promise<void> {
   try {
     await new Promise<void>((done, fail) => {
-      inTime(deleteDB(name, { blocked: () => done() })).then(done, fail);
+      withDatabaseTimeout(deleteDB(name, { blocked: () => done() })).then(done, fail);
     });
   } catch (error) {
     console.warn('Could not delete', name, error);
@@ -166,38 +166,38 @@ export async function deleteDisk(name: string): Promise<void> {
 }
 
 /** Deletes all chunks of a database, in all tabs, except those for which `stays` returns true. */
-export async function emptyDisk(name: string, stays: (chunk: string) => boolean): Promise<void> {
+export async function emptyStoredDatabase(name: string, stays: (chunk: string) => boolean): Promise<void> {
   try {
-    await inTime(emptyExisting(name, stays));
+    await withDatabaseTimeout(deleteChunks(name, stays));
   } catch (error) {
     console.warn('Could not empty', name, error);
-    await deleteDisk(name);
+    await deleteStoredDatabase(name);
   }
 }
 
-async function emptyExisting(name: string, stays: (chunk: string) => boolean): Promise<void> {
-  const db = await openExisting(name);
+async function deleteChunks(name: string, stays: (chunk: string) => boolean): Promise<void> {
+  const db = await openExistingDatabase(name);
   if (!db) return;
   try {
-    const { store, done } = db.transaction(CHUNKS, 'readwrite');
-    done.catch(ignore);
-    const stored: unknown = await store.get(CONTENTS);
-    const { born, before = [], versions } = isWhole(stored) ? stored : newContents();
+    const { store, done } = db.transaction(OBJECT_STORE, 'readwrite');
+    done.catch(ignoreError);
+    const stored: unknown = await store.get(CONTENTS_KEY);
+    const { born, before = [], versions } = isValidContents(stored) ? stored : createContents();
     for (const chunk of (await store.getAllKeys()) as string[]) {
       if (!stays(chunk)) {
-        void store.delete(chunk).catch(ignore);
+        void store.delete(chunk).catch(ignoreError);
       }
     }
     const left = Object.fromEntries(Object.entries(versions).filter(([chunk]) => stays(chunk)));
-    const contents: Contents = { ...newContents(), before: [...before, born], versions: left };
-    void store.put(contents, CONTENTS).catch(ignore);
+    const contents: Contents = { ...createContents(), before: [...before, born], versions: left };
+    void store.put(contents, CONTENTS_KEY).catch(ignoreError);
     await done;
   } finally {
     db.close();
   }
 }
 
-function inTime<T>(work: Promise<T>, patience = PATIENCE): Promise<T> {
+function withDatabaseTimeout<T>(work: Promise<T>, patience = DATABASE_TIMEOUT_MS): Promise<T> {
   let timer: ReturnType<typeof setTimeout>;
   const late = new Promise<never>((_, fail) => {
     timer = setTimeout(() => fail(new Error('The device does not answer')), patience);
@@ -205,23 +205,23 @@ function inTime<T>(work: Promise<T>, patience = PATIENCE): Promise<T> {
   return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }
 
-function newContents(): Contents {
+function createContents(): Contents {
   return { born: crypto.randomUUID(), versions: {} };
 }
 
-function isWhole(contents: unknown): contents is Contents {
+function isValidContents(contents: unknown): contents is Contents {
   const { born, versions } = (contents ?? {}) as Partial<Contents>;
   return typeof born === 'string' && !!versions && typeof versions === 'object';
 }
 
-async function open(name: string): Promise<IDBPDatabase> {
+async function openOrCreateDatabase(name: string): Promise<IDBPDatabase> {
   // The error from `openDB()` only says that something failed, so the first error within it is thrown instead.
   let cause: unknown;
   const fails = (error: unknown) => void (cause ??= error);
   try {
     return await openDB(name, 1, {
       upgrade: (db, _from, _to, { done }) => {
-        db.createObjectStore(CHUNKS).put(newContents(), CONTENTS).catch(fails);
+        db.createObjectStore(OBJECT_STORE).put(createContents(), CONTENTS_KEY).catch(fails);
         done.catch(fails);
       },
     });
@@ -230,13 +230,13 @@ async function open(name: string): Promise<IDBPDatabase> {
   }
 }
 
-async function openExisting(name: string): Promise<IDBPDatabase | undefined> {
+async function openExistingDatabase(name: string): Promise<IDBPDatabase | undefined> {
   let exists = true;
   try {
     return await openDB(name, 1, {
       upgrade: (_db, _from, _to, transaction) => {
         exists = false;
-        transaction.done.catch(ignore);
+        transaction.done.catch(ignoreError);
         transaction.abort();
       },
     });

@@ -1,6 +1,6 @@
 import type { Operation, StoreReply, StoreRequest } from './store-messages';
 
-const reading: Operation[] = [
+const readOperations: Operation[] = [
   'getCollectionData',
   'getRowsBetween',
   'getCollectionRowPk',
@@ -14,27 +14,27 @@ export class EarlyCalls {
 
   constructor(private calls: StoreRequest[]) {}
 
-  keep(reply: StoreReply): void {
+  storeReply(reply: StoreReply): void {
     if (!this.calls.some(({ uuid }) => uuid === reply.uuid)) return;
     this.replies.set(reply.uuid, [...(this.replies.get(reply.uuid) ?? []), reply]);
   }
 
   /** Finds an early call with the same content. Returns its `uuid` and the replies that have arrived. */
-  take(request: StoreRequest): { uuid: string; replies: StoreReply[] } | undefined {
-    const asked = this.calls.find((call) => isSame(call, request));
+  takeMatchingCall(request: StoreRequest): { uuid: string; replies: StoreReply[] } | undefined {
+    const asked = this.calls.find((call) => isSameCall(call, request));
     if (asked) {
       const replies = this.replies.get(asked.uuid) ?? [];
-      this.forget((call) => call === asked);
+      this.removeCalls((call) => call === asked);
       return { uuid: asked.uuid, replies };
     }
-    const { collectionName } = fieldsOf(request);
-    if (!reading.includes(request.method)) {
-      this.forget((call) => !collectionName || fieldsOf(call)['collectionName'] === collectionName);
+    const { collectionName } = parametersOf(request);
+    if (!readOperations.includes(request.method)) {
+      this.removeCalls((call) => !collectionName || parametersOf(call)['collectionName'] === collectionName);
     }
     return undefined;
   }
 
-  private forget(isOver: (call: StoreRequest) => boolean): void {
+  private removeCalls(isOver: (call: StoreRequest) => boolean): void {
     for (const call of this.calls.filter(isOver)) {
       this.replies.delete(call.uuid);
     }
@@ -42,10 +42,10 @@ export class EarlyCalls {
   }
 }
 
-const fieldsOf = ({ needs }: StoreRequest) => (needs ?? {}) as Record<string, unknown>;
+const parametersOf = ({ parameters }: StoreRequest) => (parameters ?? {}) as Record<string, unknown>;
 
-function isSame(asked: StoreRequest, request: StoreRequest): boolean {
-  const [before, now] = [fieldsOf(asked), fieldsOf(request)];
+function isSameCall(asked: StoreRequest, request: StoreRequest): boolean {
+  const [before, now] = [parametersOf(asked), parametersOf(request)];
   const names = new Set([...Object.keys(before), ...Object.keys(now)]);
   return asked.method === request.method && [...names].every((name) => before[name] === now[name]);
 }

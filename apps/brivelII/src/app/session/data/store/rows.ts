@@ -1,4 +1,4 @@
-import type { StoredText } from './database';
+import type { StoredRow } from './database';
 import { type Collection, type Key, keyOf, type Stored } from './schema';
 
 type Fields = Record<string, unknown>;
@@ -18,55 +18,58 @@ export interface PackedRows {
 }
 
 /** Rows as a JSON array. `marks` has three numbers for each: its `rowId`, and when it was created and updated. */
-export interface AnsweredRows {
+export interface PackedStoredRows {
   json: string;
-  marks: Float64Array;
+  metadata: Float64Array;
 }
 
 /** Longer lists of invitees aren't stored, but loaded again when the event is opened. */
-const MOST_INVITEES = 30;
-const OTHERS_RECORDS = ['dependantsList', 'guardiansList'];
-const UNWANTED = [
+const MAX_STORED_INVITEES = 30;
+const RELATIVES_FIELDS = ['dependantsList', 'guardiansList'];
+const UNSTORED_FIELDS = [
   'silent',
   'changeDirty',
   'statusJSON',
   'info',
   'fetchingMissing',
   'asGuardian',
-  ...OTHERS_RECORDS,
+  ...RELATIVES_FIELDS,
 ];
 
-export function pack(collection: Collection, rows: object[]): PackedRows {
+export function packRows(collection: Collection, rows: object[]): PackedRows {
   return {
     keys: rows.map((row) => keyOf(collection, row)),
     lines: rows.map((row) => JSON.stringify(removeUnwantedFields(row as Fields))).join('\n'),
   };
 }
 
-export function packAnswer(rows: StoredText[]): AnsweredRows {
+export function packStoredRows(rows: StoredRow[]): PackedStoredRows {
   const marks = new Float64Array(3 * rows.length);
   rows.forEach(({ rowId, created, updated }, at) => marks.set([rowId, created, updated], 3 * at));
-  return { json: `[${rows.map(({ text }) => text).join()}]`, marks };
+  return { json: `[${rows.map(({ text }) => text).join()}]`, metadata: marks };
 }
 
-export function unpackAnswer({ json, marks }: AnsweredRows): Stored<object>[] {
+export function unpackStoredRows({ json, metadata }: PackedStoredRows): Stored<object>[] {
   const rows = JSON.parse(json) as Stored<object>[];
   rows.forEach((row, at) => {
-    row.rowId = marks[3 * at];
-    row.meta = { created: marks[3 * at + 1] as number, updated: marks[3 * at + 2] as number };
+    row.rowId = metadata[3 * at];
+    row.meta = { created: metadata[3 * at + 1] as number, updated: metadata[3 * at + 2] as number };
   });
   return rows;
 }
 
 /** Removes fields that only the screen needs, or that other rows contain. */
 export function removeUnwantedFields(row: Fields): Fields {
-  let wanted = without(row, UNWANTED);
+  let wanted = omitFields(row, UNSTORED_FIELDS);
   const { eventUsersData, messages, pendingAttachments } = row;
   if (eventUsersData) {
-    wanted = { ...wanted, eventUsersData: wantedInvitees(eventUsersData) };
+    wanted = { ...wanted, eventUsersData: removeUnwantedInviteeFields(eventUsersData) };
   }
   if (Array.isArray(messages)) {
-    wanted = { ...wanted, messages: messages.map((message: Fields) => without(message, ['gettingMissing'])) };
+    wanted = {
+      ...wanted,
+      messages: messages.map((message: Fields) => omitFields(message, ['gettingMissing'])),
+    };
   }
   if (Array.isArray(pendingAttachments)) {
     const ids = pendingAttachments.map((pending) => pending?.attachmentLocalId ?? pending);
@@ -75,14 +78,14 @@ export function removeUnwantedFields(row: Fields): Fields {
   return wanted;
 }
 
-function wantedInvitees(invitees: Invitees): Invitees {
+function removeUnwantedInviteeFields(invitees: Invitees): Invitees {
   const data = invitees.data?.map((invitee) => {
-    const wanted = without(invitee, ['paidInvoice', 'invoice', 'invoiceEvent']);
+    const wanted = omitFields(invitee, ['paidInvoice', 'invoice', 'invoiceEvent']);
     return wanted['contact']
-      ? { ...wanted, contact: without(wanted['contact'] as Fields, OTHERS_RECORDS) }
+      ? { ...wanted, contact: omitFields(wanted['contact'] as Fields, RELATIVES_FIELDS) }
       : wanted;
   });
-  return { ...without(invitees as Fields, ['paymentData']), ...(data && { data }) };
+  return { ...omitFields(invitees as Fields, ['paymentData']), ...(data && { data }) };
 }
 
 /** Overwrites the fields of a stored row with those of a new one. */
@@ -92,12 +95,12 @@ export function mergeRow(stored: Fields, incoming: Fields): Fields {
   if (stored['eventUsersData'] && eventUsersData) {
     merged['eventUsersData'] = eventUsersData;
   }
-  return hasManyInvitees(stored) ? without(merged, ['eventUsersData']) : merged;
+  return hasManyInvitees(stored) ? omitFields(merged, ['eventUsersData']) : merged;
 }
 
 /** Prepares a row that replaces a stored one, by removing a long list of invitees. */
-export function replacingRow<Row extends object>(row: Row): Row {
-  return hasManyInvitees(row as Fields) ? (without(row as Fields, ['eventUsersData']) as Row) : row;
+export function withoutLongInviteeList<Row extends object>(row: Row): Row {
+  return hasManyInvitees(row as Fields) ? (omitFields(row as Fields, ['eventUsersData']) as Row) : row;
 }
 
 /** Returns a copy of the row without nested records and lists. */
@@ -108,10 +111,10 @@ export function stripNested<Row extends object>(row: Stored<Row>): Stored<Row> {
 }
 
 function hasManyInvitees({ eventUsersData }: Fields): boolean {
-  return ((eventUsersData as Invitees | undefined)?.data?.length ?? 0) > MOST_INVITEES;
+  return ((eventUsersData as Invitees | undefined)?.data?.length ?? 0) > MAX_STORED_INVITEES;
 }
 
-function without(row: Fields, names: string[]): Fields {
+function omitFields(row: Fields, names: string[]): Fields {
   if (!names.some((name) => name in row)) return row;
   return Object.fromEntries(Object.entries(row).filter(([name]) => !names.includes(name)));
 }

@@ -14,7 +14,7 @@ import {
 import { RequestError } from '../request-error';
 import type { StorageProblem } from './database';
 import { EarlyCalls } from './early-calls';
-import { pack, unpackAnswer } from './rows';
+import { packRows, unpackStoredRows } from './rows';
 import {
   type Collection,
   collections,
@@ -26,10 +26,17 @@ import {
   type StoreWrite,
   type SyncTimeName,
 } from './schema';
-import type { Answer, Needs, Operation, StoreReply, StoreReport, StoreRequest } from './store-messages';
+import type {
+  Answer,
+  Operation,
+  OperationParameters,
+  StoreReply,
+  StoreReport,
+  StoreRequest,
+} from './store-messages';
 
 /** The delay in milliseconds before another attempt to load the store's script. */
-const betweenStarts = 2000;
+const RESTART_DELAY_MS = 2000;
 
 /** The worker, or its replacement on the main thread. */
 interface Store {
@@ -37,7 +44,7 @@ interface Store {
   onmessage: ((event: MessageEvent<StoreReply | StoreReport>) => void) | null;
 }
 
-interface Call {
+interface PendingCall {
   request: StoreRequest;
   /** The rows that have arrived so far. Long lists come in several parts. */
   rows: object[];
@@ -62,27 +69,27 @@ export class StoreWorkerAdapterService {
   readonly clubIsLoaded = this.clubLoaded.pipe(distinctUntilChanged());
 
   private store?: Store;
-  private readonly waiting: Call[] = [];
-  private readonly underWay = new Map<string, Call>();
-  private early?: EarlyCalls;
+  private readonly waitingCalls: PendingCall[] = [];
+  private readonly sentCalls = new Map<string, PendingCall>();
+  private earlyCalls?: EarlyCalls;
   private hasStarted = false;
   private hasAnswered = false;
 
   private rememberUser = false;
   private club = '';
   /** Increases with each session, so that a call can tell whether its session has ended. */
-  private session = 0;
-  private readonly app = inject(DestroyRef);
+  private sessionNumber = 0;
+  private readonly destroyRef = inject(DestroyRef);
   private readonly injector = inject(Injector);
-  private readonly told = new Set<StorageProblem>();
+  private readonly reportedProblems = new Set<StorageProblem>();
 
   constructor() {
     this.startWorker();
     // A page in the background may be closed at any time, so its changes are saved now.
     inject(AppStateService)
       .paused.pipe(filter(Boolean))
-      .subscribe(() => this.leavePage());
-    addEventListener('pagehide', () => this.leavePage());
+      .subscribe(() => this.saveBeforePageCloses());
+    addEventListener('pagehide', () => this.saveBeforePageCloses());
   }
 
   setRememberUser(remember: boolean): void {
@@ -91,11 +98,11 @@ export class StoreWorkerAdapterService {
 
   /** Opens the person's own database. It is only stored on the device if the person chose to be remembered. */
   async initMasterDB(rememberUser = this.rememberUser): Promise<string> {
-    this.leave();
-    this.told.clear();
-    const { session } = this;
+    this.startNewSession();
+    this.reportedProblems.clear();
+    const { sessionNumber } = this;
     const text = await this.genCall('initMasterDB', { rememberUser });
-    if (session === this.session) {
+    if (sessionNumber === this.sessionNumber) {
       this.masterLoaded.next(true);
     }
     return text;
@@ -105,9 +112,9 @@ export class StoreWorkerAdapterService {
   async loadClubDataBase(club: string, reload = false): Promise<string> {
     this.club = club;
     this.clubLoaded.next(false);
-    const { session } = this;
+    const { sessionNumber } = this;
     const text = await this.genCall('loadClubDataBase', { club, reload });
-    if (session === this.session && club === this.club) {
+    if (sessionNumber === this.sessionNumber && club === this.club) {
       this.clubLoaded.next(true);
     }
     return text;
@@ -117,11 +124,11 @@ export class StoreWorkerAdapterService {
   whenReady(collectionName: Collection): Promise<boolean> {
     const isMaster = collections[collectionName].masterDb;
     const ready = firstValueFrom((isMaster ? this.isLoaded : this.clubIsLoaded).pipe(filter(Boolean)));
-    return this.current(isMaster ? 'master' : 'club', ready);
+    return this.rejectIfOutdated(isMaster ? 'master' : 'club', ready);
   }
 
   /** Emits the rows of a collection each time its database opens, and undefined while it is closed. */
-  rows<C extends Collection>(collectionName: C): Observable<Stored<StoreRows[C]>[] | undefined> {
+  observeRows<C extends Collection>(collectionName: C): Observable<Stored<StoreRows[C]>[] | undefined> {
     const ready = collections[collectionName].masterDb ? this.isLoaded : this.clubIsLoaded;
     return ready.pipe(
       switchMap((isReady) => (isReady ? this.getCollectionData(collectionName) : of(undefined))),
@@ -132,12 +139,12 @@ export class StoreWorkerAdapterService {
     collectionName: C,
     stripNested = false,
   ): Promise<Stored<StoreRows[C]>[]> {
-    return this.call(collectionName, 'getCollectionData', { stripNested });
+    return this.callForCollection(collectionName, 'getCollectionData', { stripNested });
   }
 
   /** Like `getCollectionData()`, but with the rows that other tabs have stored, even if these are closed by now. */
   getRowsOfAllTabs<C extends Collection>(collectionName: C): Promise<Stored<StoreRows[C]>[]> {
-    return this.call(collectionName, 'getRowsOfAllTabs', {});
+    return this.callForCollection(collectionName, 'getRowsOfAllTabs', {});
   }
 
   /**
@@ -150,7 +157,7 @@ export class StoreWorkerAdapterService {
     from: number,
     until: number,
   ): Promise<Stored<StoreRows[C]>[]> {
-    return this.call(collectionName, 'getRowsBetween', { field, from, until });
+    return this.callForCollection(collectionName, 'getRowsBetween', { field, from, until });
   }
 
   /** Returns the row with this key. */
@@ -158,30 +165,30 @@ export class StoreWorkerAdapterService {
     collectionName: C,
     key: Key,
   ): Promise<Stored<StoreRows[C]> | undefined> {
-    return first(this.call(collectionName, 'getCollectionRowPk', { key }));
+    return firstRow(this.callForCollection(collectionName, 'getCollectionRowPk', { key }));
   }
 
   /** Writes one or several rows. Rows with other keys stay, unless `clean` empties the collection first. */
   updateStore<C extends Collection>(write: StoreWrite<C>, clean = false): Promise<unknown> {
     const { rowId } = write.row as Stored<object>;
-    return this.write('updateStore', write, { rowId, doClean: clean });
+    return this.writeRows('updateStore', write, { rowId, doClean: clean });
   }
 
   /** Sets one field of a row, if the row exists. */
   setField(collectionName: Collection, key: Key, field: string, value: unknown): Promise<unknown> {
-    return this.call(collectionName, 'setField', { key, field, value });
+    return this.callForCollection(collectionName, 'setField', { key, field, value });
   }
 
   /** Writes one row, and returns the one that it replaces. */
   upsertStore<C extends Collection>(
     write: StoreWrite<C> & { row: StoreRows[C] },
   ): Promise<Stored<StoreRows[C]> | undefined> {
-    return first(this.write('upsertStore', write));
+    return firstRow(this.writeRows('upsertStore', write));
   }
 
   /** Merges one row into the stored one, or writes a list like `updateStore()`. Returns all rows of the collection. */
   upsert<C extends Collection>(write: StoreWrite<C>): Promise<Stored<StoreRows[C]>[]> {
-    return this.write('upsert', write);
+    return this.writeRows('upsert', write);
   }
 
   /** Merges several rows into the stored ones. Returns all rows of the collection. */
@@ -189,27 +196,27 @@ export class StoreWorkerAdapterService {
     row: StoreRows[C][],
     collectionName: C,
   ): Promise<Stored<StoreRows[C]>[]> {
-    return this.write('mergeCollection', { collectionName, row });
+    return this.writeRows('mergeCollection', { collectionName, row });
   }
 
   /** Removes rows, and returns the remaining ones. */
   removeRows<C extends Collection>(collectionName: C, keys: Key[]): Promise<Stored<StoreRows[C]>[]> {
-    return this.call(collectionName, 'removeRows', { rmIds: keys });
+    return this.callForCollection(collectionName, 'removeRows', { rmIds: keys });
   }
 
   /** Removes rows without returning the remaining ones, for large collections. */
   dropRows(collectionName: Collection, keys: Key[]): Promise<unknown> {
-    return this.call(collectionName, 'dropRows', { keys });
+    return this.callForCollection(collectionName, 'dropRows', { keys });
   }
 
   /** Removes all rows of a collection. */
   rmColl(collectionName: Collection): Promise<unknown> {
-    return this.call(collectionName, 'rmColl', {});
+    return this.callForCollection(collectionName, 'rmColl', {});
   }
 
   /** When the data was last synced for the current club, in milliseconds since 1970. */
   getClubSyncTime(name: SyncTimeName): Promise<number | undefined> {
-    return this.current('club', this.genCall('getSyncTime', { name, club: this.club }));
+    return this.rejectIfOutdated('club', this.genCall('getSyncTime', { name, club: this.club }));
   }
 
   /**
@@ -218,15 +225,18 @@ export class StoreWorkerAdapterService {
    */
   setClubSyncTime(name: SyncTimeName, reset = false, time = Date.now()): Promise<void> {
     const needs = { name, club: this.club, time: reset ? undefined : time };
-    return this.current('club', this.genCall('setSyncTime', needs));
+    return this.rejectIfOutdated('club', this.genCall('setSyncTime', needs));
   }
 
   getGlobalSyncTime(name: SyncTimeName): Promise<number | undefined> {
-    return this.current('master', this.genCall('getSyncTime', { name }));
+    return this.rejectIfOutdated('master', this.genCall('getSyncTime', { name }));
   }
 
   setGlobalSyncTime(name: SyncTimeName, reset = false, time = Date.now()): Promise<void> {
-    return this.current('master', this.genCall('setSyncTime', { name, time: reset ? undefined : time }));
+    return this.rejectIfOutdated(
+      'master',
+      this.genCall('setSyncTime', { name, time: reset ? undefined : time }),
+    );
   }
 
   /** Removes all rows, but keeps the databases open. */
@@ -240,55 +250,55 @@ export class StoreWorkerAdapterService {
   }
 
   closeDatabases(): Promise<void> {
-    this.leave();
+    this.startNewSession();
     return this.genCall('closeDatabases', undefined);
   }
 
   /** Deletes everything that the device stores about the person. */
   remove(clubs: { club: string }[]): Promise<void> {
-    this.leave();
+    this.startNewSession();
     return this.genCall('remove', { clubs: clubs.map(({ club }) => club) });
   }
 
   /** Deletes all data that the app can load from the server again. Unsent data stays. */
-  empty(clubs: { club: string }[]): Promise<void> {
-    this.leave();
-    return this.genCall('empty', { clubs: clubs.map(({ club }) => club) });
+  deleteSyncedData(clubs: { club: string }[]): Promise<void> {
+    this.startNewSession();
+    return this.genCall('deleteSyncedData', { clubs: clubs.map(({ club }) => club) });
   }
 
   destroyDataBases(clubs: string[]): Promise<void> {
-    this.leave();
+    this.startNewSession();
     return this.genCall('destroyDataBases', { clubs });
   }
 
-  private leave(): void {
-    this.session++;
+  private startNewSession(): void {
+    this.sessionNumber++;
     this.club = '';
     this.masterLoaded.next(false);
     this.clubLoaded.next(false);
   }
 
-  private write<C extends Collection>(
+  private writeRows<C extends Collection>(
     method: Operation,
     { collectionName, row, updateField }: StoreWrite<C>,
     needs = {},
   ): Promise<Stored<StoreRows[C]>[]> {
     const isList = Array.isArray(row);
     try {
-      const rows = pack(collectionName, isList ? row : [row]);
-      return this.call(collectionName, method, { rows, isList, ...needs });
+      const rows = packRows(collectionName, isList ? row : [row]);
+      return this.callForCollection(collectionName, method, { rows, isList, ...needs });
     } catch (error) {
       console.error('Could not write', collectionName, error);
       // The app can't work without the club's members, but it can load a portrait again.
       const matters =
         collectionName === StoreCollection.CONTACTS && updateField !== LocalImageField.localPortraitSource;
       return matters
-        ? quiet(Promise.reject(new Error(`Could not write ${collectionName}`)))
+        ? withoutUnhandledError(Promise.reject(new Error(`Could not write ${collectionName}`)))
         : Promise.resolve([]);
     }
   }
 
-  private call<C extends Collection>(
+  private callForCollection<C extends Collection>(
     collectionName: C,
     method: Operation,
     needs: object,
@@ -297,83 +307,83 @@ export class StoreWorkerAdapterService {
     const scope = collections[collectionName].masterDb ? 'master' : 'club';
     const answer: Promise<unknown> = this.genCall(method, { ...place, ...needs } as never);
     // After a failure, the caller gets an empty list.
-    return this.current(scope, answer.then((rows) => rows ?? []) as Promise<Stored<StoreRows[C]>[]>);
+    return this.rejectIfOutdated(scope, answer.then((rows) => rows ?? []) as Promise<Stored<StoreRows[C]>[]>);
   }
 
   /** Returns the answer, or throws a `RequestError` if the session or the club has changed in the meantime. */
-  private current<T>(scope: 'master' | 'club', answer: Promise<T>): Promise<T> {
-    const { session, club } = this;
+  private rejectIfOutdated<T>(scope: 'master' | 'club', answer: Promise<T>): Promise<T> {
+    const { sessionNumber, club } = this;
     const checked = answer.then((value) => {
-      if (session === this.session && (scope === 'master' || club === this.club)) return value;
+      if (sessionNumber === this.sessionNumber && (scope === 'master' || club === this.club)) return value;
       throw new RequestError(this.injector.get(LanguageService).text('socketErrors.club'), 'club');
     });
-    return quiet(checked);
+    return withoutUnhandledError(checked);
   }
 
   /** Sends a call to the store, which handles one at a time. */
-  private genCall<M extends Operation>(method: M, needs: Needs<M>): Promise<Answer<M>> {
+  private genCall<M extends Operation>(method: M, needs: OperationParameters<M>): Promise<Answer<M>> {
     return new Promise((resolve) => {
-      const request: StoreRequest = { method, uuid: crypto.randomUUID(), needs };
-      const call: Call = { request, rows: [], resolve: resolve as Call['resolve'] };
-      const early = this.early?.take(request);
+      const request: StoreRequest = { method, uuid: crypto.randomUUID(), parameters: needs };
+      const call: PendingCall = { request, rows: [], resolve: resolve as PendingCall['resolve'] };
+      const early = this.earlyCalls?.takeMatchingCall(request);
       if (early) {
         request.uuid = early.uuid;
-        this.underWay.set(early.uuid, call);
+        this.sentCalls.set(early.uuid, call);
         for (const reply of early.replies) {
-          this.answered(reply);
+          this.handleReply(reply);
         }
         return;
       }
 
-      this.waiting.push(call);
-      this.next();
+      this.waitingCalls.push(call);
+      this.sendNextCall();
     });
   }
 
-  private next(): void {
-    if (!this.underWay.size) {
-      this.post();
+  private sendNextCall(): void {
+    if (!this.sentCalls.size) {
+      this.sendFirstWaitingCall();
     }
   }
 
-  private post(): void {
-    const call = this.store && this.waiting.shift();
+  private sendFirstWaitingCall(): void {
+    const call = this.store && this.waitingCalls.shift();
     if (!call) return;
-    this.underWay.set(call.request.uuid, call);
+    this.sentCalls.set(call.request.uuid, call);
     if (location.port === '9999') {
       setTimeout(() => this.logSlow(call), 5000);
     }
     this.store?.postMessage(call.request);
   }
 
-  private logSlow({ request: { method, uuid } }: Call): void {
-    if (this.underWay.has(uuid)) {
+  private logSlow({ request: { method, uuid } }: PendingCall): void {
+    if (this.sentCalls.has(uuid)) {
       console.info('The store still works on', method, uuid);
     }
   }
 
   /** Sends all waiting calls at once, because the page may be closing. */
-  private leavePage(): void {
+  private saveBeforePageCloses(): void {
     void this.save();
-    while (this.store && this.waiting.length) {
-      this.post();
+    while (this.store && this.waitingCalls.length) {
+      this.sendFirstWaitingCall();
     }
   }
 
   private startWorker(): void {
     try {
-      const begun = this.hasStarted ? undefined : globalThis.ahead?.store;
+      const begun = this.hasStarted ? undefined : globalThis.earlyConnection?.store;
       this.hasStarted = true;
       const worker =
         begun?.worker ??
         new Worker(new URL('./store.worker', import.meta.url), { type: 'module', name: 'store-worker' });
-      worker.onerror = (event) => this.failed(event);
+      worker.onerror = (event) => this.handleWorkerError(event);
       if (begun) {
-        this.early = new EarlyCalls(begun.calls);
+        this.earlyCalls = new EarlyCalls(begun.calls);
       }
-      this.use(worker);
-      for (const data of begun?.said ?? []) {
-        this.hear(data);
+      this.useStore(worker);
+      for (const data of begun?.messages ?? []) {
+        this.handleMessage(data);
       }
     } catch {
       void this.startWithoutWorker();
@@ -383,71 +393,71 @@ export class StoreWorkerAdapterService {
   private async startWithoutWorker(): Promise<void> {
     console.info('Worker not supported');
     this.store = undefined;
-    this.early = undefined;
-    this.waiting.unshift(...this.underWay.values());
-    this.underWay.clear();
+    this.earlyCalls = undefined;
+    this.waitingCalls.unshift(...this.sentCalls.values());
+    this.sentCalls.clear();
     try {
       const { LocalStoreService } = await import('./local-store.service');
-      this.use(new LocalStoreService());
+      this.useStore(new LocalStoreService());
     } catch {
       // With a bad connection, neither the worker nor its replacement may load.
-      setTimeout(() => this.startWorker(), betweenStarts);
+      setTimeout(() => this.startWorker(), RESTART_DELAY_MS);
     }
   }
 
-  private use(store: Store): void {
+  private useStore(store: Store): void {
     this.store = store;
-    store.onmessage = ({ data }) => this.hear(data);
-    this.next();
+    store.onmessage = ({ data }) => this.handleMessage(data);
+    this.sendNextCall();
   }
 
-  private hear(data: StoreReply | StoreReport): void {
-    if ('trouble' in data) {
-      this.tell(data.trouble);
-    } else if (this.underWay.has(data.uuid)) {
-      this.answered(data);
+  private handleMessage(data: StoreReply | StoreReport): void {
+    if ('problem' in data) {
+      this.reportProblem(data.problem);
+    } else if (this.sentCalls.has(data.uuid)) {
+      this.handleReply(data);
     } else {
-      this.early?.keep(data);
+      this.earlyCalls?.storeReply(data);
     }
   }
 
-  private failed({ message }: ErrorEvent): void {
+  private handleWorkerError({ message }: ErrorEvent): void {
     if (!this.hasAnswered) return void this.startWithoutWorker();
     console.error('The store failed', message);
-    for (const { request } of this.underWay.values()) {
-      this.answered({ ...request, ret: undefined });
+    for (const { request } of this.sentCalls.values()) {
+      this.handleReply({ ...request, result: undefined });
     }
   }
 
-  private answered({ uuid, ret, rows, isPart }: StoreReply): void {
+  private handleReply({ uuid, result, rows, isPart }: StoreReply): void {
     this.hasAnswered = true;
-    const call = this.underWay.get(uuid);
+    const call = this.sentCalls.get(uuid);
     if (!call) return;
 
     if (rows) {
-      call.rows.push(...unpackAnswer(rows));
+      call.rows.push(...unpackStoredRows(rows));
     }
     if (isPart) return;
 
-    this.underWay.delete(uuid);
-    this.next();
-    call.resolve(rows ? call.rows : ret);
+    this.sentCalls.delete(uuid);
+    this.sendNextCall();
+    call.resolve(rows ? call.rows : result);
   }
 
-  private tell(trouble: StorageProblem): void {
+  private reportProblem(trouble: StorageProblem): void {
     // The last save may end after the app was destroyed, when messages can't be shown any more.
-    if (this.told.has(trouble) || this.app.destroyed) return;
-    this.told.add(trouble);
+    if (this.reportedProblems.has(trouble) || this.destroyRef.destroyed) return;
+    this.reportedProblems.add(trouble);
     void this.injector.get(ToastService).presentToastWithOptions(`store.${trouble}`);
   }
 }
 
-function first<Row>(rows: Promise<Row[]>): Promise<Row | undefined> {
-  return quiet(rows.then(([row]) => row));
+function firstRow<Row>(rows: Promise<Row[]>): Promise<Row | undefined> {
+  return withoutUnhandledError(rows.then(([row]) => row));
 }
 
 /** Avoids an error in the console if the caller doesn't wait for the answer. */
-function quiet<T>(answer: Promise<T>): Promise<T> {
+function withoutUnhandledError<T>(answer: Promise<T>): Promise<T> {
   answer.catch(() => undefined);
   return answer;
 }

@@ -1,7 +1,7 @@
 import { CLUB_DB } from './club-database';
-import { Database, outlivesRefresh, type StorageProblem, type StoredText } from './database';
-import { deleteDisk, emptyDisk, storedDisks } from './disk';
-import { mergeRow, type PackedRows, replacingRow, stripNested } from './rows';
+import { Database, staysDuringRefresh, type StorageProblem, type StoredRow } from './database';
+import { deleteStoredDatabase, emptyStoredDatabase, listStoredDatabases } from './disk';
+import { mergeRow, type PackedRows, stripNested, withoutLongInviteeList } from './rows';
 import { type Collection, collections, type Key, StoreCollection } from './schema';
 
 const MASTER_DB = 'managerMasterDB';
@@ -9,7 +9,7 @@ const MASTER_DB = 'managerMasterDB';
 const LOGOUT_CLUB = 'logoutClub';
 
 /** A collection, and the club that was current at the time of the call. */
-export interface Place {
+export interface CollectionOfClub {
   collectionName: Collection;
   club: string;
 }
@@ -17,55 +17,55 @@ export interface Place {
 /** The data on the device: one database for the signed-in person, and one for each club. Here, rows are JSON texts. */
 export class StoreWorker {
   private rememberUser = false;
-  private db?: Promise<Database>;
+  private masterDatabase?: Promise<Database>;
   private readonly clubDatabases = new Map<string, Promise<Database>>();
   /** Databases that were read before the app opened them, by their name. */
-  private readonly early = new Map<string, Promise<Database>>();
+  private readonly earlyDatabases = new Map<string, Promise<Database>>();
 
-  constructor(private readonly tell: (trouble: StorageProblem) => void) {}
+  constructor(private readonly reportProblem: (trouble: StorageProblem) => void) {}
 
   /** Reads the databases that the app is about to open, while its code is still being downloaded. */
   async readAhead({ club }: { club: string }): Promise<void> {
-    if (this.db) return;
+    if (this.masterDatabase) return;
     for (const name of [MASTER_DB, CLUB_DB + club]) {
-      this.early.set(name, this.read(name));
+      this.earlyDatabases.set(name, this.readDatabase(name));
     }
   }
 
   async initMasterDB({ rememberUser }: { rememberUser: boolean }): Promise<string> {
     await this.closeDatabases();
     this.rememberUser = rememberUser;
-    this.db = this.open(MASTER_DB);
-    const { isKept } = await this.db;
-    return isKept ? 'Master Database loaded with true' : 'Master Database SHORTCUT with false';
+    this.masterDatabase = this.openDatabase(MASTER_DB);
+    const { isOnDevice } = await this.masterDatabase;
+    return isOnDevice ? 'Master Database loaded with true' : 'Master Database SHORTCUT with false';
   }
 
   async loadClubDataBase({ club, reload }: { club: string; reload: boolean }): Promise<string> {
     const opened = await this.clubDatabases.get(club);
-    const isStale = opened?.isKept && reload;
+    const isStale = opened?.isOnDevice && reload;
     if (isStale) {
       await opened.save();
       await opened.stopSaving();
     }
     if (club !== LOGOUT_CLUB && (!opened || isStale)) {
-      const opening = this.open(CLUB_DB + club);
+      const opening = this.openDatabase(CLUB_DB + club);
       // If another club's database was read early, its data would be out of date when the person goes there.
-      this.early.clear();
+      this.earlyDatabases.clear();
       this.clubDatabases.set(club, opening);
       await opening;
     }
     return `Club ${club} database loaded${this.rememberUser ? '' : ' auto save false'}`;
   }
 
-  async getCollectionData(needs: Place & { stripNested: boolean }): Promise<StoredText[]> {
-    const rows = await this.all(needs);
+  async getCollectionData(needs: CollectionOfClub & { stripNested: boolean }): Promise<StoredRow[]> {
+    const rows = await this.getAllRows(needs);
     if (!needs.stripNested) return rows;
     return rows.map((row) => ({ ...row, text: JSON.stringify(stripNested(JSON.parse(row.text))) }));
   }
 
   /** Like `getCollectionData()`, but with the rows that other tabs have stored in the meantime. */
-  async getRowsOfAllTabs(place: Place): Promise<StoredText[]> {
-    return (await (await this.database(place))?.allOfAllTabs(place.collectionName)) ?? [];
+  async getRowsOfAllTabs(place: CollectionOfClub): Promise<StoredRow[]> {
+    return (await (await this.findDatabase(place))?.getAllOfAllTabs(place.collectionName)) ?? [];
   }
 
   /**
@@ -73,18 +73,20 @@ export class StoreWorker {
    * which is much faster than parsing the rows. It only finds the first field with this name, which hardly ever belongs
    * to a nested record.
    */
-  async getRowsBetween(needs: Place & { field: string; from: number; until: number }): Promise<StoredText[]> {
+  async getRowsBetween(
+    needs: CollectionOfClub & { field: string; from: number; until: number },
+  ): Promise<StoredRow[]> {
     const { field, from, until } = needs;
     const mark = `"${field}":`;
-    return (await this.all(needs)).filter(({ text }) => {
+    return (await this.getAllRows(needs)).filter(({ text }) => {
       const at = text.indexOf(mark) + mark.length;
       const time = at < mark.length ? NaN : parseInt(text.slice(at, at + 15));
       return time >= from && time < until;
     });
   }
 
-  async getCollectionRowPk(needs: Place & { key: Key }): Promise<StoredText[]> {
-    const row = (await this.database(needs))?.get(needs.collectionName, needs.key);
+  async getCollectionRowPk(needs: CollectionOfClub & { key: Key }): Promise<StoredRow[]> {
+    const row = (await this.findDatabase(needs))?.get(needs.collectionName, needs.key);
     return row ? [row] : [];
   }
 
@@ -93,10 +95,10 @@ export class StoreWorker {
    * end.
    */
   async updateStore(
-    needs: Place & { rows: PackedRows; isList: boolean; rowId?: number; doClean: boolean },
+    needs: CollectionOfClub & { rows: PackedRows; isList: boolean; rowId?: number; doClean: boolean },
   ): Promise<void> {
     const { collectionName, rows, isList, rowId, doClean } = needs;
-    const db = await this.database(needs);
+    const db = await this.findDatabase(needs);
     if (!db) return;
 
     if (doClean) {
@@ -104,17 +106,17 @@ export class StoreWorker {
     }
     // Without the credential, a stored person couldn't be signed in again.
     if (collectionName === StoreCollection.USER && (isList || !hasCredential(rows))) return;
-    if (isList) return putAll(db, collectionName, rows);
-    for (const [key, text] of entries(rows)) {
+    if (isList) return putRows(db, collectionName, rows);
+    for (const [key, text] of rowEntries(rows)) {
       const twin = db.get(collectionName, key);
       db.put(collectionName, key, text, twin?.rowId === rowId ? twin : undefined);
     }
   }
 
   /** Sets one field of an existing row, and leaves all others unchanged. */
-  async setField(needs: Place & { key: Key; field: string; value: unknown }): Promise<void> {
+  async setField(needs: CollectionOfClub & { key: Key; field: string; value: unknown }): Promise<void> {
     const { collectionName, key, field, value } = needs;
-    const db = await this.database(needs);
+    const db = await this.findDatabase(needs);
     const row = db?.get(collectionName, key);
     if (row) {
       db?.put(collectionName, key, JSON.stringify({ ...JSON.parse(row.text), [field]: value }), row);
@@ -122,10 +124,10 @@ export class StoreWorker {
   }
 
   /** Writes a row, and returns the one that it replaces. */
-  async upsertStore(needs: Place & { rows: PackedRows }): Promise<StoredText[]> {
-    const db = await this.database(needs);
-    const replaced: StoredText[] = [];
-    for (const [key, text] of entries(needs.rows)) {
+  async upsertStore(needs: CollectionOfClub & { rows: PackedRows }): Promise<StoredRow[]> {
+    const db = await this.findDatabase(needs);
+    const replaced: StoredRow[] = [];
+    for (const [key, text] of rowEntries(needs.rows)) {
       const twin = db?.get(needs.collectionName, key);
       if (twin) {
         replaced.push(twin);
@@ -135,57 +137,57 @@ export class StoreWorker {
     return replaced;
   }
 
-  async upsert(needs: Place & { rows: PackedRows; isList: boolean }): Promise<StoredText[]> {
+  async upsert(needs: CollectionOfClub & { rows: PackedRows; isList: boolean }): Promise<StoredRow[]> {
     if (!needs.isList) return this.mergeCollection(needs);
-    const db = await this.database(needs);
+    const db = await this.findDatabase(needs);
     if (db) {
-      putAll(db, needs.collectionName, needs.rows);
+      putRows(db, needs.collectionName, needs.rows);
     }
-    return this.all(needs);
+    return this.getAllRows(needs);
   }
 
   /** Overwrites the fields of the stored rows with those of the new ones. */
-  async mergeCollection(needs: Place & { rows: PackedRows }): Promise<StoredText[]> {
-    const db = await this.database(needs);
-    for (const [key, text] of entries(needs.rows)) {
+  async mergeCollection(needs: CollectionOfClub & { rows: PackedRows }): Promise<StoredRow[]> {
+    const db = await this.findDatabase(needs);
+    for (const [key, text] of rowEntries(needs.rows)) {
       const twin = db?.get(needs.collectionName, key);
       const merged = twin ? JSON.stringify(mergeRow(JSON.parse(twin.text), JSON.parse(text))) : text;
       db?.put(needs.collectionName, key, merged, twin);
     }
-    return this.all(needs);
+    return this.getAllRows(needs);
   }
 
-  async removeRows(needs: Place & { rmIds: Key[] }): Promise<StoredText[]> {
+  async removeRows(needs: CollectionOfClub & { rmIds: Key[] }): Promise<StoredRow[]> {
     const { collectionName, rmIds } = needs;
     const asked = new Set(rmIds.filter(Boolean));
-    const db = await this.database(needs);
+    const db = await this.findDatabase(needs);
     const removed = [...asked].filter((key) => db?.remove(collectionName, key));
     if (removed.length < asked.size) {
       console.warn('Removed', removed.length, 'of', asked.size, 'rows of', collectionName);
     }
-    return this.all(needs);
+    return this.getAllRows(needs);
   }
 
   /** Like `removeRows()`, but returns nothing, because the remaining rows of a large collection would take long. */
-  async dropRows({ keys, ...place }: Place & { keys: Key[] }): Promise<void> {
-    const db = await this.database(place);
+  async dropRows({ keys, ...place }: CollectionOfClub & { keys: Key[] }): Promise<void> {
+    const db = await this.findDatabase(place);
     for (const key of keys) {
       db?.remove(place.collectionName, key);
     }
   }
 
-  async rmColl(place: Place): Promise<void> {
-    (await this.database(place))?.clear(place.collectionName);
+  async rmColl(place: CollectionOfClub): Promise<void> {
+    (await this.findDatabase(place))?.clear(place.collectionName);
   }
 
   async nukeCollections(): Promise<void> {
-    for (const db of await this.databases()) {
-      db.nuke();
+    for (const db of await this.getOpenDatabases()) {
+      db.clearAll();
     }
   }
 
   async save(): Promise<void> {
-    for (const db of await this.databases()) {
+    for (const db of await this.getOpenDatabases()) {
       await db.save();
     }
   }
@@ -197,32 +199,34 @@ export class StoreWorker {
 
   /** Deletes all databases of the app, whoever they belong to. */
   async remove({ clubs }: { clubs: string[] }): Promise<void> {
-    this.early.clear();
+    this.earlyDatabases.clear();
     await this.stopSaving();
-    await deleteAll(await disksOf(clubs));
+    await deleteStoredDatabases(await databaseNamesOf(clubs));
   }
 
   /** Deletes all data that the app can load from the server again. Unsent data stays, also that of other tabs. */
-  async empty({ clubs }: { clubs: string[] }): Promise<void> {
-    this.early.clear();
+  async deleteSyncedData({ clubs }: { clubs: string[] }): Promise<void> {
+    this.earlyDatabases.clear();
     await this.closeDatabases();
-    await Promise.all((await disksOf(clubs)).map((name) => emptyDisk(name, outlivesRefresh)));
+    await Promise.all(
+      (await databaseNamesOf(clubs)).map((name) => emptyStoredDatabase(name, staysDuringRefresh)),
+    );
   }
 
   async destroyDataBases({ clubs }: { clubs: string[] }): Promise<void> {
-    this.early.clear();
+    this.earlyDatabases.clear();
     await this.stopSaving();
-    await deleteAll([MASTER_DB, ...clubs.map((club) => CLUB_DB + club)]);
+    await deleteStoredDatabases([MASTER_DB, ...clubs.map((club) => CLUB_DB + club)]);
   }
 
   /** When data was last synced for a club, or for the person if no club is given. */
   async getSyncTime({ name, club }: { name: string; club?: string }): Promise<number | undefined> {
-    const stored = (await this.databaseOf(club))?.get(StoreCollection.SYNC_LOGS, name);
+    const stored = (await this.findDatabaseOfClub(club))?.get(StoreCollection.SYNC_LOGS, name);
     return stored && JSON.parse(stored.text).timeStamp;
   }
 
   async setSyncTime({ name, club, time }: { name: string; club?: string; time?: number }): Promise<void> {
-    const db = await this.databaseOf(club);
+    const db = await this.findDatabaseOfClub(club);
     if (time === undefined) {
       db?.remove(StoreCollection.SYNC_LOGS, name);
     } else {
@@ -230,47 +234,47 @@ export class StoreWorker {
     }
   }
 
-  private async open(name: string): Promise<Database> {
-    const early = this.early.get(name);
-    this.early.delete(name);
-    if (!this.rememberUser) return new Database(name, this.tell);
-    return early ?? this.read(name);
+  private async openDatabase(name: string): Promise<Database> {
+    const early = this.earlyDatabases.get(name);
+    this.earlyDatabases.delete(name);
+    if (!this.rememberUser) return new Database(name, this.reportProblem);
+    return early ?? this.readDatabase(name);
   }
 
-  private async read(name: string): Promise<Database> {
-    const db = new Database(name, this.tell);
+  private async readDatabase(name: string): Promise<Database> {
+    const db = new Database(name, this.reportProblem);
     await db.load();
     return db;
   }
 
   /** Closes the databases without saving. A later save would restore a database that was deleted. */
   private async stopSaving(): Promise<void> {
-    const databases = await this.databases();
-    this.db = undefined;
+    const databases = await this.getOpenDatabases();
+    this.masterDatabase = undefined;
     this.clubDatabases.clear();
     await Promise.all(databases.map((db) => db.stopSaving()));
   }
 
-  private async databases(): Promise<Database[]> {
-    return (await Promise.all([this.db, ...this.clubDatabases.values()])).filter((db) => !!db);
+  private async getOpenDatabases(): Promise<Database[]> {
+    return (await Promise.all([this.masterDatabase, ...this.clubDatabases.values()])).filter((db) => !!db);
   }
 
-  private database({ collectionName, club }: Place): Promise<Database> | undefined {
-    return this.databaseOf(collections[collectionName].masterDb ? undefined : club);
+  private findDatabase({ collectionName, club }: CollectionOfClub): Promise<Database> | undefined {
+    return this.findDatabaseOfClub(collections[collectionName].masterDb ? undefined : club);
   }
 
-  private databaseOf(club: string | undefined): Promise<Database> | undefined {
-    return club === undefined ? this.db : this.clubDatabases.get(club);
+  private findDatabaseOfClub(club: string | undefined): Promise<Database> | undefined {
+    return club === undefined ? this.masterDatabase : this.clubDatabases.get(club);
   }
 
-  private async all(place: Place): Promise<StoredText[]> {
-    return (await this.database(place))?.all(place.collectionName) ?? [];
+  private async getAllRows(place: CollectionOfClub): Promise<StoredRow[]> {
+    return (await this.findDatabase(place))?.getAll(place.collectionName) ?? [];
   }
 }
 
-function putAll(db: Database, collection: Collection, rows: PackedRows): void {
+function putRows(db: Database, collection: Collection, rows: PackedRows): void {
   const unique = new Map<Key, string>();
-  for (const [key, text] of entries(rows)) {
+  for (const [key, text] of rowEntries(rows)) {
     if (!unique.has(key)) {
       unique.set(key, text);
     }
@@ -282,24 +286,29 @@ function putAll(db: Database, collection: Collection, rows: PackedRows): void {
   for (const [key, text] of unique) {
     const twin = db.get(collection, key);
     const mayShrink = twin && collection === StoreCollection.EVENT_FIXTURES;
-    db.put(collection, key, mayShrink ? JSON.stringify(replacingRow(JSON.parse(text))) : text, twin);
+    db.put(
+      collection,
+      key,
+      mayShrink ? JSON.stringify(withoutLongInviteeList(JSON.parse(text))) : text,
+      twin,
+    );
   }
 }
 
-function entries({ keys, lines }: PackedRows): [Key, string][] {
+function rowEntries({ keys, lines }: PackedRows): [Key, string][] {
   const texts = lines.split('\n');
   return keys.map((key, at) => [key, texts[at] as string]);
 }
 
 function hasCredential(rows: PackedRows): boolean {
-  return entries(rows).every(([, text]) => JSON.parse(text).userHash);
+  return rowEntries(rows).every(([, text]) => JSON.parse(text).userHash);
 }
 
-async function disksOf(clubs: string[]): Promise<string[]> {
-  const names = (await storedDisks()) ?? [MASTER_DB, ...clubs.map((club) => CLUB_DB + club)];
+async function databaseNamesOf(clubs: string[]): Promise<string[]> {
+  const names = (await listStoredDatabases()) ?? [MASTER_DB, ...clubs.map((club) => CLUB_DB + club)];
   return names.filter((name) => name === MASTER_DB || name.startsWith(CLUB_DB));
 }
 
-async function deleteAll(names: string[]): Promise<void> {
-  await Promise.all(names.map(deleteDisk));
+async function deleteStoredDatabases(names: string[]): Promise<void> {
+  await Promise.all(names.map(deleteStoredDatabase));
 }

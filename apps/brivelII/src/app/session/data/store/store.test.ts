@@ -10,7 +10,7 @@ import { RequestError } from '../request-error';
 import type { PersistedRequest } from '../request-queue';
 import { createStoreHandler } from './answering';
 import { Database } from './database';
-import { Disk } from './disk';
+import { StoredDatabase } from './disk';
 import { StoreCollection, SyncTimeKey } from './schema';
 import type { StoreReply, StoreRequest } from './store-messages';
 import { StoreWorkerAdapterService } from './store-worker-adapter.service';
@@ -186,7 +186,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     await other.updateStore({ collectionName: CONTACTS, row: contact(1) });
     await other.save();
 
-    await store.empty([]);
+    await store.deleteSyncedData([]);
     await store.initMasterDB(true);
     await store.loadClubDataBase('saltmarsh');
     expect(await store.getCollectionData(CONTACTS)).toEqual([]);
@@ -367,9 +367,13 @@ it('saves unsent data first, in case the app is closed before the rest is writte
   await before.load();
   before.put(CONTACTS, 1, '{}');
   before.put(StoreCollection.UNSENT_MESSAGES, 2, '{}');
-  const { save } = Disk.prototype;
+  const { save } = StoredDatabase.prototype;
   const underWay: ((isThere: boolean) => void)[] = [];
-  const closing = vi.spyOn(Disk.prototype, 'save').mockImplementation(function (this: Disk, names, text) {
+  const closing = vi.spyOn(StoredDatabase.prototype, 'save').mockImplementation(function (
+    this: StoredDatabase,
+    names,
+    text,
+  ) {
     const isNews = names.some((name) => name.startsWith(CONTACTS));
     return isNews ? new Promise<boolean>((end) => underWay.push(end)) : save.call(this, names, text);
   });
@@ -379,7 +383,7 @@ it('saves unsent data first, in case the app is closed before the rest is writte
 
   const after = new Database('flood', vi.fn());
   await after.load();
-  expect(after.all(StoreCollection.UNSENT_MESSAGES)).toHaveLength(1);
+  expect(after.getAll(StoreCollection.UNSENT_MESSAGES)).toHaveLength(1);
   for (const end of underWay) {
     end(false);
   }
@@ -395,12 +399,12 @@ async function askAhead(club: string) {
     ['initMasterDB', { rememberUser: true }],
     ['loadClubDataBase', { club, reload: false }],
     ['getCollectionData', { collectionName: CONTACTS, club, stripNested: false }],
-  ].map(([method, needs], at) => ({ method, needs, uuid: `early${at}` }) as StoreRequest);
+  ].map(([method, needs], at) => ({ method, parameters: needs, uuid: `early${at}` }) as StoreRequest);
   for (const call of calls) {
     worker.postMessage(call);
   }
   await vi.waitFor(() => expect(said.filter(({ uuid }) => uuid)).toHaveLength(calls.length));
-  vi.stubGlobal('ahead', { store: { worker, calls, said } });
+  vi.stubGlobal('earlyConnection', { store: { worker, calls, messages: said } });
   FakeWorker.received = [];
 }
 
@@ -431,7 +435,7 @@ describe('calls before the start of the app', () => {
   });
 
   it('reports a problem that occurred before the start', async () => {
-    vi.spyOn(Disk.prototype, 'load').mockRejectedValueOnce(new Error('broken'));
+    vi.spyOn(StoredDatabase.prototype, 'load').mockRejectedValueOnce(new Error('broken'));
     await askAhead('saltmarsh');
     await start();
     await vi.waitFor(() => expect(toast).toHaveBeenCalledWith('store.unavailable'));
@@ -505,5 +509,5 @@ it('returns nothing for an unknown method', async () => {
   const reply = await new Promise((answered) =>
     createStoreHandler(answered)({ method: 'toString' as never, uuid: 'a' }),
   );
-  expect((reply as StoreReply).ret).toBeUndefined();
+  expect((reply as StoreReply).result).toBeUndefined();
 });
