@@ -25,7 +25,7 @@ test('a coach writes a mail of the club to the guardian of a child', async ({ pa
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   });
   await expect(text).toContainText('of studs');
-  await expect(mail).toContainText('Your readers will see them');
+  await expect(mail).toContainText('your readers will see them');
   await expect(text.locator('[style*=Algerian]')).toHaveCount(0);
   server.trouble('cmSmartEmail', { refuse: 'Not today' });
   const refusal = page.locator('ion-toast', { hasText: 'The email was not sent' });

@@ -7,7 +7,7 @@ import { expect, test } from '../journey';
 
 const gate = '/kestro/saltmarsh-ground';
 
-/** Whatever day it is, something happens at the ground. */
+/** Moves a home event to noon today, and returns its id. */
 function planToday(world: World, more: Partial<EventFixture> = {}) {
   const events = eventsOf(world)('saltmarsh');
   const home = [...events.values()].find(({ locationAddress }) => locationAddress?.kestroUrl);
@@ -23,7 +23,7 @@ function planToday(world: World, more: Partial<EventFixture> = {}) {
   return home.eventFixtureId;
 }
 
-test('a visitor checks in at the gate, then who came along', async ({ page, server }) => {
+test('a visitor checks in at the gate, and then checks in a second person', async ({ page, server }) => {
   planToday(server.world);
   const rows = checkInsOf(server.world)('saltmarsh');
   const before = rows.length;
@@ -50,12 +50,12 @@ test('a visitor checks in at the gate, then who came along', async ({ page, serv
   await expect(page.getByRole('heading', { name: 'Thank you', exact: true })).toBeVisible();
   const told = rows.slice(before).map(({ name, number, checkInType }) => [name, number, checkInType]);
   expect(told).toEqual(['Tom', 'Ann'].map((name) => [name, '07700 900358', 'WEB']));
-  // What is done can't be confirmed again.
+  // The back button doesn't lead to the form that has already been sent.
   await page.goBack();
   await expect(page.getByRole('button', { name: 'Someone else', exact: true })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Confirm', exact: true })).toHaveCount(0);
 
-  // At the door's tablet it is the next one's turn, who came for something else.
+  // On a shared tablet, the next visitor starts with an empty form.
   await page.getByRole('button', { name: 'Myself', exact: true }).click();
   await page.getByLabel('First name').fill('Bo');
   await expect(page.getByRole('checkbox', { name: 'Use my contact details', exact: true })).toHaveCount(0);
@@ -68,7 +68,7 @@ test('a visitor checks in at the gate, then who came along', async ({ page, serv
   await expect(page.getByRole('button', { name: 'Play, coach or officiate', pressed: true })).toHaveCount(0);
 });
 
-test('a visitor whose phone drops the page goes on where they were', async ({ page, server }) => {
+test('a visitor’s phone reloads the page, and the visitor can carry on', async ({ page, server }) => {
   planToday(server.world);
   await page.goto(gate);
   await page.getByRole('button', { name: 'Someone else', exact: true }).click();
@@ -88,7 +88,7 @@ test('a visitor whose phone drops the page goes on where they were', async ({ pa
   await page.getByRole('button', { name: 'Confirm', exact: true }).click();
   await expect(page.getByRole('heading', { name: 'Thank you', exact: true })).toBeVisible();
   expect(checkInsOf(server.world)('saltmarsh').at(-1)).toMatchObject({ name: 'Ann', number: '07700 900358' });
-  // The next person finds nothing of the last one.
+  // After the check-in, a reload shows an empty form.
   await page.reload();
   await expect(page.getByText('Here with others?')).toBeVisible();
   await expect(page.getByLabel('First name')).toHaveCount(0);
@@ -97,7 +97,7 @@ test('a visitor whose phone drops the page goes on where they were', async ({ pa
 test.describe('a parent', () => {
   test.use({ as: 'Noor Haddad', club: 'tern' });
 
-  test('brings somebody whom the club doesn’t know, after a child was picked', async ({ page, server }) => {
+  test('checks in a guest who isn’t a member, instead of her child', async ({ page, server }) => {
     planToday(server.world);
     await page.goto(gate);
     await page.getByRole('button', { name: 'Someone else', exact: true }).click();
@@ -112,7 +112,7 @@ test.describe('a parent', () => {
     await expect(page.getByRole('checkbox', { name: 'Ann has no symptoms', exact: true })).toBeVisible();
   });
 
-  test('checks in at another club with the children whom she has there, and goes on in the app', async ({
+  test('checks in at another club with her children there, and then returns to the app', async ({
     page,
     server,
   }) => {
@@ -123,9 +123,9 @@ test.describe('a parent', () => {
     await page.goto(gate);
     await page.getByRole('button', { name: 'Myself', exact: true }).click();
     await page.getByRole('button', { name: 'Watch or meet people', exact: true }).click();
-    // She watches, and they train.
+    // The mother is there to watch, and the children to train.
     const here = (name: string) =>
-      page.getByRole('checkbox', { name: `${name} is here, too Open day, Under 12 Otters` });
+      page.getByRole('checkbox', { name: `${name} is also here Open day, Under 12 Otters` });
     for (const name of ['Sami', 'Laila']) {
       await here(name).click();
     }
@@ -145,13 +145,13 @@ test.describe('a parent', () => {
 test.describe('an administrator', () => {
   test.use({ as: 'Wren Ito', club: 'tern' });
 
-  test('gives a venue a code, and sees who came', async ({ page, browser, server }) => {
+  test('adds a check-in code to a venue, and sees who has checked in', async ({ page, browser, server }) => {
     await page.goto('/app/manage');
     await page.getByText('Venue check-in', { exact: true }).last().click();
     await page.getByRole('button', { name: 'Add a check-in location', exact: true }).click();
     await page.getByText('Choose a venue', { exact: true }).click();
     await page.getByRole('heading', { name: 'Tern Point Sports Hall', exact: true }).click();
-    await expect(page.getByText('Nobody has this code', { exact: true })).toBeVisible();
+    await expect(page.getByText('This code is available', { exact: true })).toBeVisible();
     await page.getByRole('button', { name: 'Create', exact: true }).click();
     await expect(page.getByText(/\/kestro\/tern-point-sports-hall$/)).toBeVisible();
 
@@ -162,7 +162,7 @@ test.describe('an administrator', () => {
     await visitor.request.get('/brivel/Kestro/CheckIn.do', { params: { checkInData } });
     await visitor.close();
 
-    // A colleague changes the code meanwhile.
+    // A colleague changes the code at the same time.
     Object.assign(venueAt(server.world, 'tern-point-sports-hall')?.venue ?? {}, { kestroUrl: 'the-hall' });
     const poster = page.waitForEvent('download');
     await page.getByRole('button', { name: 'Poster', exact: true }).click();

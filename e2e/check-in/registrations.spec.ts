@@ -2,12 +2,12 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('an administrator marks who is on the list of the governing body', async ({
+test('an administrator marks the members who are registered with the governing body', async ({
   page,
   server,
   isMobile,
 }) => {
-  test.skip(isMobile, 'The table of members needs a wide window');
+  test.skip(isMobile, 'The table of members needs a wide window.');
   const list = 'Name,Number\n"Haddad, Noor",GB-77\n"Doe, Jane",GB-79\n';
   await page.goto('/app/manage/membersCenter');
   await page.getByRole('button', { name: 'Tools', exact: true }).click();

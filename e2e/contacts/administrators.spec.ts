@@ -1,7 +1,7 @@
 import { expect, test } from '../journey';
 import { makeClub } from '../new-club';
 
-test('who has a question about a payment finds the treasurer, and writes to them', async ({
+test('a member with a question about a payment finds the treasurer and writes to them', async ({
   pageOf,
   server,
 }) => {

@@ -4,12 +4,12 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
 
-/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+/** On a new device, the members only load after five seconds, so that the app itself starts faster. */
 const synced = { timeout: 60_000 };
 
 const row = (page: Page, name: string) => page.locator('app-contact', { hasText: name });
 
-test('a coach finds members, puts them on the team, changes a role and takes one off', async ({
+test('a coach adds a member to his team, changes her role and removes her again', async ({
   page,
   server,
 }) => {
@@ -45,7 +45,7 @@ test('a coach finds members, puts them on the team, changes a role and takes one
   await page.locator('app-teams-role-item', { hasText: 'Under 12 Otters' }).locator('ion-select').click();
   await page.getByRole('radio', { name: 'Coach' }).click();
   await expect.poll(() => rolesOf('Wren Ito')).toEqual(['Coach']);
-  // Only the managers of a team decide about it.
+  // The coach doesn't manage this team, so he can't add anybody to it.
   await page.getByRole('button', { name: 'Add to Men’s 2nds' }).click();
   await expect(page.getByText('Only managers of this team or group')).toBeVisible();
   await page.locator('ion-toast').getByRole('button', { name: 'Ok', exact: true }).click();
@@ -57,7 +57,9 @@ test('a coach finds members, puts them on the team, changes a role and takes one
   expect(rolesOf('Wren Ito')).toEqual([]);
 });
 
-test('a child leaves a team with its mother, and the list stays where it was', async ({ page }) => {
+test('a coach removes a child from the team together with the mother, and the list doesn’t jump', async ({
+  page,
+}) => {
   await page.goto('/app/contacts/8');
   await expect(page.getByPlaceholder('Search 24 members')).toBeVisible(synced);
   await page.getByRole('button', { name: 'More about Callum Vega' }).click();
@@ -67,7 +69,10 @@ test('a child leaves a team with its mother, and the list stays where it was', a
   await expect(row(page, 'Bilal Quigley')).toBeInViewport();
 });
 
-test('the list is there at once after a restart, with what changed meanwhile', async ({ page, server }) => {
+test('a coach restarts the app, and the members appear at once, with all changes since', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/contacts');
   await expect(row(page, 'Ade Abara')).toBeVisible(synced);
   await page.getByPlaceholder(/^Search/).fill('under 12 coach');
@@ -76,7 +81,7 @@ test('the list is there at once after a restart, with what changed meanwhile', a
   await expect(row(page, 'Ade Abara')).toBeVisible();
 
   Object.assign(server.world.personNamed('Ade Abara'), { lastName: 'Abara-Quist', edited: Date.now() });
-  // The store saves what is new every two seconds, so a quick reload may find nothing yet.
+  // The app saves its data on the device every two seconds, so repeat this until the data is there.
   await expect
     .poll(
       async () => {
@@ -90,7 +95,7 @@ test('the list is there at once after a restart, with what changed meanwhile', a
   await expect(row(page, 'Ade Abara-Quist')).toBeVisible();
 });
 
-test('a filter of last week hides nobody without a word', async ({ page, server }) => {
+test('a coach is told that an old filter still hides members, and shows all', async ({ page, server }) => {
   const coach = server.world.personNamed('Oluwaseun Adébáyò-Fairweather');
   const { brivelSettings } = coach;
   const contactsFilter = { filterAge: 'Under18', sortBy: 'Name', showGuardians: true, showInvited: true };
@@ -103,7 +108,7 @@ test('a filter of last week hides nobody without a word', async ({ page, server 
   await expect(page.getByRole('button', { name: 'Show all' })).toBeHidden();
 });
 
-test('who is on no team can be found: to be given one, or to be asked for help', async ({ page, server }) => {
+test('a coach finds members who aren’t in any team', async ({ page, server }) => {
   const { world } = server;
   const nia = world.addAccount({ firstName: 'Nia', lastName: 'Okafor', email: 'nia@club.example' });
   world.join('saltmarsh', nia.userAccountId, { administrator: true });
@@ -119,7 +124,10 @@ test('who is on no team can be found: to be given one, or to be asked for help',
 test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  test('isn’t told that a filter’s only find is the whole club', async ({ page, server }) => {
+  test('isn’t told that she is alone in the club when her filter finds only one member', async ({
+    page,
+    server,
+  }) => {
     const { world } = server;
     const { userAccountId, brivelSettings } = world.personNamed('Gwenllian Prys-Abercrombie');
     const sami = world.personNamed('Sami Haddad');
@@ -135,11 +143,11 @@ test.describe('an administrator', () => {
     await page.goto('/app/contacts');
     await expect(page.getByRole('button', { name: 'Show all' })).toBeVisible(synced);
     await expect(row(page, 'Sami Haddad')).toBeVisible();
-    await expect(page.getByText('You are the first one here')).toBeHidden();
+    await expect(page.getByText('You’re the first one here')).toBeHidden();
     await expect(page.getByPlaceholder(/^Search/)).toBeVisible();
   });
 
-  test('keeps on the list whom the server refused to invite, for another try', async ({ page, server }) => {
+  test('can try again to invite somebody after the server has refused it', async ({ page, server }) => {
     server.trouble('inviteUser', { refuse: 'Not now, please' });
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Club tools' }).click();
@@ -151,20 +159,22 @@ test.describe('an administrator', () => {
     await page.getByRole('button', { name: 'Invite 1 person' }).click();
     await expect(page.getByText('Not now, please')).toBeVisible();
     await expect(page.getByRole('checkbox', { name: /Ida Berg/ })).toBeChecked();
-    // A sister with the same address is told where she stands, and not asked about again.
+    // A second person with the same address can't be invited. The list says why, and doesn't select her again.
     await page.getByLabel('First name').fill('Noa');
     await page.getByLabel('Last name').fill('Berg');
     await page.getByLabel('Or an email address').fill('ida@mail.example');
     await page.getByRole('button', { name: 'Invite 2 people' }).click();
     await expect(page.getByText(/Invitation sent to Ida Berg/)).toBeVisible();
-    await expect(page.getByRole('alert')).toContainText('Ida Berg is a member with this email address');
+    await expect(page.getByRole('alert')).toContainText(
+      'Ida Berg is already a member with this email address',
+    );
     await expect(page.getByRole('checkbox', { name: /Noa Berg/ })).not.toBeChecked();
     await page.locator('app-invite-phone-contacts').getByRole('button', { name: 'Close' }).click();
     await expect(page.locator('app-invite-phone-contacts')).toHaveCount(0);
   });
 });
 
-/** By the button of the page with this heading. */
+/** Taps the back button of the page with this heading. */
 const goBackFrom = (page: Page, heading: string) =>
   page
     .locator('.ion-page:not(.ion-page-hidden)', {
@@ -174,8 +184,12 @@ const goBackFrom = (page: Page, heading: string) =>
     .getByRole('button', { name: 'Back', exact: true })
     .click();
 
-test('who opened a member by a link gets home from there', async ({ page, server, isMobile }) => {
-  test.skip(!isMobile, 'On a wide window the tabs are in sight');
+test('a coach opens a member by a link, and the back buttons lead to home', async ({
+  page,
+  server,
+  isMobile,
+}) => {
+  test.skip(!isMobile, 'In a wide window, the tabs are always visible.');
   await page.goto(`/app/contacts/open/${server.world.personNamed('Bo Li').userAccountId}`);
   await goBackFrom(page, 'Bo Li');
   await expect(page).toHaveURL('/app/contacts');
@@ -183,11 +197,11 @@ test('who opened a member by a link gets home from there', async ({ page, server
   await expect(page).toHaveURL('/app/dashboard');
 });
 
-test('who opened the contacts by a link stays in the app, also after a look at a member', async ({
+test('a coach opens the contacts by a link, looks at a member, and the back buttons lead to home', async ({
   page,
   isMobile,
 }) => {
-  test.skip(!isMobile, 'On a wide window the tabs are in sight');
+  test.skip(!isMobile, 'In a wide window, the tabs are always visible.');
   await page.goto('/app/contacts');
   await row(page, 'Bo Li').first().click();
   await expect(page).toHaveURL(/contacts\/open\/\d+$/);
@@ -197,12 +211,12 @@ test('who opened the contacts by a link stays in the app, also after a look at a
   await expect(page).toHaveURL('/app/dashboard');
 });
 
-test('a child’s calendar leads back to the child, also after a look at an event', async ({
+test('a coach opens an event in a child’s calendar, and the back buttons lead back to the child', async ({
   page,
   server,
   isMobile,
 }) => {
-  test.skip(!isMobile, 'On a wide window the event stands beside the calendar');
+  test.skip(!isMobile, 'In a wide window, the event opens beside the calendar.');
   const child = `/app/contacts/open/${server.world.personNamed('Sami Haddad').userAccountId}`;
   await page.goto(child);
   await page.getByRole('button', { name: 'Sami’s calendar' }).click();
@@ -218,10 +232,10 @@ test('a child’s calendar leads back to the child, also after a look at an even
   await expect(page).toHaveURL('/app/dashboard');
 });
 
-test.describe('for an administrator', () => {
+test.describe('an administrator who adds people one by one', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  /** The form in which one person is added. */
+  /** The form that adds one person, and a function that fills it in. */
   const adding = (page: Page) => {
     const form = page.locator('app-vimbly-create-player');
     const add = async (role: string, name: string, email = 'gil@casa.example') => {
@@ -235,7 +249,10 @@ test.describe('for an administrator', () => {
     return { form, add };
   };
 
-  test('children share a parent’s address, who need not be added as well', async ({ page, server }) => {
+  test('can add two children with the same email address, and is told not to add their parent', async ({
+    page,
+    server,
+  }) => {
     await page.goto('/app/contacts');
     const { form, add } = adding(page);
     await add('Player', 'Nora Gil');
@@ -249,11 +266,11 @@ test.describe('for an administrator', () => {
     await expect(page.getByRole('alertdialog')).toContainText('If Ana Gil looks after Nora Gil');
     await page.goto('/app/contacts');
     await add('Player', 'Sami Haddad', 'noor@club.example');
-    await expect(page.getByRole('alertdialog')).toContainText('Sami Haddad as a child of Noor Haddad');
+    await expect(page.getByRole('alertdialog')).toContainText('Sami Haddad is already linked to Noor Haddad');
     expect(server.received('inviteUser')).toHaveLength(2);
   });
 
-  test('a child that was deleted by mistake is added once more by its mother’s address', async ({
+  test('adds a deleted child again with the mother’s address, and the child is linked to her', async ({
     page,
     server: { world },
   }) => {
@@ -263,7 +280,7 @@ test.describe('for an administrator', () => {
     await page.locator('app-contacts app-contact', { hasText: name }).click();
     await page.getByRole('button', { name: 'Delete member' }).click();
     const alert = page.getByRole('alertdialog');
-    // She has a membership as well.
+    // The child has a membership, so there is a second question.
     for (const text of ['cannot be undone', 'has a membership']) {
       await alert.filter({ hasText: text }).getByRole('button', { name: 'Yes' }).click();
     }
@@ -279,7 +296,7 @@ test.describe('for an administrator', () => {
 test.describe('a parent on a new device', () => {
   test.use({ as: 'Noor Haddad' });
 
-  test('isn’t told that the family is all of the club while the others come', async ({ page, server }) => {
+  test('sees her family, and that the other members are still loading', async ({ page, server }) => {
     server.trouble('syncAddressBook', { refuse: 'Not now' });
     await page.goto('/app/contacts');
     const [members, others] = ['app-contact', 'ion-skeleton-text'].map((name) =>
@@ -287,7 +304,7 @@ test.describe('a parent on a new device', () => {
     );
     await members!.filter({ hasText: 'Noor Haddad' }).waitFor(synced);
     await expect(others!).not.toHaveCount(0);
-    // They are asked for again.
+    // The app tries again by itself.
     await expect(others!).toHaveCount(0, synced);
     expect(await members!.count()).toBeGreaterThan(2);
   });
@@ -296,7 +313,7 @@ test.describe('a parent on a new device', () => {
 test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie' });
 
-  test('who is added one by one begins inactive, as the club wants it', async ({
+  test('adds a member who starts as inactive, because of the club’s settings', async ({
     page,
     server: { world },
   }) => {
@@ -312,10 +329,10 @@ test.describe('an administrator', () => {
     await expect(form).toBeHidden();
     const { addressId } = world.membership('saltmarsh', world.personNamed('Nora Gil').userAccountId)!;
     expect(directoryOf(world).addresses.get(addressId)?.inactive).toBeGreaterThan(0);
-    // Whoever has just added her still finds her.
+    // The administrator can still find the inactive member.
     await page.getByPlaceholder(/^Search \d+ members/).fill('nora gil');
     await expect(row(page, 'Nora Gil')).toBeVisible();
-    // So does whoever puts her on a team.
+    // The inactive member can also be added to a team.
     const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
     await page.goto(`/app/club/team/${teamId}`);
     await page.locator('app-team').getByRole('button', { name: 'Add members' }).click();

@@ -209,7 +209,7 @@ test('a mother can answer for her daughter as soon as the club has accepted the 
   await expect(match.getByLabel(/^Sami: /)).toBeVisible();
   await expect(match.getByRole('button', { name: 'Answer for your family' })).toBeHidden();
   const laila = admin.getByRole('article').filter({ hasText: 'Laila Haddad' });
-  await laila.getByRole('button', { name: 'Let in' }).click();
+  await laila.getByRole('button', { name: 'Accept' }).click();
   await expect(match.getByRole('button', { name: 'Answer for your family' })).toBeVisible({
     timeout: 30_000,
   });

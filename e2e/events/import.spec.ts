@@ -73,7 +73,7 @@ test('an administrator imports a season’s matches from a spreadsheet, and late
   await page.locator('app-choose-product').getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByText('Allow Check-in from Event', { exact: true }).click();
   await page.getByRole('button', { name: 'Add', exact: true }).click();
-  const meeting = page.getByLabel('Meet how many minutes before the start?');
+  const meeting = page.getByLabel('How many minutes before the start should people meet?');
   await expect(meeting).toHaveValue('45');
   await meeting.fill('20');
 

@@ -191,7 +191,7 @@ test('a manager deletes a training session while a parent is looking at it, and 
   await page.getByRole('button', { name: 'Delete training' }).click();
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
   await expect(page).toHaveURL(/\/app\/events$/);
-  await expect(parent.locator('app-open-event').getByText('This event was deleted')).toBeVisible();
+  await expect(parent.locator('app-open-event').getByText('This event has been deleted')).toBeVisible();
   await expect(answer).toBeHidden();
   const site = async () => (await page.request.get(`/sites/saltmarsh/events/event/${id}`)).text();
   await expect.poll(site, { timeout: 90_000 }).toContain('Offside');

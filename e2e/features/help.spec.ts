@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test('a visitor reads what the app does', async ({ page }) => {
   await page.goto('/features');
-  await page.getByRole('button', { name: 'Bring everybody in', exact: true }).click();
+  await page.getByRole('button', { name: 'Get everybody on board', exact: true }).click();
   await expect(page.getByText('Send the link of the club')).toBeVisible();
   await page.locator('ion-segment-button', { hasText: 'FAQ' }).click();
   await expect(page.getByRole('heading', { name: 'Can parents join for their children?' })).toBeVisible();
@@ -12,7 +12,7 @@ test('an explanation that a link opened leads back to all others', async ({ page
   await page.goto('/features/teams');
   await page.getByRole('button', { name: isMobile ? 'Back' : 'Close', exact: true }).click();
   await expect(page).toHaveURL(/\/features$/);
-  await expect(page.getByRole('button', { name: 'Bring everybody in', exact: true })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Get everybody on board', exact: true })).toBeVisible();
 });
 
 test('a visitor hears that the help couldn’t be loaded, not that something isn’t explained', async ({
@@ -80,6 +80,6 @@ test.describe('without a club', () => {
     await page.goto('/features');
     await expect(page.getByRole('heading', { name: 'Plan the season' })).toBeVisible();
     await page.goto('/club/waiting');
-    await expect(page.getByText('You’re in no club at the moment.')).toBeVisible();
+    await expect(page.getByText('You’re not in a club at the moment.')).toBeVisible();
   });
 });

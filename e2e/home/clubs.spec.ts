@@ -5,7 +5,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('a member changes to another club, which wears its own colours', async ({ page }) => {
+test('a member switches to another club, and the app uses that club’s colours', async ({ page }) => {
   await page.goto('/app/events');
   const first = () => page.evaluate(() => document.documentElement.style.getPropertyValue('--club-first'));
   await expect.poll(first).toBe('#7b1e3e');
@@ -27,19 +27,21 @@ test('a member changes to another club, which wears its own colours', async ({ p
   await expect(name).toBeVisible();
   await expect(page.getByText('Saltmarsh Athletic')).toHaveCount(0);
   expect(await first()).toBe('#ffe27a');
-  // Not to the event of the club before, which would lead into it again.
+  // The back button must not open the event of the previous club, because that would switch clubs again.
   await page.goBack();
   await expect(page).toHaveURL(/\/app\/events$/);
   await expect(page.getByRole('heading', { name: 'Calendar' }).first()).toBeVisible();
   expect(await first()).toBe('#ffe27a');
   await page.goForward();
 
-  // The next start opens the club that was left last.
+  // When the app starts again, it opens the club that the member used last.
   await page.reload();
   await expect(name).toBeVisible();
 });
 
-test('a link into another club leaves no page of the first one open in the tabs', async ({ page }) => {
+test('a member follows a link into another club, and the tabs no longer show pages of the first club', async ({
+  page,
+}) => {
   const tab = (name: string) =>
     page.getByRole('link', { name, exact: true }).or(page.getByRole('tab', { name, exact: true }));
   await page.goto('/app/events');
@@ -58,10 +60,10 @@ test('a link into another club leaves no page of the first one open in the tabs'
   await expect(page.getByText('Under 12 Otters')).toHaveCount(0);
 });
 
-test.describe('an aunt with a child of her own in another club', () => {
+test.describe('an aunt who also has a child in another club', () => {
   test.use({ as: 'Wren Ito' });
 
-  test('finds the next events of that child, and none of her nephew’s', async ({
+  test('sees her child’s next events in the list of clubs, but not her nephew’s', async ({
     page,
     server: { world },
   }) => {
@@ -85,10 +87,10 @@ test.describe('an aunt with a child of her own in another club', () => {
   });
 });
 
-test.describe('after a refresh', () => {
+test.describe('a member who has refreshed the app', () => {
   test.use({ as: 'Noor Haddad', club: 'tern' });
 
-  test('the next club still asks what it wants to know', async ({ page, server }) => {
+  test('still has to accept the privacy notice of the next club that she opens', async ({ page, server }) => {
     const noor = server.world.personNamed('Noor Haddad').userAccountId;
     const { dravoVoucherId } = server.world.clubs.get('saltmarsh')!;
     const { attributes } = marksOf(server.world);
@@ -110,11 +112,14 @@ test.describe('after a refresh', () => {
     await page.getByRole('button', { name: 'Change club' }).first().click();
     const clubs = page.locator('ion-modal.show-modal');
     await clubs.getByRole('button', { name: 'Saltmarsh Athletic' }).click();
-    await expect(page.getByText('How we use what you tell us')).toBeVisible();
+    await expect(page.getByText('How we use your information')).toBeVisible();
   });
 });
 
-test('a link to an event opens it in its club, whichever was open', async ({ page, server }) => {
+test('a member follows a link to an event of another club, and the app switches to that club', async ({
+  page,
+  server,
+}) => {
   const walking = server.world.teamsOf('tern').find(({ name }) => name === 'Walking Netball')!;
   const events = [...eventsOf(server.world)('tern').values()];
   const { eventFixtureId } = events.find(({ contactLabelIds: [id] }) => id === walking.teamId)!;
@@ -128,11 +133,11 @@ test('a link to an event opens it in its club, whichever was open', async ({ pag
   await tab('Home').click();
   await expect(page).toHaveURL(/dashboard$/);
   await tab('Calendar').click();
-  // On a wide window the calendar stands there alone again.
+  // In a wide window, the tab leads back to the calendar without the event.
   await expect(page).toHaveURL((page.viewportSize()?.width ?? 0) < 568 ? isOpen : /\/app\/events$/);
 });
 
-test('who is taken out of the club that is open is told, and goes on in another', async ({
+test('a member who is removed from the current club is told so, and the app opens another club', async ({
   page,
   server,
 }) => {
@@ -148,7 +153,7 @@ test('who is taken out of the club that is open is told, and goes on in another'
   await expect(page.getByText('Walking Netball').filter({ visible: true }).first()).toBeVisible();
 });
 
-test('who is taken into another club while the list of clubs is open comes there at once', async ({
+test('a member who has just been added to another club refreshes the list of clubs and opens it', async ({
   page,
   server: { world },
 }) => {

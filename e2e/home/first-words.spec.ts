@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('home speaks in words from its first moment, though it starts with few of them', async ({ page }) => {
+test('home never shows the key of a text, even before all texts are loaded', async ({ page }) => {
   await page.addInitScript(() => {
     const keys = new Set<string>();
     Object.assign(window, { keys });
@@ -12,7 +12,7 @@ test('home speaks in words from its first moment, though it starts with few of t
       }
     }, 20);
   });
-  // The rest of the dictionary, and of the app, comes late.
+  // Delay the files with the other texts and the rest of the app.
   await page.route(/\/chunk-/, async (route) => {
     await new Promise((later) => setTimeout(later, 300));
     await route.continue();

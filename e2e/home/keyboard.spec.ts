@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('who uses the keyboard gets into menu, dialog and search, and back to where they were', async ({
+test('a keyboard user opens and closes the menu and a dialog, and the focus returns to the button', async ({
   page,
 }) => {
   await page.goto('/app/dashboard');
@@ -21,13 +21,16 @@ test('who uses the keyboard gets into menu, dialog and search, and back to where
   await expect(change).toBeFocused();
 });
 
-test('who answers an event by a key goes on at the answer', async ({ page }) => {
+test('a keyboard user answers an event, and the focus moves to the answer', async ({ page }) => {
   await page.goto('/');
   await page.getByRole('button', { name: 'Yes', exact: true }).first().press('Enter');
   await expect(page.getByRole('button', { name: 'Yes. Change' }).first()).toBeFocused();
 });
 
-test('a long list in a dialog goes on for who uses the keyboard', async ({ pageOf, isMobile }) => {
+test('a keyboard user moves through a long list, and more entries are loaded', async ({
+  pageOf,
+  isMobile,
+}) => {
   const page = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
   await page.goto(`/app/manage/${isMobile ? '' : 'md/'}notifications`);
   await page.getByRole('button', { name: 'Choose', exact: true }).click();
@@ -38,7 +41,7 @@ test('a long list in a dialog goes on for who uses the keyboard', async ({ pageO
   await expect(next).toBeFocused();
 });
 
-test('a search keeps each letter, however quickly it is typed', async ({ page }) => {
+test('a member types quickly into the search, and no letter is lost', async ({ page }) => {
   await page.goto('/app/club');
   await page.getByRole('button', { name: 'Search' }).last().click();
   const search = page.getByRole('searchbox');
@@ -48,9 +51,7 @@ test('a search keeps each letter, however quickly it is typed', async ({ page })
   await expect(page.getByText('Nothing found')).toBeHidden();
 });
 
-test('an explanation closes with the Escape key, also where a tap beside it does nothing', async ({
-  page,
-}) => {
+test('a keyboard user closes an explanation with the Escape key', async ({ page }) => {
   await page.goto('/app/settings');
   const about = page.getByRole('button', { name: /^(More info|What this does)/ }).first();
   await about.click();
@@ -60,10 +61,13 @@ test('an explanation closes with the Escape key, also where a tap beside it does
   await expect(explanation).toBeHidden();
 });
 
-test('what is opened by a key has the focus and names the window, and gives both back @wide', async ({
+test('a keyboard user opens and closes an event, and the focus and the window’s title follow @wide', async ({
   page,
 }) => {
-  test.skip((page.viewportSize()?.width ?? 0) < 568, 'Only a wide window shows both');
+  test.skip(
+    (page.viewportSize()?.width ?? 0) < 568,
+    'Only a wide window shows the event beside the calendar.',
+  );
   await page.goto('/app/events');
   await expect(page).toHaveTitle(/^Calendar/);
   const match = page.locator('app-event-item').filter({ hasText: 'meet 13:15' }).getByRole('link').last();
@@ -80,7 +84,7 @@ test('what is opened by a key has the focus and names the window, and gives both
   await expect(pane.getByRole('heading', { name: 'Match', exact: true })).not.toBeFocused();
 });
 
-test('who changes their mind about paying is back at the button', async ({ page }) => {
+test('a keyboard user cancels a payment, and the focus returns to the button', async ({ page }) => {
   await page.goto('/app/payments');
   const pay = page.getByRole('button', { name: 'Pay all' });
   await pay.press('Enter');
@@ -90,16 +94,18 @@ test('who changes their mind about paying is back at the button', async ({ page 
   await expect(pay).toBeFocused();
 });
 
-test('who moves and deletes entries of a list by keys goes on among them @wide', async ({ page }) => {
-  test.skip((page.viewportSize()?.width ?? 0) < 568, 'A phone would open its keyboard');
+test('a keyboard user moves and deletes the options of a poll, and the focus stays on them @wide', async ({
+  page,
+}) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 568, 'On a phone, the screen keyboard would open.');
   await page.goto('/app/chats');
   await page.getByRole('button', { name: /^Under 12 Otters parents Team/ }).press('Enter');
-  // The focus is on its way into the chat.
+  // Wait until the focus has moved into the chat.
   await expect(page.locator('h1', { hasText: 'Under 12 Otters parents' })).toBeFocused();
   await page.getByRole('button', { name: 'Attach' }).press('Enter');
   await page.getByRole('button', { name: 'Create Poll' }).press('Enter');
   const poll = page.locator('ion-modal.show-modal');
-  // Above them stands the question.
+  // The first text box is for the question, so the options start at 1.
   const option = (at: number) => poll.getByRole('textbox').nth(at);
   await option(1).fill('Red');
   await option(2).fill('Blue');
@@ -120,22 +126,24 @@ test('who moves and deletes entries of a list by keys goes on among them @wide',
   await expect(option(1)).toBeFocused();
 });
 
-test('buttons say how much is new, and dialogs what they are for', async ({ page }) => {
+test('a screen reader announces how many things are new, and the names of dialogs', async ({ page }) => {
   await page.goto('/app/dashboard');
   await expect(page.getByRole('button', { name: /^Change club, \d+ new$/ })).toBeVisible();
   await expect(
     page.getByRole('button', { name: /^Your profile and menu, \d+ payments? due$/ }),
   ).toBeVisible();
   await page.goto('/app/events');
-  // In a wide window the month beside the list has one of its own.
+  // In a wide window, the month beside the list has its own filter button.
   await page.getByRole('button', { name: 'Filter', exact: true }).first().press('Enter');
   await expect(page.getByRole('dialog', { name: 'Filter', exact: true })).toBeVisible();
 });
 
-test.describe('who runs the club', () => {
+test.describe('an administrator with a keyboard', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  test('a dialog that a tap beside it leaves open closes with the Escape key', async ({ page }) => {
+  test('closes a dialog with the Escape key, although a tap beside it wouldn’t close it', async ({
+    page,
+  }) => {
     await page.goto('/app/media');
     await page.getByRole('button', { name: /^Filter/ }).click();
     const dialog = page.locator('ion-modal.show-modal');
@@ -144,8 +152,8 @@ test.describe('who runs the club', () => {
     await expect(dialog).toBeHidden();
   });
 
-  test('stops once at each card of the website @wide', async ({ page }) => {
-    test.skip((page.viewportSize()?.width ?? 0) < 568, 'The website is made at a desk');
+  test('reaches the next card of the website with a single Tab @wide', async ({ page }) => {
+    test.skip((page.viewportSize()?.width ?? 0) < 568, 'The website can only be edited on a wide screen.');
     await page.goto('/app/website');
     const cards = page.locator('app-feature-card .card');
     await cards.nth(1).focus();
@@ -153,7 +161,7 @@ test.describe('who runs the club', () => {
     await expect(cards.nth(2)).toBeFocused();
   });
 
-  test('goes on below an explanation that is gone once it was read', async ({ page }) => {
+  test('closes an explanation for good, and the focus moves to the next button', async ({ page }) => {
     await page.goto('/app/manage/products');
     await page.getByRole('button', { name: 'Set up', exact: true }).press('Enter');
     const explanation = page.locator('ion-modal.show-modal');
@@ -163,10 +171,10 @@ test.describe('who runs the club', () => {
     await expect(page.getByRole('button', { name: 'All', exact: true })).toBeFocused();
   });
 
-  test('goes on at the last question of a new event, and back at the button that asked it @wide', async ({
+  test('saves a new event, and the focus moves to the last question and back to the button @wide', async ({
     page,
   }) => {
-    test.skip((page.viewportSize()?.width ?? 0) < 568, 'There the menu leads to the form');
+    test.skip((page.viewportSize()?.width ?? 0) < 568, 'On a phone, the form is opened from the menu.');
     await page.goto('/app/events');
     await page.getByRole('button', { name: 'Add event' }).first().press('Enter');
     await page.locator('app-new-event').getByText('Training', { exact: true }).click();

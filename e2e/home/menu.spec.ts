@@ -2,11 +2,11 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Wren Ito', club: 'saltmarsh' });
 
-test('a member reads the app in Spanish, and gets all of it fresh', async ({ page }) => {
+test('a member changes the language to Spanish, and loads all data again', async ({ page }) => {
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await page.getByRole('button', { name: 'Español' }).click();
-  // It is passed in an instant on a quick machine.
+  // On a fast machine, this address only appears for a moment.
   const emptied = page.waitForURL(/resume$/, { waitUntil: 'commit' });
   await page.getByRole('button', { name: 'Actualizar' }).click();
   await emptied;
@@ -19,11 +19,14 @@ test('a member reads the app in Spanish, and gets all of it fresh', async ({ pag
 });
 
 for (const [what, path, role, before, after] of [
-  ['a search', 'chats', 'searchbox', 'Find in chats', 'Buscar en los chats'],
-  ['a choice', 'manage/paymentCenter/reports', 'button', 'Paid by', 'Forma de pago'],
+  ['a search field', 'chats', 'searchbox', 'Find in chats', 'Buscar en los chats'],
+  ['a filter', 'manage/paymentCenter/reports', 'button', 'Paid by', 'Forma de pago'],
 ] as const) {
-  test(`${what} is called in the new language at once @wide`, async ({ pageOf, isMobile }) => {
-    test.skip(isMobile, 'There the language is chosen on the home page.');
+  test(`${what} changes its label as soon as an administrator changes the language @wide`, async ({
+    pageOf,
+    isMobile,
+  }) => {
+    test.skip(isMobile, 'On a phone, the language can only be changed on home.');
     const page = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
     await page.goto(`/app/${path}`);
     await expect(page.getByRole(role, { name: before })).toBeVisible();
@@ -34,7 +37,7 @@ for (const [what, path, role, before, after] of [
   });
 }
 
-test('who manages a team finds the tools for it', async ({ pageOf }) => {
+test('a coach finds the tools for managing her team in the menu', async ({ pageOf }) => {
   const page = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: 'Your profile and menu' }).click();

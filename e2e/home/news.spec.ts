@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('what comes above the news leaves it under the finger, but not what somebody opens there', async ({
+test('the newsfeed stays in place when something loads above it, but not when a member opens something there', async ({
   page,
 }) => {
   await page.goto('/app/home');
@@ -25,11 +25,11 @@ test('what comes above the news leaves it under the finger, but not what somebod
       }
       await new Promise((over) => setTimeout(over, 200));
     });
-  // The page is long enough for it once the news are there.
+  // Once the posts have loaded, the page is long enough to scroll.
   await expect(async () => {
     await news.evaluate(async (element) => {
       const scroller = await element.closest('ion-content')!.getScrollElement();
-      // Safari keeps no place by itself.
+      // Turn off the browser's own scroll anchoring, which Safari doesn't have.
       scroller.style.overflowAnchor = 'none';
       scroller.scrollTop += element.getBoundingClientRect().top - 200;
     });
@@ -46,7 +46,7 @@ test('what comes above the news leaves it under the finger, but not what somebod
   expect(await top()).toBeGreaterThan(before + 90);
 });
 
-test('a mother finds the events of home in their place on a new device, whatever loads after them', async ({
+test('the events on home don’t jump while a mother opens the app on a new device', async ({
   page,
   server,
 }) => {
@@ -73,7 +73,7 @@ test('a mother finds the events of home in their place on a new device, whatever
   server.trouble('eventFixturesUsers', { delay: 1500 });
   await page.goto('/app/dashboard');
   const match = page.locator('app-upcoming-events app-event-item', { hasText: 'Under 12 Otters' }).first();
-  // All of a first start lies before them.
+  // The first start on a new device takes longer.
   await expect(match.getByRole('button', { name: 'Yes' })).toBeVisible({ timeout: 60_000 });
   await expect(page.locator('app-newsfeed')).toBeVisible();
   expect(await page.evaluate(() => (window as unknown as { moved: () => boolean }).moved())).toBe(false);

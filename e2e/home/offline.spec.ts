@@ -1,11 +1,11 @@
 import { expect, test } from '../journey';
 
-/** What the browser and the app note down when files and answers don't come. */
+/** Errors that the browser and the app report while they are offline. */
 const lost = /WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource|imported module|worker/;
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('a member without a network is told so, until it is back', async ({ page, context, announced }) => {
+test('a member sees a notice while their device is offline', async ({ page, context, announced }) => {
   announced.push(lost);
   await page.goto('/app/dashboard');
   await expect(page.locator('.band').getByText('Saltmarsh Athletic')).toBeVisible();
@@ -13,13 +13,18 @@ test('a member without a network is told so, until it is back', async ({ page, c
   const banner = page.locator('app-off-line').getByRole('status');
 
   await context.setOffline(true);
-  await expect(banner).toContainText('Your device has no network');
+  await expect(banner).toContainText('Your device isn’t connected to the internet');
   await context.setOffline(false);
   await expect(banner).toBeHidden();
 });
 
-test('a dialog that covers a phone’s page says it, too', async ({ page, context, announced, isMobile }) => {
-  test.skip(!isMobile, 'Beside a dialog, a wide window shows the bar');
+test('a member sees the offline notice in a dialog that covers a phone’s page', async ({
+  page,
+  context,
+  announced,
+  isMobile,
+}) => {
+  test.skip(!isMobile, 'In a wide window, the notice stays visible beside the dialog.');
   announced.push(lost);
   await page.goto('/app/dashboard');
   await page.locator('app-upcoming-events .people button').first().click();
@@ -27,16 +32,16 @@ test('a dialog that covers a phone’s page says it, too', async ({ page, contex
   await expect(dialog).toBeVisible();
   const said = page.locator('app-covered-state').getByRole('status');
   await context.setOffline(true);
-  await expect(said).toContainText('Your device has no network');
+  await expect(said).toContainText('Your device isn’t connected to the internet');
   await page.keyboard.press('Escape');
   await expect(dialog).toBeHidden();
   await expect(said).toBeHidden();
 });
 
-test.describe('on a new device', () => {
+test.describe('a member on a new device', () => {
   test.use({ ownContext: true });
 
-  test('who opens something for the first time without a network is told, and can once it is back', async ({
+  test('can’t open the list of clubs offline, but can do so once they are back online', async ({
     page,
     context,
     announced,
@@ -48,15 +53,15 @@ test.describe('on a new device', () => {
 
     await context.setOffline(true);
     await page.getByRole('button', { name: 'Change club' }).click();
-    await expect(page.getByText('This needs a connection').first()).toBeVisible();
+    await expect(page.getByText('You need to be online to do this').first()).toBeVisible();
     await context.setOffline(false);
-    await expect(page.getByText('This needs a connection').first()).toBeHidden();
+    await expect(page.getByText('You need to be online to do this').first()).toBeHidden();
     await page.getByRole('button', { name: 'Change club' }).click();
     await expect(page.getByRole('heading', { name: 'Switch club' })).toBeVisible();
   });
 });
 
-test('who logs out without a network hears what would be lost', async ({
+test('a member who logs out offline is told what hasn’t been sent yet', async ({
   page,
   context,
   announced,
@@ -67,7 +72,7 @@ test('who logs out without a network hears what would be lost', async ({
   await expect(page.getByRole('button', { name: 'Yes', exact: true }).first()).toBeVisible();
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await expect(page.getByRole('button', { name: 'Log out' })).toBeVisible();
-  // A menu that still opens doesn't hear it.
+  // The menu ignores the key while it is still opening.
   await expect(async () => {
     await page.keyboard.press('Escape');
     await expect(page.getByRole('button', { name: 'Log out' })).toBeHidden({ timeout: 2000 });
@@ -87,7 +92,7 @@ test('who logs out without a network hears what would be lost', async ({
   await expect(page.locator('app-off-line').getByText('Not sent yet: 2')).toBeVisible();
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await page.getByRole('button', { name: 'Log out' }).click();
-  await expect(page.getByText('2 things that you wrote')).toBeVisible();
+  await expect(page.getByText('2 things you wrote')).toBeVisible();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await expect(page.getByRole('button', { name: 'Your profile and menu' })).toBeVisible();
 });

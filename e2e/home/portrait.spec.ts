@@ -8,11 +8,11 @@ const picture = Buffer.from(
   'base64',
 );
 
-test('a member gives themselves a face, and takes it away again', async ({ page, server }) => {
+test('a member adds a profile photo, and removes it again', async ({ page, server }) => {
   const jo = server.world.personNamed('Jó Baptista');
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
-  const photo = page.getByRole('button', { name: 'Change your picture' });
+  const photo = page.getByRole('button', { name: 'Change your photo' });
   const chosen = page.waitForEvent('filechooser');
   await photo.click();
   const choose = page.getByRole('button', { name: 'Choose a picture' });
@@ -20,7 +20,7 @@ test('a member gives themselves a face, and takes it away again', async ({ page,
     await choose.click();
   }
   await (await chosen).setFiles({ name: 'me.png', mimeType: 'image/png', buffer: picture });
-  // As it will be shown, so that nobody loses a corner of their face.
+  // The frame is round, like the photo in the app.
   await expect(page.locator('app-crop-surface .frame.round')).toBeVisible();
   await page.getByRole('button', { name: 'Done' }).first().click();
   await expect.poll(() => jo.hasProfileImage).toBe(true);

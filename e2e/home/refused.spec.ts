@@ -2,31 +2,37 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('home shows the events without their teams, and lets a member try again', async ({ page, server }) => {
+test('a member sees events on home although the teams can’t be loaded, and tries again', async ({
+  page,
+  server,
+}) => {
   server.trouble('getContactLabels', { refuse: 'Not today' });
   await page.goto('/app/dashboard');
   const events = page.locator('app-upcoming-events');
-  await expect(page.getByText('Not everything could be loaded')).toBeVisible();
+  await expect(page.getByText('We couldn’t load everything')).toBeVisible();
   await expect(events.getByText('Hillside Rovers')).toBeVisible();
   await expect(events.getByText('Women’s 2nds')).toBeHidden();
 
   await page.getByRole('button', { name: 'Try again' }).first().click();
   await expect(events.getByText('Women’s 2nds').first()).toBeVisible();
-  await expect(page.getByText('Not everything could be loaded')).toBeHidden();
+  await expect(page.getByText('We couldn’t load everything')).toBeHidden();
 });
 
-test('home tells of no empty week while the club does not say who somebody is', async ({ page, server }) => {
-  // Home may miss the person before the start asks for the family.
+test('home doesn’t say that there are no events while the member’s own details can’t be loaded', async ({
+  page,
+  server,
+}) => {
+  // The app asks for these details twice when it starts.
   for (let time = 0; time < 2; time++) {
     server.trouble('getContacts', { refuse: 'Not today' });
   }
   await page.goto('/app/dashboard');
   const events = page.locator('app-upcoming-events');
-  await expect(page.getByText('Not everything could be loaded')).toBeVisible();
+  await expect(page.getByText('We couldn’t load everything')).toBeVisible();
   await expect(events.getByText('You may have more events')).toBeVisible();
   await expect(events.getByText('Hillside Rovers')).toBeHidden();
-  // All members come a little later, and with them the person.
+  // The details arrive a little later, together with all other members.
   await expect(events.getByText('Hillside Rovers')).toBeVisible();
   await expect(events.getByText('You may have more events')).toBeHidden();
-  await expect(page.getByText('Not everything could be loaded')).toBeHidden();
+  await expect(page.getByText('We couldn’t load everything')).toBeHidden();
 });

@@ -5,7 +5,10 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'brannocs' });
 
-test('a parent says once who of the family takes part this season', async ({ page, server }) => {
+test('a parent says who in the family takes part this season, and isn’t asked again', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/dashboard');
   const ask = page.locator('ion-modal.show-modal');
   await expect(ask.getByRole('heading', { name: 'Season opt-in' })).toBeVisible();
@@ -25,10 +28,13 @@ test('a parent says once who of the family takes part this season', async ({ pag
   await expect(ask).toHaveCount(0);
 });
 
-test('the question goes with its club when that takes the family out', async ({ page, server }) => {
+test('the question about the season disappears when the club removes the family', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/dashboard');
   const ask = page.locator('ion-modal.show-modal');
-  // It comes after some seconds.
+  // The question appears after a few seconds.
   await expect(ask.getByRole('heading', { name: 'Season opt-in' })).toBeVisible({ timeout: 40_000 });
   for (const name of ['Sami Haddad', 'Noor Haddad']) {
     const targetUserAccountId = server.world.personNamed(name).userAccountId;
@@ -36,15 +42,18 @@ test('the question goes with its club when that takes the family out', async ({ 
     const coach = 'Oluwaseun Adébáyò-Fairweather';
     await asking(server.world)(coach, 'deleteContact', { targetUserAccountId }, club);
   }
-  await expect(page.getByText('You are no longer in this club')).toBeVisible();
+  await expect(page.getByText('You’re no longer in this club')).toBeVisible();
   await expect(ask).toHaveCount(0);
 });
 
-test('who puts off what the club asked by mail reads that it is still open', async ({ pageOf, server }) => {
+test('a parent opens the club’s questions from an email, and is told that some are still unanswered', async ({
+  pageOf,
+  server,
+}) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const userHash = server.world.issuePass(createPass('registration', userAccountId, 'brannocs'));
   const page = await pageOf('');
   await page.goto(`${registrationLinkFor({ club: 'brannocs', userAccountId, userHash })}?season=true`);
   await page.getByRole('button', { name: 'Not now' }).click();
-  await expect(page.getByText('Some questions are still open')).toBeVisible();
+  await expect(page.getByText('You haven’t answered all the questions yet')).toBeVisible();
 });

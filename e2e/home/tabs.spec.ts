@@ -3,8 +3,11 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Wren Ito', club: 'tern' });
 
-test('each tab keeps its place, and a second tap leads back to its start @wide', async ({ page, server }) => {
-  test.skip((page.viewportSize()?.width ?? 0) < 568, 'A phone has no tab for contacts');
+test('each tab remembers its page, and a second tap leads to the tab’s first page @wide', async ({
+  page,
+  server,
+}) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 568, 'A phone has no tab for contacts.');
   const [team] = server.world.teamsOf('tern').filter(({ kind }) => kind === 'team');
   const tab = (name: string) => page.getByRole('navigation', { name: 'Main' }).getByRole('link', { name });
 
@@ -18,7 +21,7 @@ test('each tab keeps its place, and a second tap leads back to its start @wide',
   await expect(page).toHaveURL(/contacts$/);
 });
 
-test('the club’s notice stands by the tabs until its last day is over', async ({ page, server }) => {
+test('members see the club’s notice until it expires', async ({ page, server }) => {
   const club = server.world.clubs.get('tern');
   const alertTicker = {
     text: 'The hall is closed today',
@@ -33,9 +36,9 @@ test('the club’s notice stands by the tabs until its last day is over', async 
   await expect(page.getByText('The hall is closed today')).toBeVisible();
 });
 
-test('a phone that was held sideways when home opened has the way to the menu', async ({ page }) => {
+test('a member who opens home on a phone in landscape can still open the menu', async ({ page }) => {
   const { width = 0, height = 0 } = page.viewportSize() ?? {};
-  test.skip(width >= 568, 'A wide window has it in its strip');
+  test.skip(width >= 568, 'In a wide window, the menu is in the strip with the tabs.');
   await page.goto('/app/notifications');
   const home = page.getByRole('tab', { name: 'Home' });
   await expect(home).toBeVisible();

@@ -6,7 +6,7 @@ import { expect, test } from '../journey';
 const coach = 'Oluwaseun Adébáyò-Fairweather';
 const administrator = 'Gwenllian Prys-Abercrombie';
 
-/** The list comes a few seconds after the start of the app. */
+/** The members may take some time to load after the start of the app. */
 const synced = { timeout: 60_000 };
 
 const list = (page: Page, name: string) => page.locator('app-contacts app-contact', { hasText: name });
@@ -23,12 +23,12 @@ async function find(page: Page, name: string): Promise<void> {
 test.describe('a parent', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-  test('sees of others no more than their right, and keeps the answers of a child up to date', async ({
+  test('can’t see another member’s contact details, but can update her child’s medical information', async ({
     page,
     server,
   }) => {
     await find(page, 'Wren Ito');
-    await expect(detail(page).getByText('are shown to those who look after')).toBeVisible();
+    await expect(detail(page).getByText('Only people who look after this member')).toBeVisible();
     const wren = server.world.personNamed('Wren Ito');
     await expect(detail(page)).not.toContainText(wren.email);
     await expect(part(page, 'Medical')).toBeHidden();
@@ -42,16 +42,16 @@ test.describe('a parent', () => {
     await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
     await expect(detail(page).getByText('Allergic to <b>bees</b>')).toBeVisible();
 
-    // It would sign only one of them in.
+    // Two people can't sign in with the same address, so the parent can't enter her own for the child.
     await detail(page).getByRole('button', { name: 'Edit Profile', exact: true }).click();
     const form = page.locator('app-edit-contact');
     await form.getByLabel('Email', { exact: true }).fill(server.world.personNamed('Noor Haddad').email);
     await form.getByLabel('Occupation', { exact: true }).focus();
-    await expect(form.getByText('A parent has this address')).toBeVisible();
+    await expect(form.getByText('This is a parent’s address')).toBeVisible();
     await expect(form.getByRole('button', { name: 'Save', exact: true })).toBeDisabled();
   });
 
-  test('adds a child to the family, and the other parent', async ({ page, server }) => {
+  test('adds a child to her family, and then the child’s other parent', async ({ page, server }) => {
     await find(page, 'Noor Haddad');
     await detail(page).getByRole('button', { name: 'Add family' }).click();
     await page.getByRole('button', { name: 'A child, or somebody in my care' }).click();
@@ -84,7 +84,7 @@ test.describe('a parent', () => {
 test.describe('a coach', () => {
   test.use({ as: coach, club: 'saltmarsh' });
 
-  test('knows the team’s children and whom to call, and not what others keep to themselves', async ({
+  test('sees a child’s medical information and who to call, but no answers that are only for administrators', async ({
     page,
   }) => {
     await find(page, 'Sami Haddad');
@@ -103,7 +103,7 @@ test.describe('a coach', () => {
     await expect(detail(page).getByText('noor@club.example')).toBeVisible();
   });
 
-  test('corrects the name of who hasn’t signed up, and not with what they sign in', async ({
+  test('corrects the name of a member who hasn’t signed up yet, but can’t change their email address', async ({
     page,
     server,
   }) => {
@@ -120,7 +120,7 @@ test.describe('a coach', () => {
     await page.goto(`/app/contacts/open/${kim.userAccountId}`);
     await page.getByRole('button', { name: 'Edit Profile', exact: true }).click();
     const form = page.locator('app-edit-contact');
-    await expect(form.getByText('Administrators change the email address')).toBeVisible();
+    await expect(form.getByText('Only administrators can change the email address')).toBeVisible();
     await expect(form.getByLabel('Email', { exact: true })).toBeHidden();
     await form.getByLabel('First name').fill('Kim');
     await form.getByRole('button', { name: 'Save', exact: true }).click();
@@ -128,7 +128,7 @@ test.describe('a coach', () => {
     expect(kim.email).toBe('kim@people.example');
   });
 
-  test('hears that an allergy couldn’t be read, who opens a member by a link', async ({ page, server }) => {
+  test('tries again when a child’s medical information can’t be loaded', async ({ page, server }) => {
     const { userAccountId } = server.world.personNamed('Sami Haddad');
     server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
     await page.goto(`/app/contacts/open/${userAccountId}`);
@@ -141,12 +141,12 @@ test.describe('a coach', () => {
 test.describe('an administrator', () => {
   test.use({ as: administrator, club: 'saltmarsh' });
 
-  test('edits a profile, reads an email, gives rights, and deletes a member', async ({
+  test('reads an email to a member, edits the profile, makes them an administrator and deletes them', async ({
     page,
     server,
     announced,
   }) => {
-    // What signs journeys in may not run where an e-mail is shown.
+    // The email is shown in a frame that runs no scripts, not even the one that signs these tests in.
     announced.push(/document is sandboxed/);
     await find(page, 'Beatriz Kaur');
     await part(page, 'Timeline').click();
@@ -159,10 +159,10 @@ test.describe('an administrator', () => {
     await expect(mail).toBeHidden();
     await part(page, 'Profile').click();
 
-    // So some records say that they have none.
+    // Some members without a date of birth have this value.
     const beatriz = server.world.personNamed('Beatriz Kaur');
     beatriz.dob = '0/0/0';
-    await detail(page).getByRole('button', { name: 'More about this member' }).click();
+    await detail(page).getByRole('button', { name: 'More options for this member' }).click();
     await page.getByRole('button', { name: 'Edit Profile' }).click();
     const form = page.locator('app-edit-contact');
     await form.getByLabel('Last name').fill('Kaur-Quist');
@@ -170,7 +170,7 @@ test.describe('an administrator', () => {
     await expect(form).toBeHidden();
     await expect(detail(page).getByRole('heading', { name: 'Beatriz Kaur-Quist' })).toBeVisible();
 
-    await detail(page).getByRole('button', { name: 'More about this member' }).click();
+    await detail(page).getByRole('button', { name: 'More options for this member' }).click();
     await page.getByRole('button', { name: 'Make Admin' }).click();
     await page.locator('ion-alert').getByRole('button', { name: 'Make Admin' }).click();
     await expect(page.getByText('is now a club admin')).toBeVisible();
@@ -185,7 +185,7 @@ test.describe('an administrator', () => {
     expect(server.world.membership('saltmarsh', userAccountId)).toBeUndefined();
   });
 
-  test('keeps what somebody else changed of a profile while it was open', async ({
+  test('edits a profile while another administrator edits it too, and both changes are saved', async ({
     page,
     pageOf,
     server,
@@ -195,7 +195,7 @@ test.describe('an administrator', () => {
     const forms = [page, other].map((one) => one.locator('app-edit-contact'));
     for (const one of [page, other]) {
       await find(one, 'Beatriz Kaur');
-      await detail(one).getByRole('button', { name: 'More about this member' }).click();
+      await detail(one).getByRole('button', { name: 'More options for this member' }).click();
       await one.getByRole('button', { name: 'Edit Profile' }).click();
     }
     await forms[0]!.getByLabel('Last name').fill('Kaur-Quist');
@@ -208,9 +208,9 @@ test.describe('an administrator', () => {
     const changed = { lastName: 'Kaur-Quist', occupation: 'Boat builder' };
     expect(server.world.personIn('saltmarsh', userAccountId)).toMatchObject(changed);
 
-    // Some people have one name only.
+    // Some people have only one name.
     server.world.membership('saltmarsh', userAccountId)!.corrected = { ...changed, lastName: '' };
-    await detail(page).getByRole('button', { name: 'More about this member' }).click();
+    await detail(page).getByRole('button', { name: 'More options for this member' }).click();
     await page.getByRole('button', { name: 'Edit Profile' }).click();
     await forms[0]!.getByLabel('Occupation').fill('Sailmaker');
     server.world.leave('saltmarsh', userAccountId);
@@ -219,7 +219,7 @@ test.describe('an administrator', () => {
     await expect(forms[0]!.getByLabel('Occupation')).toHaveValue('Sailmaker');
   });
 
-  test('invites somebody by name', async ({ page, server }) => {
+  test('invites a new member by name and email address', async ({ page, server }) => {
     await page.goto('/app/contacts');
     await expect(page.getByPlaceholder(/^Search \d+ members/)).toBeVisible(synced);
     await page.getByRole('button', { name: 'Add a new member' }).click();
@@ -237,7 +237,7 @@ test.describe('an administrator', () => {
   });
 });
 
-test('nobody is deleted whose child would be alone, though the family is still on its way', async ({
+test('an administrator can’t delete the only guardian of a child, even before the family has loaded', async ({
   pageOf,
   server,
 }) => {
@@ -246,11 +246,11 @@ test('nobody is deleted whose child would be alone, though the family is still o
   const page = await pageOf(administrator, 'saltmarsh');
   await page.goto(`/app/contacts/open/${userAccountId}`);
   await detail(page).getByRole('button', { name: 'Delete member' }).click();
-  await expect(page.getByText('left with no guardian')).toBeVisible();
+  await expect(page.getByText('This person is the only guardian')).toBeVisible();
   expect(server.received('deleteContact')).toEqual([]);
 });
 
-test('a coach who loses the role while they read about a player finds what all members see', async ({
+test('a coach who loses his role can’t see a player’s medical information any more', async ({
   pageOf,
   server,
 }) => {
@@ -263,10 +263,10 @@ test('a coach who loses the role while they read about a player finds what all m
   const { roles } = server.world.membership('saltmarsh', targetUserId)!;
   const { addressLabelId, teamId: contactLabelId } = roles.find(({ name }) => name === 'Coach')!;
   await asking(server.world)(administrator, 'unLabelUser', { targetUserId, contactLabelId, addressLabelId });
-  await expect(detail(page).getByText('shown to those who look after this member')).toBeVisible();
+  await expect(detail(page).getByText('Only people who look after this member')).toBeVisible();
 });
 
-test('a boy adds to what his mother told of his allergy, and can’t take it back', async ({
+test('a child can add to the allergies that his mother has entered, but can’t remove them', async ({
   pageOf,
   server,
 }) => {
@@ -282,12 +282,12 @@ test('a boy adds to what his mother told of his allergy, and can’t take it bac
   await detail(page)
     .getByRole('button', { name: /Medical conditions/ })
     .click();
-  await expect(detail(page).getByText('your parent or guardian can change it')).toBeVisible();
+  await expect(detail(page).getByText('You can add to it')).toBeVisible();
   await detail(page).getByRole('textbox').fill('and bees');
   await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
   await expect(detail(page).getByText('Nut allergy, and bees')).toBeVisible();
 
-  // The club asks for a yes or no since: what was told stays, and the boy isn't kept from answering.
+  // The club changes the question to yes or no. The earlier answer stays, and the child can't change it to “No”.
   medical.type = 'BOOLEAN';
   await page.reload();
   await part(page, 'Medical').click();
@@ -297,7 +297,7 @@ test('a boy adds to what his mother told of his allergy, and can’t take it bac
     .click();
   await detail(page).getByRole('radio', { name: 'No', exact: true }).click();
   await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
-  await expect(page.getByText('This stays, to keep you safe.')).toBeVisible();
+  await expect(page.getByText('To keep you safe')).toBeVisible();
   await expect(detail(page).getByText('Yes: Nut allergy, and bees')).toBeVisible();
   await part(page, 'Profile').click();
   await expect(detail(page).getByRole('button', { name: 'Edit Profile', exact: true })).toBeVisible();

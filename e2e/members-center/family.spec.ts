@@ -2,8 +2,8 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('links a child to another relative, and takes that back', async ({ page, server }) => {
-  test.skip((page.viewportSize()?.width ?? 0) < 600, 'Phones have no table of members');
+test('an administrator links a child to an aunt, and removes the link again', async ({ page, server }) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'The table of members needs a wide window.');
   const member = () =>
     server.world.membership('saltmarsh', server.world.personNamed('Sami Haddad').userAccountId);
   const rosa = { firstName: 'Rosa', lastName: 'Webb', email: 'rosa@people.example', dob: '1/1/1985' };
@@ -17,7 +17,7 @@ test('links a child to another relative, and takes that back', async ({ page, se
   await expect(family.getByRole('heading', { name: 'Guardians of Sami' })).toBeVisible();
   await family.getByRole('button', { name: 'Connect', exact: true }).first().click();
   const editor = page.locator('app-family-relation-editor');
-  // A parent who was just added is in no team yet.
+  // The search also finds members without a team, such as a parent who has just been added.
   await editor.getByLabel('Name', { exact: true }).fill('rosa');
   await expect(editor.getByText('Rosa Webb', { exact: true })).toBeVisible();
   await editor.getByLabel('Name', { exact: true }).fill('wren');
@@ -35,11 +35,11 @@ test('links a child to another relative, and takes that back', async ({ page, se
   expect(member()?.guardianIds).toHaveLength(1);
 });
 
-test('warns that a guardian leaves the club only with the last child', async ({
+test('an administrator is warned that a guardian will leave the club when the last child is unlinked', async ({
   page,
   server: { world },
 }) => {
-  test.skip((page.viewportSize()?.width ?? 0) < 600, 'Phones have no table of members');
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'The table of members needs a wide window.');
   const join = (firstName: string, fields: object) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '', dob: '1/1/2016' });
     return world.join('saltmarsh', userAccountId, fields);

@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('an administrator tries how people join, and stays signed in', async ({ page }) => {
+test('an administrator tests the registration as a new member, and stays signed in', async ({ page }) => {
   await page.goto('/app/manage/fullPreview/club');
   const inside = page.frameLocator('iframe[name=preview]');
   await inside.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();

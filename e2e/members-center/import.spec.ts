@@ -9,13 +9,17 @@ Ben Otto,ben.list.example,07700 955102,Mill
 ,cleo@list.example,07700 955103,Mill
 Ada Lund,ada@list.example,,Pier`;
 
-test('brings a list into the club, with its broken rows mended', async ({ page, server, announced }) => {
+test('an administrator imports members from a list, and corrects its mistakes first', async ({
+  page,
+  server,
+  announced,
+}) => {
   announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
   await page.goto('/app/manage/membersCenter');
   const tool = page.getByRole('button', { name: 'Import contacts', exact: true });
   const isWide = (page.viewportSize()?.width ?? 0) > 600;
   if (!isWide) {
-    // A phone has no room for the table, and says so.
+    // The table doesn't fit on a phone, so the page asks for a computer.
     await expect(page.getByRole('heading', { name: 'Please open this on a computer' })).toBeVisible();
     return expect(tool).toBeHidden();
   }
@@ -53,11 +57,11 @@ test('brings a list into the club, with its broken rows mended', async ({ page, 
   await expect(page.getByText('No connection')).toBeVisible();
   await page.context().setOffline(false);
   await bringIn(false);
-  await expect(page.getByText('2 added, 1 not').last()).toBeVisible();
+  await expect(page.getByText('2 added, 1 not added').last()).toBeVisible();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.locator('app-contacts-import')).toBeHidden();
 
-  // The same list again changes nobody.
+  // Importing the same people again doesn't change their details.
   await tool.click();
   const again = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
@@ -65,7 +69,7 @@ test('brings a list into the club, with its broken rows mended', async ({ page, 
   await (await again).setFiles({ ...file, buffer: Buffer.from(rows) });
   await page.getByRole('button', { name: 'Delete the row', exact: true }).click();
   await page.getByRole('button', { name: 'Delete the column you haven’t set', exact: true }).click();
-  await expect(page.getByText('an import changes nobody')).toBeVisible();
+  await expect(page.getByText('importing won’t change their details')).toBeVisible();
 
   const ben = server.world.personNamed('Ben Otto');
   expect(ben.mobiles).toMatchObject([{ number: '+447700955102' }]);
@@ -83,8 +87,11 @@ const members = workbook([
   [undefined, 'Total', 3],
 ]);
 
-test('brings in a list as a club has it, and tells who was left out', async ({ page, server }) => {
-  test.skip((page.viewportSize()?.width ?? 0) < 600, 'A phone has no room for the table');
+test('an administrator imports a messy Excel list, and then adds the rows that were left out', async ({
+  page,
+  server,
+}) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'The table needs a wide window.');
   await page.goto('/app/manage/membersCenter');
   await page.getByRole('button', { name: 'Import contacts', exact: true }).click();
   const choose = async (name: string, buffer: Buffer) => {
@@ -103,10 +110,10 @@ test('brings in a list as a club has it, and tells who was left out', async ({ p
   await page.getByRole('button', { name: 'Complete Import', exact: true }).click();
   await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();
   await page.getByRole('button', { name: 'Continue', exact: true }).click();
-  await expect(page.getByText('2 added, 2 not').last()).toBeVisible();
+  await expect(page.getByText('2 added, 2 not added').last()).toBeVisible();
   await expect(page.locator('ion-alert')).toContainText('Cleo Cruz');
 
-  await page.getByRole('button', { name: 'See those left', exact: true }).click();
+  await page.getByRole('button', { name: 'See the others', exact: true }).click();
   await page.getByRole('button', { name: /^Email, cleo at list.example/ }).click();
   await page.locator('ion-alert input').fill('cleo@list.example');
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
@@ -122,8 +129,8 @@ test('brings in a list as a club has it, and tells who was left out', async ({ p
   expect(ada?.mobiles).toMatchObject([{ number: '+447700955101' }]);
 });
 
-test('says of whom the answer is still out when somebody stops', async ({ page, server }) => {
-  test.skip((page.viewportSize()?.width ?? 0) < 600, 'A phone has no room for the table');
+test('an administrator stops an import, and sees who may still be added', async ({ page, server }) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'The table needs a wide window.');
   await page.goto('/app/manage/membersCenter');
   await page.getByRole('button', { name: 'Import contacts', exact: true }).click();
   const choosing = page.waitForEvent('filechooser');
@@ -137,7 +144,7 @@ test('says of whom the answer is still out when somebody stops', async ({ page, 
   await page.getByRole('button', { name: 'Continue', exact: true }).click();
   await page.getByRole('button', { name: 'Stop', exact: true }).click();
   const result = page.locator('ion-alert');
-  await expect(result).toContainText('0 added, 2 not');
+  await expect(result).toContainText('0 added, 2 not added');
   await expect(result).toContainText('Ada Lund');
-  await expect(result).toContainText('may still come into the club');
+  await expect(result).toContainText('may still be added');
 });

@@ -7,11 +7,11 @@ test.use({
   club: 'saltmarsh',
 });
 test.slow();
-test.beforeEach(({ isMobile }) => test.skip(isMobile, 'The tools for a new season are on wide windows'));
+test.beforeEach(({ isMobile }) => test.skip(isMobile, 'The tools for a new season need a wide window.'));
 
 const mother = 'Noor Haddad';
 
-/** The next season, with the products of this one. Members don't see it yet. */
+/** Creates the next season with the products of the current one. Members can't see it yet. */
 async function nextSeason(page: Page): Promise<void> {
   await page.goto('/app/manage/md/products');
   await page.getByRole('button', { name: 'Season and products' }).click();
@@ -27,7 +27,7 @@ async function nextSeason(page: Page): Promise<void> {
   await expect(page.getByText('15 products')).toBeVisible();
 }
 
-test('members are asked whether they stay before the next season is live', async ({
+test('an administrator asks members if they will stay, before the next season is live', async ({
   page,
   pageOf,
   server,

@@ -6,7 +6,7 @@ import { makeClub } from '../new-club';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('an administrator adds a question, and sees it as members get it', async ({ page, server }) => {
+test('an administrator adds a question, and sees a preview of the form', async ({ page, server }) => {
   await page.goto('/app/manage');
   await page.getByText('Registration forms').first().click();
   await page.getByRole('button', { name: 'Add question' }).click();
@@ -16,7 +16,7 @@ test('an administrator adds a question, and sees it as members get it', async ({
   await editor.getByRole('switch', { name: 'Members are asked this' }).click();
   server.trouble('saveRegistrationOption', { refuse: 'Not today' });
   await editor.getByRole('button', { name: 'Save' }).click();
-  await expect(page.getByText('The question couldn’t be saved')).toBeVisible();
+  await expect(page.getByText('We couldn’t save the question')).toBeVisible();
   await editor.getByRole('button', { name: 'Save' }).click();
   await expect(page.getByText('Question saved')).toBeVisible();
   await editor.getByRole('button', { name: 'Done' }).click();
@@ -32,7 +32,11 @@ test('an administrator adds a question, and sees it as members get it', async ({
   await expect(form.getByText('Emergency contact number')).toBeVisible();
 });
 
-test('what another administrator changed of a question meanwhile stays', async ({ page, server, pageOf }) => {
+test('two administrators edit the same question, and both changes are saved', async ({
+  page,
+  server,
+  pageOf,
+}) => {
   const questions = questionsOf(server.world).questions.get('saltmarsh') ?? [];
   const place = questions.findIndex(({ title }) => title === 'Emergency contact number');
   const asked = () => questions[place];
@@ -66,7 +70,11 @@ test('what another administrator changed of a question meanwhile stays', async (
   await page.getByText('Somebody deleted this question').waitFor();
 });
 
-test('what another administrator wrote for newcomers meanwhile stays', async ({ page, server, pageOf }) => {
+test('two administrators edit the same welcome email, and both changes are saved', async ({
+  page,
+  server,
+  pageOf,
+}) => {
   const { world } = server;
   const wren = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId);
   Object.assign(wren ?? {}, { administrator: true });
@@ -91,7 +99,7 @@ test('what another administrator wrote for newcomers meanwhile stays', async ({ 
   expect(settings()).toMatchObject({ welcomeSubject: 'Welcome aboard', welcomeEmail: 'Bring boots' });
 });
 
-test('a review right after the start leaves out nobody who told of something medical', async ({
+test('an administrator has all members with medical information marked, right after the app has started', async ({
   page,
   server: { world },
 }) => {
@@ -106,7 +114,7 @@ test('a review right after the start leaves out nobody who told of something med
   await expect.poll(isMarked).toBe(true);
 });
 
-test('a new club sees the questions that are suggested to it as members would', async ({
+test('the founder of a new club sees a preview of the suggested questions', async ({
   pageOf,
   server: { world },
 }) => {

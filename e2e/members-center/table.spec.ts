@@ -3,9 +3,10 @@ import { expect, test } from '../journey';
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test.slow();
 
-test('an administrator finds members, gives them shirt numbers and writes to them', async ({ page, server }, {
-  project,
-}) => {
+test('an administrator finds members, changes a shirt number and sends a notification', async ({
+  page,
+  server,
+}, { project }) => {
   await page.goto('/app/manage');
   await page.getByText('Members centre', { exact: true }).first().click();
   if (project.name === 'phone') {
@@ -19,9 +20,9 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   const offered = table.getByRole('button', { name: 'ingroup: Women’s 2nds', exact: true });
   const rows = table.locator('tbody tr:not([aria-hidden])');
   server.trouble('clubRegistrationOptionAnswers', { refuse: 'Not today' });
-  // Else everybody would seem to lack the form.
+  // If the answers can't be loaded, the search must not say that nobody has signed the form.
   await search.fill('!regFormComplete');
-  await expect(table.getByText(/^Nobody can say right now who has signed/)).toBeVisible();
+  await expect(table.getByText(/^We can’t check who has signed/)).toBeVisible();
   await expect(rows).toHaveCount(0);
   await table.getByRole('button', { name: 'Try again', exact: true }).click();
   await expect(rows).not.toHaveCount(0);
@@ -29,24 +30,24 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   await search.press('Escape');
   await expect(offered).toBeHidden();
   await search.pressSequentially('o');
-  // By keyboard as by mouse.
+  // The suggestion can also be chosen with the keyboard.
   await offered.focus();
   await offered.press('Enter');
   await search.fill('haddad');
   await expect(rows).toHaveCount(1);
 
-  // Who works by keyboard goes on beside the table, and then from where they were.
+  // With the keyboard, the focus moves to the profile, and later back to the member in the table.
   const noor = table.getByRole('button', { name: 'Noor Haddad', exact: true });
   await noor.press('Enter');
   const profile = page.locator('app-contact-detail');
   await expect(profile.getByRole('heading', { name: 'Noor Haddad' })).toBeFocused();
-  // What was changed there isn't lost by a look at somebody else.
-  await profile.getByRole('button', { name: 'More about this member' }).click();
+  // The app asks before another member replaces a profile with unsaved changes.
+  await profile.getByRole('button', { name: 'More options for this member' }).click();
   await page.getByText('Edit Profile', { exact: true }).click();
   await page.locator('app-edit-contact').getByLabel('Occupation').fill('Baker');
   await noor.click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave', exact: true }).click();
-  // Who is open beside the members isn't one of those who wait.
+  // The profile closes when the table changes to the waiting room.
   await table.getByRole('button', { name: 'Waiting Room', exact: true }).click();
   await expect(profile).toHaveCount(0);
   await table.getByRole('button', { name: 'Waiting Room', exact: true }).click();
@@ -58,7 +59,7 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   await page.getByText('Edit shirt numbers', { exact: true }).click();
   await page.getByRole('button', { name: 'Shirt Numbers', exact: true }).click();
   const save = table.getByRole('button', { name: 'Save Shirt Numbers', exact: true });
-  // The column still comes into sight, and its fields are drawn anew then.
+  // The table scrolls to this column and draws its fields again, so repeat this until the text stays.
   await expect(async () => {
     await table.getByRole('textbox', { name: 'Noor Haddad', exact: true }).fill('88');
     await expect(save).toBeEnabled({ timeout: 1000 });
@@ -75,16 +76,16 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   await expect(table.getByRole('checkbox', { name: 'Noor Haddad', exact: true })).not.toBeChecked();
 });
 
-test('an administrator decides on who asked to join, beside the table', async ({ page, server }, {
+test('an administrator accepts somebody from the waiting room, beside the table', async ({ page, server }, {
   project,
 }) => {
-  test.skip(project.name === 'phone', 'The table needs a wide window');
+  test.skip(project.name === 'phone', 'The table needs a wide window.');
   await page.goto('/app/manage/md/membersCenter/waiting');
   const table = page.locator('app-members-center-main');
   await table.getByRole('button', { name: 'Priyanka Venkataraghavan', exact: true }).click();
   const profile = page.locator('app-member-profile');
-  await profile.getByRole('button', { name: 'Let in', exact: true }).click();
-  await expect(profile.getByText('Priyanka is in', { exact: true })).toBeVisible();
+  await profile.getByRole('button', { name: 'Accept', exact: true }).click();
+  await expect(profile.getByText('Priyanka has been accepted', { exact: true })).toBeVisible();
   await expect(table.getByRole('button', { name: 'Priyanka Venkataraghavan', exact: true })).toHaveCount(0);
   await table.getByRole('button', { name: 'Waiting Room', exact: true }).click();
   await table.locator('ion-searchbar input').fill('venkataraghavan');
@@ -92,22 +93,24 @@ test('an administrator decides on who asked to join, beside the table', async ({
   expect(server.received('updateProfile')).toHaveLength(1);
 });
 
-test('an administrator lets several people in at once', async ({ page, server }, { project }) => {
-  test.skip(project.name === 'phone', 'Phones have no table of members');
+test('an administrator accepts several people at once', async ({ page, server }, { project }) => {
+  test.skip(project.name === 'phone', 'The table of members needs a wide window.');
   const { world } = server;
   await page.goto('/app/manage/membersCenter/waiting');
   for (const name of ['Priyanka', 'Íñigo']) {
     await page.getByRole('checkbox', { name: new RegExp(`^${name}`) }).check();
   }
-  await page.locator('.bulk').getByRole('button', { name: 'Let in', exact: true }).click();
-  await page.locator('ion-alert').getByRole('button', { name: 'Let in', exact: true }).click();
-  await expect(page.getByText('2 people are in')).toBeVisible();
+  await page.locator('.bulk').getByRole('button', { name: 'Accept', exact: true }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Accept', exact: true }).click();
+  await expect(page.getByText('2 people accepted')).toBeVisible();
   const waiting = world.members('saltmarsh').filter((member) => member.waiting);
   expect(waiting.map(({ userAccountId }) => world.accounts.get(userAccountId)?.firstName)).toEqual(['Laila']);
 });
 
-test('the way back asks before a message beside the table is lost', async ({ page }, { project }) => {
-  test.skip(project.name === 'phone', 'Phones have no table of members');
+test('an administrator is asked before the back button discards an unfinished notification', async ({
+  page,
+}, { project }) => {
+  test.skip(project.name === 'phone', 'The table of members needs a wide window.');
   await page.goto('/app/manage');
   await page.getByRole('button', { name: 'Members centre', exact: true }).last().click();
   await page.locator('tbody').getByText('Abara').first().waitFor();
@@ -124,8 +127,10 @@ test('the way back asks before a message beside the table is lost', async ({ pag
   await expect(page).toHaveURL(/\/app\/manage$/);
 });
 
-test('a window that is made larger shows more of the table', async ({ page }, { project }) => {
-  test.skip(project.name === 'phone', 'Phones have no table of members');
+test('an administrator makes the window larger, and the table shows more columns', async ({ page }, {
+  project,
+}) => {
+  test.skip(project.name === 'phone', 'The table of members needs a wide window.');
   await page.goto('/app/manage/md/membersCenter');
   const table = page.locator('app-centre-table .scroller');
   await table.getByText('Abara').first().waitFor();
@@ -136,7 +141,7 @@ test('a window that is made larger shows more of the table', async ({ page }, { 
         (cell) => cell.getBoundingClientRect().left >= end,
       );
     });
-  // Columns are drawn when they come near.
+  // The table only draws columns that are visible or nearly visible.
   await table.evaluate((box) => box.scrollTo({ left: 600 }));
   await expect.poll(() => table.locator('td[colspan]').count()).toBeGreaterThan(0);
   await table.evaluate((box) => box.scrollTo({ left: 0 }));

@@ -13,7 +13,7 @@ import { workbook } from '../workbook';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test.beforeEach(({ page }) => {
-  test.skip((page.viewportSize()?.width ?? 0) < 600, 'Phones have no table of members');
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'The table of members needs a wide window.');
 });
 
 async function open(page: Page, tool: string, child = 'Sami', family = 'Haddad'): Promise<void> {
@@ -24,7 +24,7 @@ async function open(page: Page, tool: string, child = 'Sami', family = 'Haddad')
   await page.locator('ion-modal').getByText(tool, { exact: true }).click();
 }
 
-test('puts ticked members on a team, and takes them off again', async ({ page, server }) => {
+test('an administrator adds selected members to a team, and removes them again', async ({ page, server }) => {
   const { world } = server;
   const teams = () => {
     const member = world.membership('saltmarsh', world.personNamed('Sami Haddad').userAccountId);
@@ -32,12 +32,12 @@ test('puts ticked members on a team, and takes them off again', async ({ page, s
   };
   await open(page, 'Squad allocator');
   await page.getByRole('checkbox', { name: 'Sami Haddad', exact: true }).check();
-  // His mother, who plays on another team, doesn't play on his.
+  // The boy's mother is also selected. She only joins his team as a guardian.
   await page.getByRole('checkbox', { name: 'Noor Haddad', exact: true }).check();
   const allocator = page.locator('app-squad-allocator');
   await allocator.getByText('Under 14 Herons', { exact: true }).click();
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
-  await expect(page.getByText('1 member is in Under 14 Herons now')).toBeVisible();
+  await expect(page.getByText('1 member is now in Under 14 Herons')).toBeVisible();
   expect(teams()).toContain('Under 14 Herons');
   const mother = world.membership('saltmarsh', world.personNamed('Noor Haddad').userAccountId);
   const names = mother?.roles.map(({ teamId, name }) => `${name}, ${world.teams.get(teamId)?.name}`);
@@ -50,7 +50,7 @@ test('puts ticked members on a team, and takes them off again', async ({ page, s
   await expect(page.getByText('1 member left Under 14 Herons')).toBeVisible();
   expect(teams()).not.toContain('Under 14 Herons');
 
-  // A parent who leaves with a child counts as well.
+  // The result also counts a parent who leaves the team together with a child.
   await open(page, 'Squad de-allocator', 'Finn', 'Walsh');
   await page.getByRole('checkbox', { name: 'Finn Walsh', exact: true }).check();
   await page.getByRole('checkbox', { name: 'Iker Walsh', exact: true }).check();
@@ -59,7 +59,7 @@ test('puts ticked members on a team, and takes them off again', async ({ page, s
   await expect(page.getByText('2 members left Under 10 Sprats')).toBeVisible();
 });
 
-test('gives members the numbers of a list', async ({ page, server }) => {
+test('an administrator imports member numbers from a list', async ({ page, server }) => {
   await open(page, 'Import member numbers');
   const choosing = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
@@ -79,7 +79,7 @@ test('gives members the numbers of a list', async ({ page, server }) => {
   expect(server.received('updateProfile')).toHaveLength(2);
 });
 
-test('names the line of a list whose number is none', async ({ page }) => {
+test('an administrator is told which line of a list has an invalid number', async ({ page }) => {
   await open(page, 'Import member numbers');
   const choosing = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
@@ -88,7 +88,7 @@ test('names the line of a list whose number is none', async ({ page }) => {
   await expect(page.locator('ion-alert')).toContainText('line 3');
 });
 
-test('moves a child into another team, and the parent along with the last one', async ({ page, server }) => {
+test('an administrator moves a child to another team, and the parent moves too', async ({ page, server }) => {
   const { world } = server;
   const places = (name: string) =>
     world
@@ -103,7 +103,7 @@ test('moves a child into another team, and the parent along with the last one', 
   };
   await choose('From Choose a team', 'Under 12 Otters');
   await choose('To Choose a team', 'Under 14 Herons');
-  // Parents aren't there to be made players by mistake.
+  // The list leaves out parents, so that nobody makes them players by mistake.
   await expect(migration.getByText('Noor Haddad')).toBeHidden();
   await migration.getByRole('checkbox', { name: /Sami Haddad/ }).click();
   await migration.getByRole('button', { name: 'Move', exact: true }).click();
@@ -113,21 +113,21 @@ test('moves a child into another team, and the parent along with the last one', 
   expect(places('Noor Haddad')).toContain('Under 14 Herons: Guardian');
   expect(places('Noor Haddad')).not.toContain('Under 12 Otters: Guardian');
 
-  // Who is there as a parent already comes with what they were.
+  // The mother is already in the new team as a guardian. Moving her there as a player changes her role.
   await choose('From Under 12 Otters', 'Women’s 2nds');
   await migration.getByRole('checkbox', { name: /Noor Haddad/ }).click();
   await migration.getByRole('button', { name: 'Move', exact: true }).click();
   await expect.poll(() => places('Noor Haddad')).toEqual(['Under 14 Herons: Player']);
 });
 
-test('says in a report which answers couldn’t be had: an empty column would mean no allergies', async ({
+test('an administrator downloads a report, which says if the medical answers couldn’t be loaded', async ({
   page,
   server,
 }) => {
   await page.goto('/app/manage/membersCenter');
   await page.getByRole('button', { name: 'Tools', exact: true }).click();
   await page.getByText('Download', { exact: true }).click();
-  await page.getByText('I will look after it').click();
+  await page.getByText('I’ll keep this data safe').click();
   await page.locator('ion-alert').getByRole('button', { name: 'Download' }).click();
   const wizard = page.locator('app-download-wizard');
   await wizard.locator('ion-segment-button', { hasText: 'Answers' }).click();
@@ -138,10 +138,10 @@ test('says in a report which answers couldn’t be had: an empty column would me
   expect(readFileSync(await (await file).path(), 'utf8')).toContain('allergies (couldn’t be loaded)');
 });
 
-test.describe('in a club that collects monthly', () => {
+test.describe('an administrator of a club with monthly payments', () => {
   test.use({ as: 'Wren Ito', club: 'tern' });
 
-  test('a report says what members still owe, also what they pay later, and not what AutoPay takes', async ({
+  test('downloads what members still owe, with deferred payments but without those that AutoPay takes', async ({
     page,
     server: { world },
   }) => {
@@ -176,7 +176,7 @@ test.describe('in a club that collects monthly', () => {
     await page.goto('/app/manage/membersCenter');
     await page.getByRole('button', { name: 'Tools', exact: true }).click();
     await page.getByText('Download', { exact: true }).click();
-    await page.getByText('I will look after it').click();
+    await page.getByText('I’ll keep this data safe').click();
     await page.locator('ion-alert').getByRole('button', { name: 'Download' }).click();
     const wizard = page.locator('app-download-wizard');
     await wizard.getByRole('checkbox', { name: 'First name' }).click();
@@ -189,7 +189,7 @@ test.describe('in a club that collects monthly', () => {
   });
 });
 
-test('chases everybody for their form in a club where nobody has signed yet', async ({
+test('an administrator reminds everybody of the registration form, although nobody has signed it yet', async ({
   page,
   server: { world },
 }) => {
@@ -204,14 +204,14 @@ test('chases everybody for their form in a club where nobody has signed yet', as
   await expect(page.getByText('No Declarations Found')).toHaveCount(0);
 });
 
-test('names the teams of parents in a download, as the table does', async ({ page }) => {
+test('an administrator downloads a list of parents with their children’s teams', async ({ page }) => {
   await page.goto('/app/manage/membersCenter');
   await page.getByPlaceholder('Search members, teams, keywords').fill('guardian');
   await expect(page.locator('tbody').getByText('Noor', { exact: true })).toBeVisible();
   await expect(page.locator('tbody').getByText('Sami', { exact: true })).toBeHidden();
   await page.getByRole('button', { name: 'Tools', exact: true }).click();
   await page.locator('ion-modal').getByText('Download', { exact: true }).click();
-  await page.getByText('I will look after it').click();
+  await page.getByText('I’ll keep this data safe').click();
   await page.locator('ion-alert').getByRole('button', { name: 'Download' }).click();
   const wizard = page.locator('app-download-wizard');
   for (const name of ['First name', 'Last name', 'Teams and groups']) {

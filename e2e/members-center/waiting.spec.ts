@@ -6,7 +6,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-/** Their form was sent without a tick. */
+/** Stores that this person sent the registration form without ticking the declaration. */
 function leaveOpen(world: World, firstName: string) {
   const { questions, answers } = questionsOf(world);
   const person = [...world.accounts.values()].find((account) => account.firstName === firstName);
@@ -17,7 +17,7 @@ function leaveOpen(world: World, firstName: string) {
   answers.set(`${declaration.registrationOptionId} ${userAccountId}`, { userAccountId, userValue: 0 });
 }
 
-test('decides on who waits, takes it back, and reminds somebody of their form', async ({
+test('an administrator accepts and declines people, undoes both, and sends a reminder of the form', async ({
   page,
   server,
   pageOf,
@@ -27,56 +27,59 @@ test('decides on who waits, takes it back, and reminds somebody of their form', 
   await page.goto('/app/notifications/waiting');
   const card = (name: string) => page.getByRole('article').filter({ hasText: name });
   const priyanka = card('Priyanka Venkataraghavan');
-  await expect(priyanka).toContainText('Form sent, declarations left open');
-  await priyanka.getByRole('button', { name: 'Let in' }).click();
-  await expect(priyanka).toContainText('Priyanka is in');
+  await expect(priyanka).toContainText('Form sent, but declarations not signed');
+  await priyanka.getByRole('button', { name: 'Accept' }).click();
+  await expect(priyanka).toContainText('Priyanka has been accepted');
   await priyanka.getByRole('button', { name: 'Undo' }).click();
-  await expect(priyanka.getByRole('button', { name: 'Let in' })).toBeVisible();
+  await expect(priyanka.getByRole('button', { name: 'Accept' })).toBeVisible();
   await page.reload();
   await expect(priyanka).toContainText('Women’s 1sts');
   await expect(priyanka).toContainText('on the left');
-  // Where the server stands it may still be the day before.
+  // The server may be in another time zone, where it is still the previous day.
   await expect(priyanka).toContainText(/[456] days ago/);
 
   await priyanka.getByRole('button', { name: 'Decline' }).click();
-  await expect(priyanka).toContainText('Priyanka was declined');
-  await page.getByRole('button', { name: 'Ask again' }).click();
+  await expect(priyanka).toContainText('Priyanka has been declined');
+  await page.getByRole('button', { name: 'Check again' }).click();
   await page.getByRole('button', { name: 'Declined users (1)' }).click();
   await page.getByRole('button', { name: 'Back to waiting' }).click();
   await page.getByRole('button', { name: 'Yes' }).click();
-  await expect(priyanka.getByRole('button', { name: 'Let in' })).toBeVisible();
+  await expect(priyanka.getByRole('button', { name: 'Accept' })).toBeVisible();
   await expect(page.getByText('Declined users')).toHaveCount(0);
 
   const child = card('Íñigo Etxeberria');
   await expect(child).toContainText('Registration form not signed');
-  await child.getByRole('button', { name: 'Write an email' }).click();
+  await child.getByRole('button', { name: 'Send an email' }).click();
   await page.getByRole('button', { name: 'Chase Reg. Form' }).click();
   await page.getByRole('button', { name: 'Send email now' }).click();
   await expect(page.getByText('1 email(s) sent')).toBeVisible();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   expect(server.world.outbox.letters.at(-1)?.text).toContain('/reg/saltmarsh/');
 
-  // A colleague is quicker, while the list lies behind another page.
+  // A colleague accepts somebody while the administrator is on another page.
   await page.goBack();
   await expect(page).toHaveURL(/notifications$/);
   const other = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
   await other.goto('/app/notifications/waiting');
   const laila = other.getByRole('article').filter({ hasText: 'Laila Haddad' });
-  await laila.getByRole('button', { name: 'Let in' }).click();
-  await expect(laila).toContainText('Laila is in');
+  await laila.getByRole('button', { name: 'Accept' }).click();
+  await expect(laila).toContainText('Laila has been accepted');
   await page.goForward();
   await expect(child).toBeVisible();
   await expect(card('Laila Haddad')).toHaveCount(0);
 
-  // And while it is open.
+  // A colleague declines somebody while the administrator has the list open.
   const others = other.getByRole('article').filter({ hasText: 'Priyanka' });
   await others.getByRole('button', { name: 'Decline' }).click();
-  await expect(priyanka).toContainText('Priyanka was declined');
+  await expect(priyanka).toContainText('Priyanka has been declined');
   await others.getByRole('button', { name: 'Undo' }).click();
-  await expect(priyanka.getByRole('button', { name: 'Let in' })).toBeVisible();
+  await expect(priyanka.getByRole('button', { name: 'Accept' })).toBeVisible();
 });
 
-test('says beside who was declined what they have paid', async ({ page, server: { world } }) => {
+test('an administrator declines somebody, and sees what they have already paid', async ({
+  page,
+  server: { world },
+}) => {
   const { userAccountId } = world.personNamed('Priyanka Venkataraghavan');
   const ledger = ledgerOf(world)('saltmarsh');
   const [paid] = ledger.live((one) => kindOf(one) === ProductType.Membership && one.amount === 180);
@@ -86,16 +89,16 @@ test('says beside who was declined what they have paid', async ({ page, server: 
   await page.goto('/app/notifications/waiting');
   const card = page.getByRole('article').filter({ hasText: 'Priyanka' });
   await card.getByRole('button', { name: 'Decline' }).click();
-  await expect(card.getByRole('status')).toContainText('£180.00 was paid');
+  await expect(card.getByRole('status')).toContainText('£180.00 already paid');
   await card.getByRole('button', { name: 'Priyanka' }).click();
-  await expect(page.locator('app-member-profile').getByRole('status')).toContainText('£180.00 was paid');
+  await expect(page.locator('app-member-profile').getByRole('status')).toContainText('£180.00 already paid');
 });
 
-test('tells a parent everywhere that the club has declined a child', async ({ page, pageOf }) => {
+test('a parent no longer sees payments for a child whom the club has declined', async ({ page, pageOf }) => {
   await page.goto('/app/notifications/waiting');
   const laila = page.getByRole('article').filter({ hasText: 'Laila Haddad' });
   await laila.getByRole('button', { name: 'Decline' }).click();
-  await expect(laila).toContainText('Laila was declined');
+  await expect(laila).toContainText('Laila has been declined');
 
   const noor = await pageOf('Noor Haddad', 'saltmarsh');
   await noor.goto('/app/payments');
@@ -106,7 +109,7 @@ test('tells a parent everywhere that the club has declined a child', async ({ pa
   await expect(noor.getByText('request declined')).toBeVisible();
 });
 
-test('puts a parent back into the waiting room with the child who was let in by a slip', async ({
+test('an administrator undoes accepting a child, and the parent also returns to the waiting room', async ({
   page,
   server: { world },
 }) => {
@@ -121,15 +124,15 @@ test('puts a parent back into the waiting room with the child who was let in by 
   wait('Leo', '02/03/2016', [parent.userAccountId]);
   await page.goto('/app/notifications/waiting');
   const leo = page.getByRole('article').filter({ hasText: 'Leo Ruiz' });
-  await leo.getByRole('button', { name: 'Let in' }).click();
-  await expect(leo).toContainText('Leo is in');
+  await leo.getByRole('button', { name: 'Accept' }).click();
+  await expect(leo).toContainText('Leo has been accepted');
   expect(parent.waiting).toBeUndefined();
   await leo.getByRole('button', { name: 'Undo' }).click();
-  await expect(leo.getByRole('button', { name: 'Let in' })).toBeVisible();
+  await expect(leo.getByRole('button', { name: 'Accept' })).toBeVisible();
   expect(parent.waiting).toBeDefined();
 });
 
-test('calls the emergency number of who waits, or copies it where nothing can call', async ({
+test('an administrator calls the emergency number of somebody in the waiting room, or copies it on a computer', async ({
   page,
   isMobile,
 }) => {

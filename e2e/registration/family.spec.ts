@@ -1,7 +1,7 @@
 import type { Locator } from '@playwright/test';
 import { expect, test } from '../journey';
 
-test('a family is registered person by person, and sent once', async ({ page, server }) => {
+test('a mother registers her child and herself one after the other', async ({ page, server }) => {
   const { world } = server;
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   const club = world.clubs.get('saltmarsh')!;
@@ -13,8 +13,8 @@ test('a family is registered person by person, and sent once', async ({ page, se
   await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
   await page.getByRole('button', { name: 'Continue' }).click();
 
-  await expect(page.getByRole('heading', { name: 'Who is going to play' })).toBeVisible();
-  // The pages before stay behind the one in front.
+  await expect(page.getByRole('heading', { name: 'Who’s going to play?' })).toBeVisible();
+  // The earlier pages stay in the document behind the current one.
   const [player, family, guardian] = ['app-page3', 'app-page2', 'app-page4'].map((one) => page.locator(one));
   await name(player!, 'Leo');
   await birthday(player!, 11);
@@ -29,7 +29,7 @@ test('a family is registered person by person, and sent once', async ({ page, se
   await guardian!.getByRole('button', { name: 'Continue' }).click();
   const second = family!.filter({ hasText: 'Ana Ruiz' });
   await expect(second.getByText('Ana Ruiz', { exact: true })).toBeVisible();
-  // Entered twice by mistake, the child is taken out again.
+  // The mother enters the child twice by mistake, and removes the second entry.
   await second.getByRole('button', { name: 'Add another player' }).click();
   await name(player!.last(), 'Leo');
   await birthday(player!.last(), 11);
@@ -39,13 +39,13 @@ test('a family is registered person by person, and sent once', async ({ page, se
   await twice.getByRole('button', { name: 'Remove Leo' }).last().click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
   await expect(twice.getByText('Leo Ruiz', { exact: true })).toHaveCount(1);
-  // She plays, too, and has told already how she is reached.
+  // The mother also plays. The form already has her contact details.
   await twice.getByRole('button', { name: 'Add another player' }).click();
   const herself = player!.last();
   await name(herself, 'Ana');
   await birthday(herself, 40);
   await herself.getByRole('button', { name: 'Continue' }).click();
-  await page.getByRole('button', { name: 'Yes, one person' }).click();
+  await page.getByRole('button', { name: 'Yes, the same person' }).click();
   await family!.last().getByRole('button', { name: 'Continue' }).click();
 
   await expect(page.getByText('would like to know about Ana Ruiz')).toBeVisible();

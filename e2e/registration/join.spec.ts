@@ -3,13 +3,16 @@ import { labelsOf } from '../../apps/server/src/contacts/records';
 import { checkedOf } from '../../apps/server/src/registration/checked';
 import { expect, test } from '../journey';
 
-test('a parent follows a team’s link with a child, and waits for the club', async ({ page, server }) => {
+test('a mother registers her child with a team’s link, and waits for the club to accept them', async ({
+  page,
+  server,
+}) => {
   const { world } = server;
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   await page.goto(`/club/team/${team.teamId.toString(29)}`);
   await page.getByRole('button', { name: 'Join now' }).click();
   await beginAsMother(page);
-  await expect(page.getByRole('heading', { name: 'Who is going to play' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Who’s going to play?' })).toBeVisible();
   await page.goBack();
   await expect(page.getByLabel('Relation to player')).toHaveValue('Mother');
   await next(page);
@@ -19,10 +22,10 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await birthday.nth(0).selectOption('5');
   await birthday.nth(1).selectOption({ index: 3 });
   await birthday.nth(2).selectOption(String(new Date().getFullYear() - 11));
-  // The number of a relative who is in the club.
+  // This number belongs to somebody who is already in the club.
   await page.getByLabel('Mobile').fill('07700900124');
   await next(page);
-  await page.getByRole('button', { name: 'No, Leo doesn’t need one' }).click();
+  await page.getByRole('button', { name: 'No, Leo doesn’t need an account' }).click();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await next(page);
   await expect(page.getByText('Leo Ruiz')).toHaveCount(1);
@@ -44,12 +47,12 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await page.getByLabel('Message for Leo').fill('He is quick.');
   await page.getByRole('button', { name: 'Send request' }).click();
   await page.getByRole('button', { name: 'Not now' }).click();
-  await expect(page.getByText('The club has your request.')).toBeVisible();
+  await expect(page.getByText('The club has received your request.')).toBeVisible();
 });
 
-test('what somebody agreed to and has read stays so over a reload', async ({ page }) => {
+test('a new member reloads the page, and doesn’t have to accept the terms again', async ({ page }) => {
   await page.goto('/club/register/saltmarsh');
-  // For a moment both steps are there.
+  // During the transition, both steps are in the document.
   const goOn = page.getByRole('button', { name: 'Continue' }).last();
   await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
   await page.reload();
@@ -61,7 +64,9 @@ test('what somebody agreed to and has read stays so over a reload', async ({ pag
   await expect(page.getByRole('button', { name: 'I’m joining' })).toBeVisible();
 });
 
-test('who registers by keyboard begins each step at its heading', async ({ page }) => {
+test('a new member registers with the keyboard, and the focus starts at the heading of each step', async ({
+  page,
+}) => {
   await page.goto('/club/register/saltmarsh');
   const enter = async (button: Locator) => {
     await expect(button).toBeEnabled();
@@ -78,7 +83,7 @@ test('who registers by keyboard begins each step at its heading', async ({ page 
   await page.getByLabel('First name').fill('Ana');
   await page.getByLabel('Last name').fill('Ruiz');
   await page.getByLabel('Email').fill('ana@people.example');
-  // Some have no other number.
+  // A landline is allowed, because some people have no mobile phone.
   await page.getByLabel('Mobile').fill('020 7946 0123');
   await expect(page.getByText('That’s a landline')).toBeVisible();
   await press('Next');
@@ -89,7 +94,7 @@ test('who registers by keyboard begins each step at its heading', async ({ page 
   await birthday.getByLabel('Month').selectOption({ index: 3 });
   await birthday.getByLabel('Year').selectOption('1990');
   await press('Next');
-  await expect(heading('Is everything right?')).toBeFocused();
+  await expect(heading('Is everything correct?')).toBeFocused();
   await press('Confirm');
   await expect(heading('Medical Information & Consent')).toBeFocused();
   await page.getByLabel('Medical conditions and allergies').fill('None');
@@ -99,7 +104,7 @@ test('who registers by keyboard begins each step at its heading', async ({ page 
   await expect(heading('Member Information')).toBeFocused();
 });
 
-test('who chose an address by a mistyped postcode finds the right one', async ({ page }) => {
+test('a new member corrects a postcode, and chooses another address', async ({ page }) => {
   await page.goto('/club/register/saltmarsh');
   const goOn = page.getByRole('button', { name: 'Continue' }).last();
   await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
@@ -128,7 +133,7 @@ test('who chose an address by a mistyped postcode finds the right one', async ({
   }
 });
 
-test('who comes back to the first page of a club without a notice goes on again with what was typed', async ({
+test('a new member goes back and forth in a club without a privacy notice, and keeps what she has typed', async ({
   page,
 }) => {
   await page.route('**/Club/RegistrationOptions.do*', (route) => route.fulfill({ json: [] }));
@@ -146,7 +151,7 @@ test('who comes back to the first page of a club without a notice goes on again 
   await expect(page.getByLabel('First name')).toHaveValue('Ana');
 });
 
-test('a parent with two children loses nothing on a bad line, and nobody is registered twice', async ({
+test('a mother registers two children on a bad connection, and nobody is registered twice', async ({
   page,
   server,
   announced,
@@ -154,7 +159,7 @@ test('a parent with two children loses nothing on a bad line, and nobody is regi
   test.slow();
   announced.push(/Failed to load resource/);
   const { world } = server;
-  // Newcomers are offered no such team, so only the link leads there.
+  // The registration form doesn't offer this team, so new members need the link.
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
   await page.goto(`/welcome/joinTeam/${team.teamId.toString(29)}`);
   await beginAsMother(page);
@@ -163,13 +168,13 @@ test('a parent with two children loses nothing on a bad line, and nobody is regi
   await page.getByLabel('First name').fill('Mia');
   const birthday = page.getByRole('group', { name: 'Date of birth' });
   await birthday.getByLabel('Day').selectOption('5');
-  // Phones drop the page while somebody looks for their code.
+  // A phone may reload the page after the mother has looked up something in another app.
   await page.reload();
   await expect(page.getByLabel('First name')).toHaveValue('Mia');
   await expect(birthday.getByLabel('Day')).toHaveValue('5');
   await page.getByRole('button', { name: 'Back', exact: true }).click();
 
-  // The server takes the first child, and its answer gets lost.
+  // The server registers the first child, but its answer gets lost.
   await page.route(
     '**/Club/SaveRegistration.do*',
     async (route) => {
@@ -179,7 +184,7 @@ test('a parent with two children loses nothing on a bad line, and nobody is regi
     { times: 1 },
   );
   await page.getByRole('button', { name: 'Confirm' }).click();
-  await expect(page.getByText('There was no answer.')).toBeVisible();
+  await expect(page.getByText('We couldn’t reach the server.')).toBeVisible();
   await page.getByRole('button', { name: 'Add player' }).click();
   await child(page, 'Mia');
   await page.getByRole('button', { name: 'Confirm' }).click();
@@ -196,10 +201,10 @@ test('a parent with two children loses nothing on a bad line, and nobody is regi
   expect(family).toEqual(['Ana', 'Leo', 'Mia'].map((name) => [name, team.teamId]));
 });
 
-test.describe('as a member', () => {
+test.describe('a member', () => {
   test.use({ as: 'Wren Ito', club: 'saltmarsh' });
 
-  test('who registers for another team reads that those who run it are asked', async ({ page, server }) => {
+  test('registers for another team, whose managers are asked first', async ({ page, server }) => {
     const { world } = server;
     const veterans = labelsOf(world, 'saltmarsh').find(({ name }) => name === 'Veterans')!;
     veterans.displayRegistration = true;
@@ -208,7 +213,7 @@ test.describe('as a member', () => {
     await page.getByRole('button', { name: 'Continue' }).click();
     await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
     await page.getByRole('button', { name: 'Continue' }).click();
-    // Another club knows their name already.
+    // The member is signed in, so the form already has their name.
     await page.getByRole('button', { name: 'I’m joining' }).click();
     await page.locator('ion-select', { hasText: 'Club Section/Team' }).click();
     await page.getByRole('checkbox', { name: 'Veterans' }).click();
@@ -216,7 +221,7 @@ test.describe('as a member', () => {
     await next(page);
     await page.getByRole('button', { name: 'Confirm' }).click();
 
-    const asked = page.getByText('We’ve asked the people who run the team');
+    const asked = page.getByText('We’ve asked the team’s managers');
     const later = page.getByRole('button', { name: 'Pay later' });
     const answered = page.getByRole('button', { name: 'Send answers' });
     await expect(asked.or(later).or(answered).first()).toBeVisible();
@@ -233,15 +238,15 @@ test.describe('as a member', () => {
   });
 });
 
-test.describe('as a parent', () => {
+test.describe('a parent', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-  test('who follows a team’s link for a child reads that those who run it are asked', async ({
+  test('registers a child with a team’s link, and the team’s managers are asked first', async ({
     page,
     server: { world },
   }) => {
     const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
-    // Her other children have answered all.
+    // The other children have already answered the club's questions.
     for (const { addressId } of world.members('saltmarsh')) {
       checkedOf(world).set(addressId, Date.now());
     }
@@ -251,7 +256,7 @@ test.describe('as a parent', () => {
     await page.getByLabel('Relation to player').fill('Mother');
     await child(page, 'Leo');
     await page.getByRole('button', { name: 'Confirm' }).click();
-    await expect(page.getByText('We’ve asked the people who run the team')).toBeVisible();
+    await expect(page.getByText('We’ve asked the team’s managers')).toBeVisible();
     await expect(page).toHaveURL(/dashboard/);
     await expect(page.getByText('The club needs some information from you')).toBeAttached();
     const { userAccountId } = world.personNamed('Leo Ruiz');
@@ -260,15 +265,15 @@ test.describe('as a parent', () => {
   });
 });
 
-test.describe('as a parent who is a member', () => {
+test.describe('a parent who is already a member', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-  test('who brings another child answers for it, and stays signed in', async ({
+  test('registers another child, answers the questions for the child, and stays signed in', async ({
     page,
     server: { world },
   }) => {
     test.slow();
-    // Her other children have answered all.
+    // The other children have already answered the club's questions.
     for (const { addressId } of world.members('saltmarsh')) {
       checkedOf(world).set(addressId, Date.now());
     }
@@ -295,7 +300,7 @@ test.describe('as a parent who is a member', () => {
   });
 });
 
-test('a code that no team has is refused where it was typed, and its link says why it leads to the start', async ({
+test('a new member enters an unknown team code or opens its link, and is told that there is no such team', async ({
   page,
 }) => {
   await page.goto('/teamCode');
@@ -321,7 +326,7 @@ async function child(page: Page, firstName: string) {
   await next(page);
 }
 
-/** From the team's page to the first child. */
+/** Fills in the form as a mother, from the team's page up to the details of the first child. */
 async function beginAsMother(page: Page) {
   await page.getByRole('button', { name: 'Join this team' }).click();
   await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();

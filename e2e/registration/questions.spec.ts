@@ -5,7 +5,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Mateusz Łuczak', club: 'saltmarsh' });
 
-test('a member answers what the club asks, and is asked no more', async ({ page, server }) => {
+test('a member answers the club’s questions, and isn’t asked again', async ({ page, server }) => {
   await page.goto('/app/dashboard');
   const due = page.getByText('The club needs some information from you');
   await due.click();
@@ -14,22 +14,22 @@ test('a member answers what the club asks, and is asked no more', async ({ page,
   await expect(next).toBeDisabled();
   await page.getByLabel('Medical conditions and allergies').fill('Asthma');
   await page.getByLabel('Emergency contact', { exact: true }).fill('Ola');
-  // Phones drop the page while somebody looks up a number.
+  // A phone may reload the page after the member has looked up a number in another app.
   await page.reload();
   await expect(page.getByLabel('Medical conditions and allergies')).toHaveValue('Asthma');
   await page.getByLabel('Emergency contact number').fill('07700 900123');
   server.trouble('answerRegistrationOption', { refuse: 'Not today' });
   await next.click();
-  await expect(page.getByText('The answer couldn’t be saved')).toBeVisible();
+  await expect(page.getByText('We couldn’t save the answer')).toBeVisible();
   await next.click();
   await expect(page.getByRole('heading', { name: 'Member Information' })).toBeVisible();
-  // Its "Try again" would bring back what they wrote before.
-  await expect(page.getByText('The answer couldn’t be saved')).toBeHidden({ timeout: 1500 });
+  // The error disappears, because its “Try again” would save the old answer.
+  await expect(page.getByText('We couldn’t save the answer')).toBeHidden({ timeout: 1500 });
   await page.goBack();
   await expect(page.getByLabel('Emergency contact', { exact: true })).toHaveValue('Ola');
   await next.click();
   await page.getByRole('radio', { name: 'A friend' }).click();
-  // They look back at what they wrote, and the phone drops the page after that.
+  // The member goes back to check an answer, and then the phone reloads the page.
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await next.click();
   await expect(page.getByRole('radio', { name: 'A friend' })).toBeChecked();
@@ -48,10 +48,7 @@ test('a member answers what the club asks, and is asked no more', async ({ page,
   expect(new Set(given.map(({ value }) => value.userAccountId))).toEqual(new Set([userAccountId]));
 });
 
-test('questions that couldn’t be loaded are asked for again, and not taken for none', async ({
-  page,
-  server,
-}) => {
+test('a member tries again when the club’s questions can’t be loaded', async ({ page, server }) => {
   server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
   await page.goto('/registrationForm/membership');
   await expect(page.getByRole('heading', { name: 'Club Questionnaire Unavailable' })).toBeVisible();
@@ -59,7 +56,7 @@ test('questions that couldn’t be loaded are asked for again, and not taken for
   await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
 });
 
-test('who was away isn’t back as long as nobody can say what they have to answer first', async ({
+test('an inactive member stays inactive while the club’s questions can’t be loaded', async ({
   page,
   server,
 }) => {
@@ -72,7 +69,7 @@ test('who was away isn’t back as long as nobody can say what they have to answ
     server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
   }
   await page.goto('/app/dashboard');
-  await expect(page.getByText('The questions couldn’t be loaded').first()).toBeVisible();
+  await expect(page.getByText('We couldn’t load the questions').first()).toBeVisible();
   await expect.poll(() => server.received('clubRegistrationOptions').length).toBeGreaterThan(1);
   await expect(async () => {
     await page.reload();
@@ -83,7 +80,7 @@ test('who was away isn’t back as long as nobody can say what they have to answ
   expect(server.received('activateUser')).toHaveLength(0);
 });
 
-test('what is found out late never moves the events, and has its place above them the next time', async ({
+test('a member sees the request for answers below the events at first, and above them after a reload', async ({
   page,
   server,
 }) => {
@@ -97,12 +94,15 @@ test('what is found out late never moves the events, and has its place above the
   await page.reload();
   await expect(due).toBeVisible();
   expect(await topOf(due)).toBeLessThan(await topOf(events));
-  // Before anybody has looked again.
+  // The request also works before the app has loaded the questions again.
   await due.click();
   await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
 });
 
-test('a parent who plays answers as a player, too, and only then is thanked', async ({ page, server }) => {
+test('a parent who also plays answers the questions for parents and then those for players', async ({
+  page,
+  server,
+}) => {
   const { world } = server;
   const member = world.membership('saltmarsh', world.personNamed('Mateusz Łuczak').userAccountId);
   const questions = questionsOf(world).questions.get('saltmarsh');
@@ -119,7 +119,10 @@ test('a parent who plays answers as a player, too, and only then is thanked', as
   await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
 });
 
-test('an uncle who doesn’t answer for a child is asked for himself', async ({ page, server: { world } }) => {
+test('an uncle is asked for his own answers, and not for his nephew’s', async ({
+  page,
+  server: { world },
+}) => {
   const uncle = world.personNamed('Mateusz Łuczak').userAccountId;
   const child = world.membership('saltmarsh', world.personNamed('Sami Haddad').userAccountId);
   directoryOf(world).relatives.set(child!.addressId, new Set([uncle]));
@@ -128,7 +131,7 @@ test('an uncle who doesn’t answer for a child is asked for himself', async ({ 
   await expect(page.getByText('The club needs some information from you')).toBeVisible();
 });
 
-test('what the club adds while a member answers is asked at once, before they are thanked', async ({
+test('a member is asked a question that the club has added while they were answering', async ({
   page,
   server,
 }) => {
@@ -152,13 +155,13 @@ test('what the club adds while a member answers is asked at once, before they ar
   await page.getByRole('button', { name: 'Send answers' }).click();
   await page.getByLabel('Which size of shirt?').fill('M');
   await page.getByRole('button', { name: 'Send answers' }).click();
-  await expect(page.getByText('Thank you! The club has your answers.')).toBeVisible();
+  await expect(page.getByText('Thank you! The club has received your answers.')).toBeVisible();
 });
 
-test.describe('two parents', () => {
+test.describe('a parent on two devices', () => {
   test.use({ as: 'Noor Haddad' });
 
-  test('who look through the same answers undo nothing that the other has added', async ({
+  test('goes through a child’s answers on one device without undoing a change from the other', async ({
     page,
     pageOf,
     server,

@@ -6,12 +6,12 @@ import { expect, test } from '../journey';
 
 const email = 'family@people.example';
 
-test('a family of four with one address joins two teams, goes back and changes its mind', async ({
+test('a family of four with one email address joins two teams, and changes its details on the way', async ({
   page,
   server: { world },
   isMobile,
 }) => {
-  test.skip(!isMobile, 'They have a phone');
+  test.skip(!isMobile, 'This family uses a phone.');
   test.slow();
   openTeams(world, ['Under 12 Otters', 'Under 14 Herons']);
   askMore(world, ['School', 'Shirt size', 'Boot size', 'Which foot?', 'Who picks them up?']);
@@ -24,14 +24,14 @@ test('a family of four with one address joins two teams, goes back and changes i
   await fill(page, { 'First name': 'Ana', 'Last name': 'Ruiz', Email: email });
   await next(page);
   await page.getByRole('button', { name: 'No, I’m the one joining' }).click();
-  // She doesn't play at all.
+  // The mother has made a mistake, because she doesn't play herself.
   await back(page, 'About you');
   await next(page);
   await page.getByRole('button', { name: 'Yes, I’m registering them' }).click();
   await fill(page, { 'Relation to player': 'Mother' });
   await next(page);
   await child(page, 'Leo', 11, 'Under 12 Otters');
-  for (const heading of ['Who is going to play', 'Your details', 'About you']) {
+  for (const heading of ['Who’s going to play?', 'Your details', 'About you']) {
     await back(page, heading);
   }
   await next(page);
@@ -39,7 +39,7 @@ test('a family of four with one address joins two teams, goes back and changes i
   await next(page);
   await page.getByRole('button', { name: 'Add player' }).click();
   await child(page, 'Tom', 12, 'Under 12 Otters');
-  // Not theirs.
+  // This child isn't in the family, so the mother removes him.
   await page.getByRole('button', { name: 'Remove Tom' }).click();
   await page.getByRole('button', { name: 'Remove', exact: true }).click();
   await page.getByRole('button', { name: 'Add player' }).click();
@@ -48,7 +48,7 @@ test('a family of four with one address joins two teams, goes back and changes i
   await fill(page, { 'First name': 'Joe', 'Last name': 'Ruiz', Email: email, Mobile: '07911123456' });
   await fill(page, { 'Relation to player': 'Father' });
   await next(page);
-  await expect(page.getByText('Reached through Ana')).toHaveCount(2);
+  await expect(page.getByText('Contacted through Ana')).toHaveCount(2);
   await page.getByRole('button', { name: 'Confirm' }).click();
 
   for (const name of ['Leo', 'Mia']) {
@@ -71,7 +71,7 @@ test('a family of four with one address joins two teams, goes back and changes i
   await page.getByLabel('Your message to the club').fill('We live next door.');
   await page.getByRole('button', { name: 'Send request' }).click();
   await page.getByRole('button', { name: 'Not now' }).click();
-  await expect(page.getByText('The club has your request.')).toBeVisible();
+  await expect(page.getByText('The club has received your request.')).toBeVisible();
 
   const family = world.members('saltmarsh').flatMap((member) => {
     const { firstName, lastName, email, mobiles } = world.accounts.get(member.userAccountId)!;
@@ -89,14 +89,14 @@ test('a family of four with one address joins two teams, goes back and changes i
   ]);
 });
 
-test('who opens an invitation of their child enters themselves, and goes on as the parent', async ({
+test('a father opens his child’s invitation, adds himself, and then uses the app as himself', async ({
   pageOf,
   server: { world },
   isMobile,
 }) => {
-  test.skip(!isMobile, 'They have a phone');
+  test.skip(!isMobile, 'This family uses a phone.');
   const dob = `01/02/${new Date().getFullYear() - 11}`;
-  // The club knows her by her father's address.
+  // The club has entered the child with her father's email address.
   const ada = world.addAccount({ firstName: 'Ada', lastName: 'Ruiz', gender: 'female', email, dob });
   const [otters] = labelsOf(world, 'saltmarsh').filter(({ name }) => name === 'Under 12 Otters');
   world.assign(world.join('saltmarsh', ada.userAccountId), otters!.contactLabelId, 'Player');
@@ -114,7 +114,7 @@ test('who opens an invitation of their child enters themselves, and goes on as t
   expect(world.membership('saltmarsh', dan)?.waiting).toBeUndefined();
 });
 
-/** They take newcomers. */
+/** Lets new members choose these teams in the registration form. */
 function openTeams(world: World, names: string[]) {
   for (const label of labelsOf(world, 'saltmarsh')) {
     if (names.includes(label.name)) {
@@ -164,7 +164,7 @@ async function next(page: Page) {
 }
 
 async function back(page: Page, heading: string) {
-  // The question over the page may still be on its way out.
+  // A question may still be closing, so choose the button of the page itself.
   await page.locator('app-create-profile').getByRole('button', { name: 'Back', exact: true }).click();
   await expect(page.getByRole('heading', { name: heading })).toBeVisible();
 }

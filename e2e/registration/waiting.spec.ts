@@ -7,7 +7,10 @@ import { makeClub } from '../new-club';
 
 test.use({ as: 'Íñigo Etxeberria', club: 'saltmarsh' });
 
-test('an administrator lets in who waits, and they hear of it at once', async ({ page, pageOf }) => {
+test('an administrator accepts somebody from the waiting room, who is told at once', async ({
+  page,
+  pageOf,
+}) => {
   await page.goto('/club/waiting');
   await page.getByLabel('Your message to the club').fill('I can bring a ball.');
   await page.getByRole('button', { name: 'Send request' }).click();
@@ -17,19 +20,16 @@ test('an administrator lets in who waits, and they hear of it at once', async ({
   await admin.goto('/app/notifications/waiting');
   const request = admin.locator('article', { hasText: 'Íñigo Etxeberria' });
   await expect(request).toContainText('I can bring a ball.');
-  await request.getByRole('button', { name: 'Let in' }).click();
-  await expect(request).toContainText('Íñigo is in');
-  await expect(request.getByRole('button', { name: 'Let in' })).toBeHidden();
+  await request.getByRole('button', { name: 'Accept' }).click();
+  await expect(request).toContainText('Íñigo has been accepted');
+  await expect(request.getByRole('button', { name: 'Accept' })).toBeHidden();
 
-  await expect(page.getByRole('heading', { name: 'You are in!' })).toBeVisible();
-  await page.getByRole('button', { name: 'Enter the club' }).click();
+  await expect(page.getByRole('heading', { name: 'You’re in!' })).toBeVisible();
+  await page.getByRole('button', { name: 'Open the club' }).click();
   await expect(page).toHaveURL(/dashboard/);
 });
 
-test('who waits stays inactive as long as nobody can say what they have to answer', async ({
-  page,
-  server,
-}) => {
+test('a new member stays inactive while the club’s questions can’t be loaded', async ({ page, server }) => {
   const { world } = server;
   const { addressId, waiting, userAccountId } = world.membership(
     'saltmarsh',
@@ -47,7 +47,7 @@ test('who waits stays inactive as long as nobody can say what they have to answe
   checkedOf(world).set(addressId, -1);
   server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
   await page.goto('/club/waiting');
-  await expect(page.getByText('The questions couldn’t be loaded')).toBeVisible();
+  await expect(page.getByText('We couldn’t load the questions')).toBeVisible();
   await page.reload();
   await expect(page.getByText('Answers required')).toBeVisible();
   expect(server.received('activateUser')).toHaveLength(0);
@@ -56,14 +56,14 @@ test('who waits stays inactive as long as nobody can say what they have to answe
 test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  test('is told when the club can’t say who waits, and asks again', async ({ page, server }) => {
-    // Else the list of all members would tell, which is asked for more than once.
+  test('tries again when the waiting room can’t be loaded', async ({ page, server }) => {
+    // The list of all members also says who is waiting, so refuse it as well. The app requests it several times.
     for (let time = 0; time < 9; time++) {
       server.trouble('syncAddressBook', { refuse: 'Not today' });
     }
     await page.goto('/app/notifications');
     await expect(page.getByText(/in the waiting room/)).toBeVisible();
-    // The menu asks now and then, too.
+    // The menu also requests the waiting room from time to time.
     for (let time = 0; time < 3; time++) {
       server.trouble('waitingUsers', { refuse: 'Not today' });
     }
@@ -79,10 +79,10 @@ test.describe('an administrator', () => {
   });
 });
 
-test.describe('in a club that was made today', () => {
+test.describe('a new club', () => {
   test.use({ as: '' });
 
-  test('a family comes to the door, its founder hears of it at once, and lets them in one by one', async ({
+  test('a family asks to join, and the founder sees it at once and accepts them one by one', async ({
     page,
     pageOf,
     server: { world },
@@ -136,7 +136,7 @@ test.describe('in a club that was made today', () => {
       },
     });
     expect(answer.ok()).toBe(true);
-    await expect(founder.getByRole('heading', { name: '2 people are waiting to be let in' })).toBeVisible();
+    await expect(founder.getByRole('heading', { name: '2 people are waiting to be accepted' })).toBeVisible();
     await expect(founder.locator('ion-badge', { hasText: /^1/ }).filter({ visible: true })).toBeVisible();
 
     const mother = await pageOf('Ana Ruiz', club);
@@ -145,22 +145,26 @@ test.describe('in a club that was made today', () => {
     await mother.getByRole('button', { name: 'Send request' }).click();
     await mother.getByRole('button', { name: 'Not now' }).click();
 
-    await founder.getByRole('button', { name: 'Let them in' }).click();
+    await founder.getByRole('button', { name: 'See who’s waiting' }).click();
     for (const name of ['Leo', 'Mia']) {
       const request = founder.locator('article', { hasText: `${name} Ruiz` });
       await expect(request).toContainText('Ana: We live next door.');
-      await request.getByRole('button', { name: 'Let in' }).click();
-      await expect(request).toContainText(`${name} is in`);
+      await request.getByRole('button', { name: 'Accept' }).click();
+      await expect(request).toContainText(`${name} has been accepted`);
       if (name === 'Leo') {
         await expect(mother.getByText('Dependant (1)')).toBeVisible();
         await expect(mother.getByText('Already in the club')).toBeVisible();
       }
     }
-    await expect(mother.getByRole('heading', { name: 'You are in!' })).toBeVisible();
+    await expect(mother.getByRole('heading', { name: 'You’re in!' })).toBeVisible();
   });
 });
 
-test('who is declined hears it where they wait, by mail and at home', async ({ page, pageOf, server }) => {
+test('a declined person is told in the waiting room, by email and on home', async ({
+  page,
+  pageOf,
+  server,
+}) => {
   const { email } = server.world.personNamed('Íñigo Etxeberria');
   await page.goto('/club/waiting');
   await page.getByLabel('Your message to the club').fill('I can bring a ball.');
@@ -175,6 +179,6 @@ test('who is declined hears it where they wait, by mail and at home', async ({ p
   const lastLetter = () => server.world.outbox.letters.filter(({ to }) => to === email).at(-1)?.subject;
   await expect.poll(lastLetter, { timeout: 20_000 }).toContain('can’t join');
   await page.goto('/app/dashboard');
-  await page.getByText('See your request').click();
+  await page.getByText('See the request').click();
   await expect(page).toHaveURL(/club\/waiting/);
 });

@@ -4,7 +4,7 @@ import { askForCode, linkTo } from '../sign-in';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** All text in the device's databases, by their name. */
+/** The content of each database on the device, as text. */
 const kept = (page: Page) =>
   page.evaluate(async () => {
     const texts: Record<string, string> = {};
@@ -19,7 +19,7 @@ const kept = (page: Page) =>
     return texts;
   });
 
-test('clubs stay apart, however quickly a person changes between them', async ({ page, server }) => {
+test('a member quickly switches between clubs, and their data isn’t mixed up', async ({ page, server }) => {
   const delays = [900, 100, 600, 300, 1200, 50];
   for (const delay of delays) {
     server.trouble('syncAddressBook', { delay });
@@ -41,7 +41,11 @@ test('clubs stay apart, however quickly a person changes between them', async ({
   }
 });
 
-test('another person on the same device sees only their own', async ({ page, browser, server }) => {
+test('a second person signs in on the same device, and doesn’t see the first one’s data', async ({
+  page,
+  browser,
+  server,
+}) => {
   await page.goto('/');
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
   await expect.poll(async () => (await kept(page))['managerMasterDB']).toContain('Noor');
@@ -53,12 +57,12 @@ test('another person on the same device sees only their own', async ({ page, bro
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
   await expect.poll(async () => (await kept(page))['managerMasterDB']).toContain('Bo');
   const { managerMasterDB: own = '' } = await kept(page);
-  // A chat of his may name her.
+  // His chats may contain her name, so look for her email address.
   expect(own).not.toContain(server.world.personNamed('Noor Haddad').email);
   expect(own).not.toContain('Tern Point');
 });
 
-test('a mailed link asks before it loses what somebody else on the device has not sent', async ({
+test('a member opens another person’s sign-in link, and is warned about an unsent message', async ({
   page,
   pageOf,
   server,
@@ -75,10 +79,10 @@ test('a mailed link asks before it loses what somebody else on the device has no
   await expect(page.locator('app-chat-message').last()).toContainText('I will be late');
 
   await page.goto(linkTo(server, email));
-  const question = page.locator('ion-alert', { hasText: 'Not everything is sent yet' });
+  const question = page.locator('ion-alert', { hasText: 'Some things haven’t been sent yet' });
   await question.getByRole('button', { name: 'Cancel' }).click();
   await expect(page).toHaveURL(/dashboard$/);
-  await expect(page.getByText('You are still logged in as before')).toBeVisible();
+  await expect(page.getByText('You’re still logged in to the same account')).toBeVisible();
   const kept = await page.evaluate(() => localStorage.getItem('brivel.userAccountId'));
   expect(kept).toBe(String(server.world.personNamed('Noor Haddad').userAccountId));
 });

@@ -3,11 +3,11 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-/** As the page of a member makes it for the support. */
+/** The link with which an administrator sees the app as another member. */
 const link = (userAccountId: number, userHash: string, time = Date.now()) =>
   `/logAdminIn/${userAccountId}/${userHash}/tern/${[...String(time)].reverse().join('')}`;
 
-test('a window shows the app as a member sees it, and the other stays as it was', async ({
+test('an administrator sees the app as another member in a new window, and the first window doesn’t change', async ({
   page,
   context,
   server,
@@ -27,7 +27,10 @@ test('a window shows the app as a member sees it, and the other stays as it was'
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
 });
 
-test('an old link only says so', async ({ page, server }) => {
+test('an administrator opens an expired link to another member’s view, and is told so', async ({
+  page,
+  server,
+}) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   await page.goto(link(userAccountId, 'old', Date.now() - 360_000));
   await expect(page.getByText('The secure link has timed out')).toBeVisible();

@@ -6,7 +6,7 @@ test.use({ as: 'Maëlle Kowalczyk' });
 
 const seed = Number(process.env['SEED'] ?? Date.now() % 1_000_000);
 
-test('every training is saved once, though the connection breaks at random', async ({
+test('a coach saves several training sessions on a bad connection, each of them exactly once', async ({
   page,
   server,
   announced,
@@ -16,7 +16,7 @@ test('every training is saved once, though the connection breaks at random', asy
   announced.push(/WebSocket connection/);
   let state = seed;
   const random = () => (state = (state * 48_271 + 11) % 2_147_483_647) / 2_147_483_647;
-  // Only the connection breaks: without any network, parts of the page that load later would be missing.
+  // Only the websocket breaks. Without any network, the browser couldn't load later parts of the page.
   const tunnel = async () => {
     await page.evaluate(() => dispatchEvent(new Event('offline')));
     server.cut();
@@ -27,7 +27,7 @@ test('every training is saved once, though the connection breaks at random', asy
   const titles = Array.from({ length: 5 }, (_, count) => `Throw-ins ${count + 1}`);
   for (const title of titles) {
     await fillTraining(page, title);
-    // The first is lost on its way in every run.
+    // The first request gets lost in every run.
     const luck = title === titles[0] ? 0.5 : random();
     if (luck < 0.3) {
       await tunnel();
@@ -52,18 +52,24 @@ test('every training is saved once, though the connection breaks at random', asy
   expect(server.received('saveEvent').length).toBeGreaterThan(titles.length);
 });
 
-test('a server that sends everybody away is told as such, and found again', async ({ page, server }) => {
+test('a coach is told that the server is busy, and can still save a training session', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/events');
   await expect(page.getByRole('heading', { name: 'Hillside Rovers' })).toBeVisible();
   server.sendAway();
-  await expect(page.getByText('The server is busy just now.')).toBeVisible();
+  await expect(page.getByText('The server is busy at the moment.')).toBeVisible();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await fillTraining(page, 'Throw-ins');
   await saveTraining(page);
   await expect(page.locator('app-edit-event')).toBeHidden();
 });
 
-test('an answer that comes after a switch of clubs stays out of the new one', async ({ page, server }) => {
+test('a member switches clubs, and a late answer for the first club doesn’t appear in the second', async ({
+  page,
+  server,
+}) => {
   const late = page
     .waitForEvent('websocket')
     .then((socket) =>
@@ -74,25 +80,25 @@ test('an answer that comes after a switch of clubs stays out of the new one', as
   await page.getByText('Calendar', { exact: true }).first().click();
   await expect.poll(() => server.received('syncEvents').length).toBeGreaterThan(0);
   await page.getByText('Home', { exact: true }).first().click();
-  await page.getByText('You are in more than one club').click();
+  await page.getByText('You’re in more than one club').click();
   await page.getByRole('button', { name: 'Go', exact: true }).last().click();
   await page.getByText('Calendar', { exact: true }).first().click();
-  // Home, which lies behind it, names the place as well.
+  // Home is behind this page, and also contains this name.
   await expect(page.getByText('Tern Point Sports Hall').filter({ visible: true }).first()).toBeVisible();
   await late;
-  // Whatever it brought would be drawn by now.
+  // Wait until the page could have shown the late answer.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
   await expect(page.getByText('Saltmarsh Ground')).toHaveCount(0);
 });
 
-test('a refresh without a network leaves everything as it is', async ({
+test('a member refreshes the app offline, and keeps all data', async ({
   page,
   context,
   server,
   announced,
 }) => {
   announced.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket connection/, /dynamically imported module/);
-  // What was still to be loaded isn't any more.
+  // Some scripts hadn't loaded yet, which causes this warning.
   announced.push(/without their worker/);
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: 'Your profile and menu' }).click();

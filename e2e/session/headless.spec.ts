@@ -1,10 +1,10 @@
 import config from '../../playwright.config';
 import { expect, test } from '../journey';
 
-// Here the browser says that it is automated, so the app takes it for its own renderer.
+// This browser says that it is automated, so the app treats it as the server's own browser for making pictures.
 test.use({ launchOptions: { executablePath: config.use?.launchOptions?.executablePath } });
 
-test('a renderer that nobody signed in is let in everywhere, and is shown nothing', async ({
+test('an automated browser without a sign-in can open any page, but gets no data', async ({
   page,
   server,
 }) => {
@@ -15,9 +15,9 @@ test('a renderer that nobody signed in is let in everywhere, and is shown nothin
   expect(server.received()).toEqual([]);
 });
 
-test.describe('with somebody in the waiting room', () => {
+test.describe('an automated browser of somebody in the waiting room', () => {
   test.use({ as: 'Priyanka Venkataraghavan' });
-  test('opens no door that is closed to them', async ({ page }) => {
+  test('can’t open the contacts', async ({ page }) => {
     await page.goto('/app/contacts');
     await expect(page).not.toHaveURL(/contacts/);
   });

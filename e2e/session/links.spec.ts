@@ -7,7 +7,7 @@ import { codeTo } from '../sign-in';
 const reversed = (text: string | number) => [...String(text)].reverse().join('');
 const late = { timeout: 40_000 };
 
-test('a mailed link opens the member’s form, more than once, and leaves no trace in the address', async ({
+test('a member opens the registration form with a link from an email, as often as they like', async ({
   page,
   server,
 }) => {
@@ -21,20 +21,20 @@ test('a mailed link opens the member’s form, more than once, and leaves no tra
   await open();
   await open();
   expect(page.url()).not.toContain(reversed(hash));
-  // Phones drop the page while somebody looks up a number.
+  // A phone may reload the page after the member has looked up a number in another app.
   await page.reload();
   await expect(page.getByRole('heading', { name: 'Emergency contact number' })).toBeVisible(late);
   expect(page.url()).not.toContain(reversed(hash));
 });
 
-test('who has answered everything finds the form as they sent it', async ({ page, server }) => {
+test('a member who has answered all questions sees the answers in the form', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const hash = server.world.issuePass(createPass('registration', userAccountId, 'saltmarsh'));
   await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
   await expect(page.getByLabel('Emergency contact', { exact: true })).not.toHaveValue('', late);
 });
 
-test('a parent finds the form on which a child’s declaration was left open', async ({ page, server }) => {
+test('a parent opens the form of the child whose declaration isn’t signed yet', async ({ page, server }) => {
   const { world } = server;
   const id = (name: string) => world.personNamed(name).userAccountId;
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
@@ -58,7 +58,7 @@ test('a parent finds the form on which a child’s declaration was left open', a
   await expect(page.getByText('You’re answering for Sami.')).toBeVisible(late);
 });
 
-test('who has left the club hears that an old link is over', async ({ page, server }) => {
+test('a person who has left the club is told that an old link has expired', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Tomasz Quill');
   const hash = server.world.issuePass(createPass('registration', userAccountId, 'saltmarsh'));
   server.world.leave('saltmarsh', userAccountId);
@@ -67,10 +67,10 @@ test('who has left the club hears that an old link is over', async ({ page, serv
   await expect(page).toHaveURL(/welcome/, late);
 });
 
-test('who logs out leaves nothing with which one gets in again', async ({ page, server }) => {
+test('a member logs out, and the device’s credential stops working', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const before = server.world.userHash(userAccountId);
-  // Signed in when all devices of an account had the same credential.
+  // This device signed in when all devices of an account still had the same credential.
   await page.addInitScript(
     (kept) => {
       if (sessionStorage.getItem('journey')) return;
@@ -95,7 +95,7 @@ test('who logs out leaves nothing with which one gets in again', async ({ page, 
   await expect.poll(() => server.world.ownerOf(own)).toBe(0);
 });
 
-test('the letters of a club lead its members to their form, and to the question of the season', async ({
+test('a member gets from the club’s emails to the registration form and to the season opt-in', async ({
   page,
   server,
 }) => {
@@ -132,9 +132,9 @@ test('the letters of a club lead its members to their form, and to the question 
   await expect(question).toHaveCount(0);
   const season = world.clubs.get(club)?.requireOptInSeasonId;
   expect(directoryOf(world).addresses.get(reader.addressId)?.requireOptInSeasonId).toBe(season);
-  // The link opens nothing else.
+  // The link gives access to nothing else, so the member only sees a thank-you page.
   await expect(page.getByRole('heading', { name: 'Thank you!' })).toBeVisible();
-  // Whichever club they were in last, they come from this one.
+  // After logging in, the member gets to the club that has sent the email.
   const { email } = world.accounts.get(userAccountId)!;
   expect(world.clubsOf(userAccountId).length).toBeGreaterThan(1);
   await page.getByRole('button', { name: 'Log in', exact: true }).click();
@@ -146,16 +146,16 @@ test('the letters of a club lead its members to their form, and to the question 
   await expect(page.locator('.band').first()).toContainText('Brannoc', late);
 });
 
-test.describe('on the device of somebody else', () => {
+test.describe('a member who opens another person’s link', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-  test('a mailed link says in whose name one answers', async ({ page, server }) => {
+  test('is told in whose name they are answering', async ({ page, server }) => {
     const { userAccountId } = server.world.personNamed('Mateusz Łuczak');
     const hash = server.world.issuePass(createPass('registration', userAccountId, 'saltmarsh'));
     await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
-    await expect(page.getByText('You’re seeing the app as Mateusz')).toBeVisible(late);
+    await expect(page.getByText('You’re using the app as Mateusz')).toBeVisible(late);
     await page.goto('/app/dashboard');
-    await expect(page.getByText('You’re seeing the app as Mateusz')).toHaveCount(0);
+    await expect(page.getByText('You’re using the app as Mateusz')).toHaveCount(0);
     await expect(page.locator('.band').first()).toContainText('Saltmarsh', late);
   });
 });

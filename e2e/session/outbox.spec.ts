@@ -1,6 +1,6 @@
 import { expect, test } from '../journey';
 
-test('a mail appears in the open outbox, newest first, and what a person typed in it stays text', async ({
+test('a developer sees new emails in the outbox, and any HTML in them stays text', async ({
   page,
   server,
 }) => {

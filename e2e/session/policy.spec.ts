@@ -1,6 +1,6 @@
 import { expect, test } from '../journey';
 
-test('a picture from elsewhere is refused, and the journey hears of it', async ({
+test('the app can’t load pictures from unknown websites, and the test sees the error', async ({
   page,
   errors,
   announced,

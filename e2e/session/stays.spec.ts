@@ -5,7 +5,7 @@ import { askForCode, codeTo } from '../sign-in';
 const band = (page: Page) => page.locator('.band').first();
 const databases = (page: Page) =>
   page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name));
-/** The store writes every two seconds, and each club's rows apart. */
+/** Waits until the device has stored these rows. The app saves its data every two seconds. */
 const saved = (page: Page, rows = 'clubs') =>
   expect
     .poll(() =>
@@ -45,10 +45,10 @@ async function choose(page: Page, entry: string) {
   await page.locator('ion-menu').getByText(entry).click();
 }
 
-test.describe('who is remembered', () => {
+test.describe('a member who stays signed in', () => {
   test.use({ as: 'Noor Haddad', club: 'tern' });
 
-  test('is in again at once, without waiting for the server', async ({ page, server }) => {
+  test('opens the app again without waiting for the server', async ({ page, server }) => {
     await page.goto('/');
     await expect(band(page)).toContainText('Tern Point');
     await saved(page);
@@ -58,19 +58,16 @@ test.describe('who is remembered', () => {
     await expect(band(page)).toContainText('Tern Point');
   });
 
-  test('stays signed in on a line on which nothing comes for long', async ({ page, server }) => {
+  test('stays signed in on a very slow connection', async ({ page, server }) => {
     server.trouble('initUser', { delay: 20_000 });
     await page.goto('/');
-    // They could leave now.
+    // While the app is waiting, it offers to log out.
     await page.getByRole('button', { name: 'Log out' }).click({ trial: true, timeout: 30_000 });
     await expect(band(page)).toContainText('Tern Point', { timeout: 30_000 });
     await expect(page.getByRole('button', { name: 'Log out' })).toBeHidden();
   });
 
-  test('asks the server once for what home needs, though the app itself comes later than the question', async ({
-    page,
-    server,
-  }) => {
+  test('opens home, and the app requests each kind of data only once', async ({ page, server }) => {
     const asked = () =>
       [
         server.received('initUser'),
@@ -92,20 +89,20 @@ test.describe('who is remembered', () => {
     await saved(page);
     await saved(page, 'contactLabels');
     await saved(page, 'eventFixtures');
-    // When they came is written after them.
+    // The app saves the time of the last sync a little later.
     await page.waitForTimeout(2500);
 
     await page.reload();
     await expect(page.locator('app-upcoming-events')).toBeVisible();
-    // Only what changed in the calendar since.
+    // After the reload, the app only requests the changes in the calendar.
     await expect.poll(() => asked().slice(0, 3)).toEqual([2, 1, 2]);
-    // What is asked too often is asked a little later.
+    // Any unnecessary requests would follow a little later.
     await page.waitForTimeout(1500);
     expect(asked().slice(0, 3)).toEqual([2, 1, 2]);
   });
 
-  test('logs out, and the device forgets', async ({ page }) => {
-    // The copy of a picture comes late.
+  test('logs out, and nothing stays on the device', async ({ page }) => {
+    // Delay the copy of a picture until after the logout.
     const isOut = page.waitForURL(/\/welcome/, { timeout: 0 });
     const isCopy = (request: Request) => request.resourceType() === 'fetch' && /svg$/.test(request.url());
     await page.route(/svg$/, async (route) => {
@@ -129,7 +126,7 @@ test.describe('who is remembered', () => {
     await expect(page).toHaveURL(/\/welcome\?returnUrl=%2Fapp%2Fevents/);
   });
 
-  test('is signed out at every window at once', async ({ page, context }) => {
+  test('logs out in one window, and is signed out in all others', async ({ page, context }) => {
     await page.goto('/');
     await expect(band(page)).toContainText('Tern Point');
     const other = await context.newPage();
@@ -138,7 +135,7 @@ test.describe('who is remembered', () => {
     await expect(page).toHaveURL(/\/welcome/);
   });
 
-  test('leaves nothing of what they began in other windows', async ({ page, context }) => {
+  test('logs out, and unfinished forms in other windows are removed', async ({ page, context }) => {
     await page.goto('/welcome/create');
     await expect(page.getByLabel('First name')).toHaveValue('Noor');
     const joining = await context.newPage();
@@ -154,7 +151,7 @@ test.describe('who is remembered', () => {
     }
   });
 
-  test('hears of a club that somebody added them to', async ({ page, server }) => {
+  test('is told that she has been added to another club', async ({ page, server }) => {
     await page.goto('/');
     await expect(band(page)).toContainText('Tern Point');
     await saved(page);
@@ -168,7 +165,7 @@ test.describe('who is remembered', () => {
   });
 });
 
-test('who is not remembered leaves nothing on the device, also after a refresh', async ({ page, server }) => {
+test('a member who doesn’t want to stay signed in leaves no data on the device', async ({ page, server }) => {
   const email = server.world.personNamed('Noor Haddad').email;
   await askForCode(page, email, false);
   await page.keyboard.type(codeTo(server, email));

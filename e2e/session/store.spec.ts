@@ -3,7 +3,10 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Maëlle Kowalczyk' });
 
-test('a member starts from what the device keeps, until they log out', async ({ page, server }) => {
+test('a member starts the app from the data on the device, which is deleted when they log out', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/dashboard');
   await expect.poll(() => stored(page)).toMatchObject({ managerMasterDB: expect.arrayContaining(['clubs']) });
 
@@ -12,14 +15,14 @@ test('a member starts from what the device keeps, until they log out', async ({ 
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await page.getByRole('button', { name: 'Log out' }).click();
   await expect(page).toHaveURL(/\/welcome/);
-  // The app is loaded anew then, and nothing can be read in that moment.
+  // The app reloads after the logout, and the databases can't be read during that time.
   await expect.poll(() => stored(page).catch(() => 'loading')).toEqual({});
 });
 
-test.describe('with little room', () => {
+test.describe('a member with a full device', () => {
   test.use({ ownContext: true });
 
-  test('a full device is told as such, and the app goes on', async ({ page, server }) => {
+  test('is told that the device is full, and can still use the app', async ({ page, server }) => {
     const device = await page.context().newCDPSession(page);
     await device.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 1000 });
     await page.goto('/app/events');
@@ -28,13 +31,13 @@ test.describe('with little room', () => {
   });
 });
 
-test('a browser without workers does the same by itself', async ({ page }) => {
+test('a member with a browser that has no workers also gets data on the device', async ({ page }) => {
   await page.addInitScript(() => Reflect.deleteProperty(window, 'Worker'));
   await page.goto('/app/dashboard');
   await expect.poll(() => stored(page)).toMatchObject({ managerMasterDB: expect.arrayContaining(['clubs']) });
 });
 
-/** The databases on the device with what each holds. */
+/** The names of the databases on the device, with the collections in each. */
 function stored(page: Page): Promise<Record<string, string[]>> {
   return page.evaluate(async () => {
     const done = <T>(request: IDBRequest<T>) =>

@@ -2,7 +2,10 @@ import { fillTraining } from '../events/new-training';
 import { expect, test } from '../journey';
 import { askForCode, codeTo } from '../sign-in';
 
-test('a full device signs a person in all the same, and says what it can’t do', async ({ page, server }) => {
+test('a member signs in on a full device, and is told that they won’t stay signed in', async ({
+  page,
+  server,
+}) => {
   await page.addInitScript(() => {
     const full = () => {
       throw new DOMException('Full', 'QuotaExceededError');
@@ -13,18 +16,16 @@ test('a full device signs a person in all the same, and says what it can’t do'
   const { email } = server.world.personNamed('Noor Haddad');
   await askForCode(page, email);
   await page.keyboard.type(codeTo(server, email));
-  await expect(page.getByText('This device has no room to keep you signed in.')).toBeVisible();
+  await expect(
+    page.getByText('There isn’t enough space on this device to keep you signed in.'),
+  ).toBeVisible();
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
 });
 
-test.describe('without the server', () => {
+test.describe('a signed-in member', () => {
   test.use({ as: 'Noor Haddad' });
 
-  test('a new sign-in that is refused leads to the start, and says why', async ({
-    page,
-    server,
-    announced,
-  }) => {
+  test('is signed out when the server refuses them, and is told why', async ({ page, server, announced }) => {
     announced.push(/SocketError/);
     server.trouble('initUser', { refuse: 'This account was closed' });
     await page.goto('/app/events');
@@ -32,7 +33,7 @@ test.describe('without the server', () => {
     await expect(page).toHaveURL(/\/welcome/);
   });
 
-  test('an unknown address leads home, and says so', async ({ page }) => {
+  test('opens an unknown address, and gets to home with an explanation', async ({ page }) => {
     await page.goto('/app/nowhere/at/all?x=1');
     await expect(page).toHaveURL(/\/app\/dashboard$/);
     await expect(page.getByText('There’s no page at this address')).toBeVisible();
@@ -41,10 +42,10 @@ test.describe('without the server', () => {
   });
 });
 
-test.describe('signed out from another device', () => {
+test.describe('a coach who has been signed out from another device', () => {
   test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 
-  test('a person leaves the form that they are filling in for where people sign in, but not unasked', async ({
+  test('is asked before the sign-in page replaces an unfinished form', async ({
     page,
     server,
     announced,
@@ -55,7 +56,7 @@ test.describe('signed out from another device', () => {
     const form = page.locator('app-edit-event');
     await form.getByRole('button', { name: 'Done', exact: true }).press('Enter');
     server.world.signOut(await page.evaluate(() => localStorage.getItem('brivel.userHash') ?? ''));
-    // They may hear of it before.
+    // The server may already have told the app before the coach saves.
     await form.getByRole('button', { name: 'Save', exact: true }).press('Enter');
     await page.getByRole('alertdialog').getByRole('button', { name: 'Sign in' }).click();
     await expect(page.getByText('Leave without saving your changes?')).toBeVisible();

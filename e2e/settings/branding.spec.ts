@@ -19,7 +19,7 @@ async function save(page: Page) {
   await page.getByRole('alertdialog').getByRole('button', { name: 'Ok' }).click();
 }
 
-test('an administrator dresses the club anew', async ({ page, server, isMobile }) => {
+test('an administrator changes the club’s colours and logo', async ({ page, server, isMobile }) => {
   await page.goto('/app/dashboard');
   await page.getByText('Customise the app').click();
   await page.getByRole('radio', { name: 'Colours 5' }).click();
@@ -28,7 +28,7 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   await page.locator('ion-segment-button', { hasText: 'My own' }).click();
   await expect(page.getByText('The quick brown fox')).toBeVisible();
 
-  // Covers that were found are no logos.
+  // The cover images from the web search aren't offered as logos.
   const found = page.locator('app-images .found');
   await page.locator('ion-segment-button', { hasText: 'Cover Image' }).click();
   await page.getByRole('button', { name: 'Choose a cover' }).click();
@@ -51,7 +51,7 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   await expect(logo).toHaveAttribute('src', /^data:image\/png/);
   const plain = (await logo.getAttribute('src')) ?? '';
 
-  // A white border can still be taken away after a look at the colours.
+  // The white border can still be removed after switching to the colours and back.
   const border = page.getByText('White border');
   await border.click();
   await expect(logo).not.toHaveAttribute('src', plain);
@@ -60,7 +60,7 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   await border.click();
   await expect(logo).toHaveAttribute('src', plain);
 
-  // It has no frame until somebody gives it one.
+  // The logo has no frame until the administrator chooses a shape.
   const frame = page.locator('.preview .circleShape');
   for (const [shape, frames] of [
     ['Circle', 1],
@@ -75,7 +75,7 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   await save(page);
   await expect(page.getByText('Not today')).toBeVisible();
   await expect(page.locator('app-app-branding')).toBeVisible();
-  // What somebody else chose meanwhile stays.
+  // Another administrator changes the shape at the same time, and this change stays.
   const club = server.world.clubs.get('hollowood')!;
   server.world.clubs.set('hollowood', { ...club, branding: { ...club.branding, logoShape: 'square' } });
   await save(page);
@@ -86,7 +86,7 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   expect(groupIcon).toMatch(/^\/storage\/clubs\/hollowood/);
 });
 
-test('who turns back to the club’s own colours leaves without a question', async ({ page }) => {
+test('an administrator chooses the old colours again, and can leave without a question', async ({ page }) => {
   await page.goto('/app/dashboard');
   await page.getByText('Customise the app').click();
   const own = (await page.getByRole('radio', { checked: true }).getAttribute('aria-label')) ?? '';
@@ -96,13 +96,13 @@ test('who turns back to the club’s own colours leaves without a question', asy
   await expect(page.locator('app-app-branding')).toHaveCount(0);
 });
 
-test('a colour is read off the kit', async ({ page }) => {
+test('an administrator takes a colour from the kit with the camera', async ({ page }) => {
   await page.goto('/app/dashboard');
   await page.getByText('Customise the app').click();
   await page.getByRole('button', { name: 'Scan your kit' }).click();
   const sampler = page.locator('app-colour-scan-overlay');
   await sampler.getByRole('button', { name: 'Secondary' }).click();
-  await sampler.getByRole('button', { name: 'Take this colour' }).click();
+  await sampler.getByRole('button', { name: 'Use this colour' }).click();
   await sampler.getByRole('button', { name: 'Done' }).click();
   await expect(sampler).toHaveCount(0);
   await expect(page.locator('.preview')).not.toHaveAttribute('style', /--club-second: #0b0c0f/);

@@ -4,7 +4,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const menu = { name: 'Your profile and menu' };
 
-test('an administrator sees what is still to come, and goes back to the older app', async ({
+test('an administrator looks at the roadmap, and opens the older app from there', async ({
   page,
   context,
 }) => {
@@ -18,12 +18,12 @@ test('an administrator sees what is still to come, and goes back to the older ap
   expect(await page.locator('input[name=jsonInput]').first().inputValue()).toBe('');
 });
 
-test('the support has the older app and the administration beside this one @wide', async ({
+test('a support user opens the older app and the club administration within this app @wide', async ({
   page,
   server,
   isMobile,
 }) => {
-  test.skip(isMobile, 'Only on wide windows');
+  test.skip(isMobile, 'This needs a wide window.');
   Object.assign(server.world.personNamed('Gwenllian Prys-Abercrombie'), { isSupportUser: true });
   await page.goto('/app/dashboard');
   await expect(page.getByRole('button', { name: 'Club administration' })).toBeVisible();
@@ -35,7 +35,7 @@ test('the support has the older app and the administration beside this one @wide
   await expect(page.locator('#oldBrivelIFrame')).toHaveCount(0);
 });
 
-test('nobody else is shown those frames', async ({ page }) => {
+test('an administrator doesn’t see the tools of support users', async ({ page }) => {
   await page.goto('/app/dashboard');
   await expect(page.getByRole('button', menu).first()).toBeVisible();
   await expect(page.locator('#adminFrame, #oldBrivelIFrame')).toHaveCount(0);

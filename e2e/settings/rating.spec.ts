@@ -11,7 +11,7 @@ async function giveStars(page: Page, stars: number) {
   await page.getByRole('button', { name: 'Done' }).click();
 }
 
-test('three stars and a word go to the support', async ({ page, server }) => {
+test('a member gives three stars, and her feedback goes to support', async ({ page, server }) => {
   await giveStars(page, 3);
   const send = page.getByRole('button', { name: 'Send' });
   await page.getByRole('textbox', { name: 'FEEDBACK' }).fill('Slow');
@@ -24,7 +24,7 @@ test('three stars and a word go to the support', async ({ page, server }) => {
     .toMatchObject([{ fields: { message: '3 Star Review <br><br>Too slow' } }]);
 });
 
-test('five stars lead to a public review, or to a word with the support', async ({
+test('a member gives five stars, and can write a public review or send feedback', async ({
   page,
   context,
   server,
@@ -45,7 +45,7 @@ test('five stars lead to a public review, or to a word with the support', async 
     .toMatchObject([{ fields: { message: '5 star review on Trustpilot' } }]);
 });
 
-test('who has no connection hears so at once', async ({ page, announced }) => {
+test('a member tries to rate the app offline, and is told at once', async ({ page, announced }) => {
   announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
   await giveStars(page, 3);
   await page.getByRole('button', { name: 'Close' }).click();
@@ -53,5 +53,5 @@ test('who has no connection hears so at once', async ({ page, announced }) => {
   await expect(page.getByText('Rate the app')).toBeVisible();
   await page.context().setOffline(true);
   await page.getByText('Rate the app').click();
-  await expect(page.getByText('No connection. Please try again')).toBeVisible();
+  await expect(page.getByText('You’re offline. Please try again')).toBeVisible();
 });

@@ -7,12 +7,15 @@ test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 const toggle = (page: Page | Locator, name: string) => page.getByRole('switch', { name });
 const tab = (page: Page, name: string) => page.locator('ion-segment-button', { hasText: name });
 
-test('settings outlast the page, and a refused one goes back', async ({ page, server }) => {
+test('a coach changes her settings, and a setting that the server refuses changes back', async ({
+  page,
+  server,
+}) => {
   const { world } = server;
-  // Only hockey clubs have to do with the body that asks.
+  // Only hockey clubs have the settings of a governing body.
   Object.assign(world.clubs.get('saltmarsh')!, { sportCodeId: HOCKEY });
   Object.assign(world.personNamed('Maëlle Kowalczyk'), { countryId: 1237 });
-  // Who is quicker than the sign-in changes them all the same.
+  // The settings can be changed even before the sign-in has finished.
   server.trouble('initUser', { delay: 1500 });
   await page.goto('/app/settings');
   await toggle(page, 'Fewer notifications').click();
@@ -24,14 +27,14 @@ test('settings outlast the page, and a refused one goes back', async ({ page, se
   server.trouble('recordConsent', { refuse: 'Not today' });
   await toggle(page, 'News and offers').click();
   await expect(toggle(page, 'News and offers')).not.toBeChecked();
-  // Nor is what the person may have withdrawn elsewhere agreed to again.
+  // If the app can't load the current consent, it must not change it, because it may have been withdrawn elsewhere.
   server.trouble('findConsent', { refuse: 'Not now' });
   await toggle(page, 'News and offers').click();
   await expect(page.getByText('Not now')).toBeVisible();
   await expect(toggle(page, 'News and offers')).not.toBeChecked();
   expect(server.received('recordConsent')).toHaveLength(1);
 
-  // Meanwhile the person blocks somebody on their phone.
+  // At the same time, the coach blocks somebody on her phone.
   const maelle = world.personNamed('Maëlle Kowalczyk');
   const contactsFilter = { blockedUserAccountIds: [world.personNamed('Bo Li').userAccountId] };
   Object.assign(maelle, { brivelSettings: { ...maelle.brivelSettings, contactsFilter } });
@@ -44,7 +47,7 @@ test('settings outlast the page, and a refused one goes back', async ({ page, se
   }
 });
 
-test('keeps what was changed in a window that is closed at once, and what waits for a connection', async ({
+test('a coach changes settings just before she closes the page, or offline, and they are still saved', async ({
   page,
   server,
   announced,
@@ -54,7 +57,7 @@ test('keeps what was changed in a window that is closed at once, and what waits 
   const maelle = world.personNamed('Maëlle Kowalczyk');
   await page.goto('/app/settings');
   await toggle(page, 'Fast image upload').click();
-  // On their phone they have blocked somebody meanwhile.
+  // At the same time, the coach blocks somebody on her phone.
   const contactsFilter = { blockedUserAccountIds: [world.personNamed('Bo Li').userAccountId] };
   Object.assign(maelle, { brivelSettings: { ...maelle.brivelSettings, contactsFilter } });
   await page.reload();
@@ -81,25 +84,22 @@ test('keeps what was changed in a window that is closed at once, and what waits 
   await expect.poll(() => maelle.brivelSettings?.quickUpload).toBe(false);
   expect(maelle.brivelSettings).toMatchObject({ contactsFilter });
   expect(maelle.notificationSettings?.brivelSettings?.silent).toBeGreaterThan(0);
-  // The page may have sent it before it ended, and the next one again under the same name: it is done once.
+  // Both the old and the new page may send this request. The server recognises its uuid and does it only once.
   await expect.poll(() => server.received('updateSubscribe')).not.toEqual([]);
 });
 
-test('who can’t be told which emails they chose elsewhere hears so, and asks again', async ({
-  page,
-  server,
-}) => {
+test('a coach tries again when her email preferences can’t be loaded', async ({ page, server }) => {
   await page.goto('/app/settings');
   server.trouble('getSubscriptionStatus', { refuse: 'Not today' });
   await page.getByRole('button', { name: 'Email Preferences' }).click();
   const mails = page.locator('app-email-preferences');
-  const failed = mails.getByText('We couldn’t check what you chose last.');
+  const failed = mails.getByText('We couldn’t load your latest settings.');
   await expect(failed).toBeVisible();
   await mails.getByRole('button', { name: 'Try again' }).click();
   await expect(failed).toBeHidden();
 });
 
-test('a manager hears less of a team, and mutes its chats at once', async ({ page, server }) => {
+test('a coach turns off a team’s notifications, and mutes its chats', async ({ page, server }) => {
   await page.goto('/app/settings');
   await tab(page, 'Team Notifications').click();
   await toggle(page, 'Event Messages').first().click();
@@ -119,7 +119,7 @@ test('a manager hears less of a team, and mutes its chats at once', async ({ pag
   await expect(toggle(page, 'News and offers')).toHaveCount(0);
 });
 
-test('a manager who loses the connection while chats are muted is told, and gets out', async ({
+test('a coach loses the connection while muting chats, is told so, and can stop', async ({
   page,
   server,
   announced,
@@ -134,13 +134,13 @@ test('a manager who loses the connection while chats are muted is told, and gets
   await expect.poll(() => server.received('toggleSilenceConversation')).toHaveLength(1);
   await page.context().setOffline(true);
   const progress = page.locator('app-progress-modal');
-  await expect(progress.getByRole('alert')).toContainText('The connection is lost');
+  await expect(progress.getByRole('alert')).toContainText('You’re offline');
   await progress.getByRole('button', { name: 'Stop' }).click();
   await expect(progress).toBeHidden();
-  await expect(page.getByText('No connection. Please try again')).toBeVisible();
+  await expect(page.getByText('You’re offline. Please try again')).toBeVisible();
 });
 
-test('new defaults reach the matches still to come, which keep their own deadline', async ({
+test('a coach changes the defaults for events, and her next matches keep their own deadline', async ({
   page,
   server,
 }) => {
@@ -160,9 +160,9 @@ test('new defaults reach the matches still to come, which keep their own deadlin
   await expect.poll(() => server.received('updateBrivelSettings')).toHaveLength(1);
 });
 
-test.describe('a member without a team to manage', () => {
+test.describe('a member who doesn’t manage a team', () => {
   test.use({ as: 'Noor Haddad' });
-  test('has the general settings only', async ({ page }) => {
+  test('only sees the general settings', async ({ page }) => {
     await page.goto('/app/settings');
     await expect(toggle(page, 'Fast image upload')).toBeVisible();
     await expect(tab(page, 'General')).toHaveCount(0);

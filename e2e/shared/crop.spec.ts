@@ -6,7 +6,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
 
 const LOGO_WIDTH_PX = 400;
 
-/** Four fields in a row: red, green, blue, white. */
+/** A picture with four squares in a row: red, green, blue and white. */
 const flag = () =>
   sharp(
     Buffer.from(
@@ -16,7 +16,7 @@ const flag = () =>
     .png()
     .toBuffer();
 
-test('a logo is cut with keys, a finger or the mouse, and a file that is none is named', async ({
+test('an administrator crops a logo with the keyboard, the mouse or two fingers', async ({
   page,
   isMobile,
 }) => {
@@ -36,7 +36,7 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
   await drawn();
   expect(await cut(page)).toEqual(['255,0,0', '255,255,255']);
 
-  // A logo begins whole. Then a single one of its fields fills the frame.
+  // At first, the whole logo is visible. After zooming in, a single square fills the frame.
   const chooseAndEnlarge = async () => {
     await choose(page, isMobile, file);
     await drawn();
@@ -46,7 +46,7 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
   };
   await chooseAndEnlarge();
   const frame = (await page.locator('app-crop-surface .frame').boundingBox())!;
-  // The white field is the last one on the right.
+  // Move the picture to the left, up to the white square at its right end.
   for (let moved = 0; moved < 1.5 * LOGO_WIDTH_PX; moved += 50) {
     await picture.press('Shift+ArrowLeft');
   }
@@ -64,7 +64,7 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
 
   await chooseAndEnlarge();
   if (isMobile) {
-    // Two fingers move apart over the green field, left of the middle.
+    // Two fingers move apart over the green square, left of the middle.
     const touch = await page.context().newCDPSession(page);
     const fingers = (apart: number) => [x - 60 - apart, x - 60 + apart].map((at, id) => ({ x: at, y, id }));
     await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: fingers(20) });
@@ -77,7 +77,7 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
     await chooseAndEnlarge();
   }
   await page.getByRole('button', { name: 'Mirror' }).click();
-  // In the middle green meets blue, and mirrored the other way round.
+  // In the middle of the picture, green is left of blue. Mirrored, it is the other way round.
   expect(await cut(page)).toEqual(['0,0,255', '0,255,0']);
 });
 
@@ -95,7 +95,7 @@ async function choose(
   await (await chooser).setFiles(file);
 }
 
-/** The colours left and right in what was cut out. */
+/** Saves the cropped picture, and returns the colours at its left and right edge. */
 async function cut(page: Page): Promise<string[]> {
   const logo = page.locator('.logo-preview img');
   const before = (await logo.count()) ? await logo.getAttribute('src') : '';

@@ -12,7 +12,7 @@ const tiles = (page: Page, name: string) =>
   page.locator('app-media-library').getByRole('button', { name, exact: true });
 const uploads = (page: Page) => page.locator('app-pending-uploads');
 
-test('an upload goes on after the app was closed, and a refused one can be tried again', async ({
+test('a member closes the app during an upload, which continues later, and tries again after a refusal', async ({
   page,
   server,
   announced,
@@ -26,7 +26,7 @@ test('an upload goes on after the app was closed, and a refused one can be tried
   await add(page, { name: '../../<b>Cup</b> 🏆.mp4', ...film }, second);
   await expect(uploads(page)).toContainText('b 🏆.mp4');
   await expect(uploads(page).getByRole('progressbar')).toBeVisible();
-  // The device has the file before anybody else does.
+  // The device stores the file until the upload is complete.
   await expect.poll(() => kept(page)).toBe(film.buffer.length);
 
   await page.unroute('**/storage/uploads/**');
@@ -49,14 +49,11 @@ test('an upload goes on after the app was closed, and a refused one can be tried
   await expect.poll(() => video.evaluate((shown: HTMLVideoElement) => shown.readyState)).toBeGreaterThan(1);
 });
 
-test('files picked without a connection wait on the device, also over a restart', async ({
-  page,
-  announced,
-}) => {
+test('a member adds files offline, and they are uploaded after a restart', async ({ page, announced }) => {
   announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
   await page.goto('/app/media');
   await expect(page.getByText('No pictures or videos yet')).toBeVisible();
-  // What the list of uploads is made of has to be there by then.
+  // The app must have loaded the list of uploads before it goes offline.
   await page.waitForLoadState('networkidle');
   await page.context().setOffline(true);
   await add(page, { name: 'cup.mp4', ...film }, { name: 'again.mp4', ...film });
@@ -68,7 +65,7 @@ test('files picked without a connection wait on the device, also over a restart'
   await expect.poll(() => kept(page)).toBe(0);
 });
 
-test('says which dropped files it cannot take, and takes the others', async ({ page }) => {
+test('a member drops several files, and is told which of them can’t be uploaded', async ({ page }) => {
   await page.goto('/app/media');
   await expect(page.getByText('No pictures or videos yet')).toBeVisible();
   await page.locator('app-media-library .dropReady').evaluate(async (zone) => {
@@ -87,10 +84,13 @@ test('says which dropped files it cannot take, and takes the others', async ({ p
   await expect(tiles(page, 'rain.png')).toBeVisible();
 });
 
-test.describe('in a large library', () => {
+test.describe('an administrator with a large media library', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', size: 'big' });
 
-  test('draws only what is seen, down to the oldest', async ({ page, server }) => {
+  test('scrolls to the oldest pictures, and the page only draws the visible ones', async ({
+    page,
+    server,
+  }) => {
     await warmUp(server, 'Gwenllian Prys-Abercrombie');
     await page.goto('/app/media');
     const list = page.locator('app-media-library cdk-virtual-scroll-viewport');
@@ -101,7 +101,7 @@ test.describe('in a large library', () => {
   });
 });
 
-/** Bytes of the files that wait on the device. */
+/** The size of the files that still have to be uploaded, in bytes. */
 function kept(page: Page): Promise<number> {
   return page.evaluate(async () => {
     try {

@@ -3,11 +3,11 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('shows pictures at once on a second visit, without a network too, until the person logs out', async ({
+test('a member sees stored pictures on the second visit, even offline, until she logs out', async ({
   page,
   announced,
 }) => {
-  // The newsfeed shows pictures of outside accounts, of which the device keeps no copy.
+  // The newsfeed also has pictures from other websites, which the device doesn't store.
   announced.push(/ERR_FAILED/);
   const fetched: string[] = [];
   page.on('request', (request) => fetched.push(request.url()));
@@ -18,7 +18,7 @@ test('shows pictures at once on a second visit, without a network too, until the
   await expect(crest).toHaveAttribute('src', /^http/);
   await expect(portrait).toHaveAttribute('src', /^http/);
   const own = (await portrait.getAttribute('src')) ?? '';
-  // Copies are made when the page has come to rest.
+  // The app stores copies of the pictures once the page has finished loading.
   let before = 0;
   const isComplete = async () => {
     const last = before;
@@ -26,7 +26,7 @@ test('shows pictures at once on a second visit, without a network too, until the
     return before > 1 && before === last;
   };
   await expect.poll(isComplete, { timeout: 30_000, intervals: [2000] }).toBe(true);
-  // What is shown already doesn't blink for its copy.
+  // A picture that is already visible isn't replaced by its copy, because it would flicker.
   await expect(portrait).toHaveAttribute('src', own);
 
   await page.route('**/media/{portraits,crests}/**', (route) => route.abort());
@@ -43,7 +43,7 @@ test('shows pictures at once on a second visit, without a network too, until the
   await expect.poll(() => copies(page)).toBe(0);
 });
 
-/** How many pictures the device keeps. */
+/** The number of pictures that the device has stored. */
 function copies(page: Page): Promise<number> {
   return page.evaluate(async () => {
     try {

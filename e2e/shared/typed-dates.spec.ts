@@ -2,8 +2,10 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('a date can be typed, its year also with two digits @wide', async ({ page }, { project }) => {
-  test.skip(project.name === 'phone', 'Phones have a calendar to choose from');
+test('an administrator types a date with a year of four or two digits @wide', async ({ page }, {
+  project,
+}) => {
+  test.skip(project.name === 'phone', 'On a phone, people choose dates from a calendar.');
   await page.goto('/app/manage/editClubDetails');
   const toggle = page.locator('ion-toggle', { hasText: 'cut-off' });
   if ((await toggle.getAttribute('aria-checked')) !== 'true') {

@@ -7,19 +7,19 @@ import { expect, test } from '../journey';
 const club = 'saltmarsh';
 test.use({ as: 'Noor Haddad', club });
 
-/** She is new, and has told the club nothing yet. */
+/** Noor is a new member who hasn't completed her profile. */
 test.beforeEach(async ({ server, page }) => {
   Object.assign(person(server.world, 'Noor'), { dob: '', gender: '' });
   await page.goto('/app/dashboard');
   await expect(page.getByRole('heading', { name: 'Complete your profile' })).toBeVisible();
 });
 
-test('a new member tells the club about herself, once', async ({ page, server }) => {
+test('a new member completes her profile, and isn’t asked again', async ({ page, server }) => {
   const next = page.getByRole('button', { name: 'Continue' });
   const fullName = page.getByRole('textbox', { name: 'Full name' });
-  // The server takes no longer name, so nobody types one.
+  // The server accepts no longer names, so the field is limited.
   await expect(fullName).toHaveAttribute('maxlength', '255');
-  // A parent may take the page of a child for their own.
+  // A parent may think that this page is for their own details, although it is the child's.
   await fullName.fill('Omar Haddad');
   await page.locator('ion-select').click();
   await page.getByRole('radio', { name: 'Male', exact: true }).click();
@@ -28,20 +28,20 @@ test('a new member tells the club about herself, once', async ({ page, server })
   await expect(fullName).toHaveValue('Noor Haddad');
   await expect(next).toBeDisabled();
   await page.getByRole('button', { name: 'Why we ask: Date of birth' }).click();
-  await expect(page.getByRole('alertdialog')).toContainText('Who sees it');
+  await expect(page.getByRole('alertdialog')).toContainText('Who can see it');
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
 
   await fullName.fill('Noor Lina Haddad');
   await page.locator('ion-select').click();
   await page.getByRole('radio', { name: 'Female' }).click();
-  // There is no such day.
+  // 31 June doesn't exist.
   await page.getByLabel('Day', { exact: true }).selectOption('31');
   await page.getByLabel('Month', { exact: true }).selectOption('June');
   await page.getByLabel('Year', { exact: true }).selectOption('1990');
   await expect(next).toBeDisabled();
   await page.getByLabel('Month', { exact: true }).selectOption('July');
 
-  // What comes in meanwhile changes nothing that was typed.
+  // An update from the server must not replace what the member has typed.
   const member = server.world.membership(club, person(server.world, 'Noor').userAccountId) as Member;
   const known = new Contacts(server.world, club).contact(member);
   server.push('activateUser', club, { contact: visibleContact(EVERYTHING_VISIBLE, known) });
@@ -59,7 +59,10 @@ test('a new member tells the club about herself, once', async ({ page, server })
   await expect(page.getByRole('heading', { name: 'Complete your profile' })).toBeHidden();
 });
 
-test('the address of another account brings its password into play', async ({ page, server }) => {
+test('a new member enters the address of her old account, and confirms it with the password', async ({
+  page,
+  server,
+}) => {
   const old = server.world.addAccount({ firstName: 'Noor', lastName: 'Haddad', email: 'noor@old.example' });
   setPassword(server.world, old.userAccountId, 'plaice and chips');
   await page.getByRole('textbox', { name: 'Email' }).fill('noor@old.example');
@@ -72,7 +75,10 @@ test('the address of another account brings its password into play', async ({ pa
   await expect.poll(() => server.world.clubsOf(old.userAccountId).map((one) => one.club)).toEqual([club]);
 });
 
-test('a refusal leaves what was typed, until she signs in anew', async ({ page, server }) => {
+test('a new member keeps what she has typed when the server refuses it, and is then signed out', async ({
+  page,
+  server,
+}) => {
   await page.getByRole('textbox', { name: 'Full name' }).fill('Noor Lina Haddad');
   await page.locator('ion-select').click();
   await page.getByRole('radio', { name: 'Female' }).click();

@@ -7,7 +7,7 @@ import { closePayments, makeClub } from '../new-club';
 
 test.beforeEach(closePayments);
 
-test('a newcomer makes a club, and it opens', async ({ page, server }) => {
+test('a new person creates a club, and it opens', async ({ page, server }) => {
   await signUp(page, server.world);
   await fillDetails(page, '+44 7700 900767');
   await page.getByRole('radio', { name: 'Several teams under one roof' }).click();
@@ -29,7 +29,7 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   await page.getByLabel('TEAM NAME').first().press('Enter');
   await page.keyboard.type('A mistake');
   await next(page);
-  // Who goes back finds them there, and changes the club's own.
+  // Going back shows the teams again. Now their names are changed in the club itself.
   await page.getByRole('button', { name: 'Back' }).click();
   await page.getByRole('button', { name: /A mistake/ }).click();
   await page.getByLabel('TEAM NAME').first().fill('First fifteen');
@@ -37,14 +37,16 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   await page.getByRole('button', { name: 'Invite Members Later' }).click();
   await page.getByRole('radio', { name: 'Colours 3' }).click();
   await next(page);
-  // What was saved is said where it covers neither the next heading nor the ways on.
+  // The toast about the saved details must not cover the next heading or the buttons.
   const top = (what: Locator) => what.evaluate((element) => element.getBoundingClientRect().top);
   let saved = 0;
-  await expect.poll(async () => (saved = await top(page.getByText('details are saved')))).toBeGreaterThan(0);
+  await expect
+    .poll(async () => (saved = await top(page.getByText('We’ve saved your club’s details'))))
+    .toBeGreaterThan(0);
   expect(saved).toBeGreaterThan(200 + (await top(page.getByRole('heading', { name: 'Set up payments' }))));
   await page.getByRole('button', { name: 'Set Up BrivelPay Later' }).click();
   await expect(page).toHaveURL(/\/app\/dashboard/);
-  // What only members need to know is asked for now.
+  // The founder now completes the rest of her profile.
   await expect(page.getByRole('textbox', { name: 'Full name' })).toHaveValue('Ana Ruiz de la Vega');
 
   expect(server.world.personNamed('Ana Ruiz de la Vega').mobiles).toMatchObject([
@@ -63,19 +65,22 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   ]);
 });
 
-test('who begins from the menu gets on once the code is typed', async ({ page, server }) => {
+test('a new person starts creating a club from the menu, and continues after entering the code', async ({
+  page,
+  server,
+}) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Menu' }).click();
   await page.getByRole('button', { name: 'Try it' }).click();
   await giveAddress(page, server.world);
 });
 
-test('a lost answer and a reload leave the person on the same step with what was typed', async ({
+test('a founder loses the connection and reloads the page, and continues at the same step', async ({
   page,
   server,
   announced,
 }) => {
-  // It starts the app three times.
+  // This test starts the app three times.
   test.slow();
   announced.push(/Failed to load resource/);
   await signUp(page, server.world);
@@ -84,7 +89,7 @@ test('a lost answer and a reload leave the person on the same step with what was
   await next(page);
   await page.getByLabel('Name', { exact: true }).fill('Riverside Rovers');
   await page.getByRole('radio', { name: 'Cricket' }).click();
-  // The server makes the club, and its answer gets lost.
+  // The server creates the club, but its answer gets lost.
   await page.route(
     '**/Club/Create.do*',
     async (route) => {
@@ -94,13 +99,13 @@ test('a lost answer and a reload leave the person on the same step with what was
     { times: 1 },
   );
   await page.getByRole('button', { name: 'Create it' }).click();
-  await expect(page.getByText('There was no answer.')).toBeVisible();
+  await expect(page.getByText('We couldn’t reach the server.')).toBeVisible();
 
   await page.reload();
   await expect(page.getByLabel('Name', { exact: true })).toHaveValue('Riverside Rovers');
   await page.getByRole('button', { name: 'Create it' }).click();
   await proveNumber(page, server.world);
-  // A single team has no teams to set up, and nothing to go back to.
+  // For a single team, the step with the teams is left out, and so is the back button.
   await expect(page.getByRole('heading', { name: 'Invite members' })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Back' })).toBeHidden();
   await page.getByRole('switch', { name: 'Ask me first' }).click();
@@ -116,7 +121,7 @@ test('a lost answer and a reload leave the person on the same step with what was
   await expect(page.getByRole('switch', { name: 'Ask me first' })).not.toBeChecked();
 });
 
-test('who has an account but no club always lands where a club is made or joined', async ({
+test('a person with an account but no club is always asked to create or join one', async ({
   page,
   server,
 }) => {
@@ -143,7 +148,7 @@ test('who has an account but no club always lands where a club is made or joined
   await expect(page.getByPlaceholder('Name of your club')).toBeVisible();
 });
 
-test('who comes for free drills gets them, though the code from the mail opens another page', async ({
+test('a new person who has followed a link to free drills gets them after creating a club', async ({
   page,
   server,
 }) => {
@@ -159,7 +164,7 @@ test('who comes for free drills gets them, though the code from the mail opens a
   await proveNumber(page, server.world);
   await page.getByRole('button', { name: 'Customise Later' }).click();
   await expect(page).toHaveURL(/\/app\/dashboard/);
-  // Either of the two waits for the other.
+  // The profile and the drills may appear in either order.
   const drills = page.getByText('FREE Cricket Drills').first();
   const profile = page.getByRole('heading', { name: 'Complete your profile' });
   await expect(profile.or(drills).first()).toBeVisible();
@@ -169,12 +174,12 @@ test('who comes for free drills gets them, though the code from the mail opens a
   await expect(drills).toBeVisible();
 });
 
-test('who takes the colours of the club’s website has them in the app', async ({
+test('a founder uses the colours of the club’s website for the app', async ({
   pageOf,
   server: { world },
 }) => {
   const code = await makeClub(world);
-  // The app makes a club in grey.
+  // New clubs start with grey.
   const { bgColor, textColor, highlight } = brandPresets[0]!;
   Object.assign(world.clubs.get(code)!.branding, { bgColor, textColor, highlight });
   const { userAccountId } = world.personNamed('Marta López');
@@ -194,7 +199,7 @@ test('who takes the colours of the club’s website has them in the app', async 
   const page = await pageOf('Marta López', code);
   await page.goto('/app/dashboard');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Continue' }).click();
-  await page.getByRole('button', { name: 'Take them from our website' }).click();
+  await page.getByRole('button', { name: 'Use the colours of our website' }).click();
   const question = page.getByRole('alertdialog');
   await question.getByRole('textbox').fill('https://www.littlemarlow.example');
   await question.getByRole('button', { name: 'Continue' }).click();

@@ -4,14 +4,14 @@ import { askForCode, codeTo, linkTo } from '../sign-in';
 
 const noor = 'noor@club.example';
 
-test('a member signs in with the code from the mail', async ({ page, server }) => {
+test('a member signs in with the code from an email', async ({ page, server }) => {
   await askForCode(page, noor);
   const code = codeTo(server, noor);
   const wrong = code === '12345' ? '12346' : '12345';
 
   await page.keyboard.type(wrong);
   await expect(page.getByRole('alert')).toHaveText(
-    'That’s not the code. Check it against the one in our latest email.',
+    'That code isn’t right. Please use the one in our latest email.',
   );
   await expect(page.getByLabel('Character 5')).toHaveValue(wrong.at(-1) as string);
 
@@ -19,13 +19,13 @@ test('a member signs in with the code from the mail', async ({ page, server }) =
   await paste(page, `Your one-time code is ${code.slice(0, 2)} ${code.slice(2)}.`);
   await expect(page).toHaveURL(/\/app\//);
 
-  // Who goes back is still signed in, and sees that.
+  // After going back, the member is still signed in.
   await page.goBack();
   await expect(page.getByText('Calendar', { exact: true }).first()).toBeVisible();
   await expect(page).toHaveURL(/\/app\//);
 });
 
-test('after many wrong codes for an address the next one is longer, and signs its owner in', async ({
+test('a member gets a longer code after too many wrong ones, and signs in with it', async ({
   page,
   server,
 }) => {
@@ -34,16 +34,19 @@ test('after many wrong codes for an address the next one is longer, and signs it
     server.world.failedAttempts.add(`reads ${noor}`);
   }
   await page.keyboard.type(codeTo(server, noor));
-  await expect(page.getByRole('alert')).toContainText('Ask for a new one, which is longer');
+  await expect(page.getByRole('alert')).toContainText('Please ask for a new one, which will be longer');
   await page.getByRole('button', { name: 'Send a new code' }).click();
-  await expect(page.getByText('We sent 8 digits to')).toBeVisible();
+  await expect(page.getByText('We’ve sent a code with 8 digits to')).toBeVisible();
   await page.keyboard.type(codeTo(server, noor));
   await expect(page).toHaveURL(/\/app\//);
-  // Who can't see the page hears where they are.
+  // The focus is on the heading, so that a screen reader announces the page.
   await expect(page.locator('.ion-page h1:focus')).toHaveCount(1);
 });
 
-test('a newcomer signs up and goes on to a club of their own', async ({ page, server }) => {
+test('a new person signs up with their email address, and continues to creating a club', async ({
+  page,
+  server,
+}) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Create a club' }).first().click();
   await page.getByLabel('Email').fill(noor);
@@ -62,7 +65,7 @@ test('a newcomer signs up and goes on to a club of their own', async ({ page, se
   await expect(page).toHaveURL(/\/welcome\/create$/);
 });
 
-test('a member who wants a club of their own goes on with it once they are in', async ({ page, server }) => {
+test('a member logs in while creating a club, and continues with the club', async ({ page, server }) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Create a club' }).first().click();
   await page.getByLabel('Email').fill(noor);
@@ -76,7 +79,9 @@ test('a member who wants a club of their own goes on with it once they are in', 
   await expect(page.getByLabel('First name')).toHaveValue('Noor');
 });
 
-test('an unknown address is led to signing up, with what was typed', async ({ page }) => {
+test('a person logs in with an unknown address, and can sign up without typing it again', async ({
+  page,
+}) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();
   await page.getByLabel('Email').fill('who@people.example');
@@ -87,7 +92,7 @@ test('an unknown address is led to signing up, with what was typed', async ({ pa
   await expect(page.getByLabel('Email')).toHaveValue('who@people.example');
 });
 
-test('who mistypes their address, and signs up with the right one, comes to the page that they wanted', async ({
+test('a member mistypes her address, corrects it, and still gets to the page she wanted', async ({
   page,
   server,
 }) => {
@@ -106,26 +111,32 @@ test('who mistypes their address, and signs up with the right one, comes to the 
   await expect(page).toHaveURL(/\/app\/chats/);
 });
 
-test('an old and a used code say so, and a new one is a tap away', async ({ page, server }) => {
+test('a member enters an expired and a used code, and asks for a new one', async ({ page, server }) => {
   await askForCode(page, noor);
   const old = codeTo(server, noor);
   for (const code of server.world.codes.values()) {
     code.until = 0;
   }
   await page.keyboard.type(old);
-  await expect(page.getByRole('alert')).toHaveText('This code has expired. Ask for a new one.');
+  await expect(page.getByRole('alert')).toHaveText('This code has expired. Please ask for a new one.');
 
   await page.getByRole('button', { name: 'Send a new code' }).click();
-  await expect(page.getByText('A new code is on its way')).toBeVisible();
+  await expect(page.getByText('We’ve sent you a new code')).toBeVisible();
   await expect(page.getByLabel('Character 1')).toBeFocused();
   for (const code of server.world.codes.values()) {
     code.used = true;
   }
   await page.keyboard.type(codeTo(server, noor));
-  await expect(page.getByRole('alert')).toHaveText('This code has already been used. Ask for a new one.');
+  await expect(page.getByRole('alert')).toHaveText(
+    'This code has already been used. Please ask for a new one.',
+  );
 });
 
-test('a lost answer leaves the person where they are', async ({ page, server, announced }) => {
+test('a member loses the connection while logging in, and tries again', async ({
+  page,
+  server,
+  announced,
+}) => {
   announced.push(/Failed to load resource/);
   await page.route('**/SendOneTimeLogin.do*', (route) => route.abort(), { times: 1 });
   await page.goto('/welcome');
@@ -133,26 +144,30 @@ test('a lost answer leaves the person where they are', async ({ page, server, an
   await page.getByLabel('Email').fill(noor);
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await expect(page.getByRole('alert')).toHaveText(
-    'There was no answer. Check your connection and try again.',
+    'We couldn’t reach the server. Check your connection and try again.',
   );
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
 
   await page.route('**/CheckOneTimeLogin.do*', (route) => route.abort(), { times: 1 });
   await page.keyboard.type(codeTo(server, noor));
-  await expect(page.getByRole('alert')).toContainText('There was no answer');
+  await expect(page.getByRole('alert')).toContainText('We couldn’t reach the server');
   await page.getByRole('button', { name: 'Next' }).click();
   await expect(page).toHaveURL(/\/app\//);
 });
 
-test('the link in the mail signs its reader in, once', async ({ page, pageOf, server }) => {
+test('a member signs in with the link in the email, which works only once', async ({
+  page,
+  pageOf,
+  server,
+}) => {
   await askForCode(page, noor);
   const link = linkTo(server, noor);
   await page.goto(link);
   await expect(page).toHaveURL(/\/app\//);
 
-  const used = 'This code has already been used. Ask for a new one.';
-  // Who opens the mail again to get into the app is still signed in.
+  const used = 'This code has already been used. Please ask for a new one.';
+  // Opening the used link again doesn't sign the member out.
   await page.goto(link);
   await expect(page.getByText(used)).toBeVisible();
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
@@ -161,13 +176,13 @@ test('the link in the mail signs its reader in, once', async ({ page, pageOf, se
   await elsewhere.goto(link);
   await expect(elsewhere.getByRole('alert')).toHaveText(used);
   await elsewhere.getByRole('button', { name: 'Send a new code' }).click();
-  // The form is open there, also when the page is loaded again.
+  // The login form stays open after a reload.
   await expect(elsewhere.getByLabel('Email')).toBeVisible();
   await elsewhere.reload();
   await expect(elsewhere.getByLabel('Email')).toBeVisible();
 });
 
-test('the link in the mail leads on to what somebody came for, and so does the tab that waits', async ({
+test('a member signs in with the link in the email, and both tabs open the page she wanted', async ({
   page,
   context,
   server,
@@ -185,10 +200,10 @@ test('the link in the mail leads on to what somebody came for, and so does the t
   }
 });
 
-test.describe('in Spanish', () => {
+test.describe('a Spanish member', () => {
   test.use({ locale: 'es-ES' });
 
-  test('a member signs in', async ({ page, server }) => {
+  test('signs in with the code from an email', async ({ page, server }) => {
     await page.goto('/welcome');
     await page.getByRole('button', { name: 'Entrar' }).first().click();
     await page.getByLabel('Correo electrónico').fill(noor);
@@ -209,13 +224,16 @@ async function paste(page: Page, text: string) {
   }, text);
 }
 
-test('keys that come before the page is ready are not lost', async ({ page, server }) => {
+test('a member types the code while an alert still covers the page, and no digit is lost', async ({
+  page,
+  server,
+}) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();
   await page.getByLabel('Email').fill(noor);
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await expect(page.getByText('Enter your code')).toBeVisible();
-  // The alert about the mail still stands over it.
+  // The alert about the email still covers the page.
   await page.keyboard.type(codeTo(server, noor));
   await expect(page).toHaveURL(/\/app\//);
   await expect(page.getByRole('alertdialog')).toBeHidden();

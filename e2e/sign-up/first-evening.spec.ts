@@ -19,7 +19,7 @@ async function completeProfile(page: Page) {
 
 test.beforeEach(closePayments);
 
-test('the chair of a club made today invites somebody, who is asked for Saturday’s match', async ({
+test('a founder creates a club, adds a match and invites a member, who says that she is coming', async ({
   page,
   server,
   browser,
@@ -66,7 +66,7 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
 
   await page.goto('/app/events');
   const calendar = page.locator('app-events');
-  // In a wide window the month beside the list has one of its own.
+  // In a wide window, the month beside the list has its own button.
   await calendar.getByRole('button', { name: 'Add event' }).first().click();
   await page.getByRole('button', { name: /^Match/ }).click();
   await page.getByRole('button', { name: /^One match/ }).click();
@@ -76,7 +76,7 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await expect(calendar.getByRole('link', { name: /Bourne End/ }).first()).toBeVisible();
 
-  // Whoever comes onto the team later is asked, too.
+  // A member who joins the team later is also invited to the match.
   const team = server.world.teamsOf('littlemarlowfc').find(({ name }) => name === 'Under 12s');
   await page.goto(`/app/contacts/${team?.teamId}`);
   await page.getByRole('button', { name: 'Add members' }).click();
@@ -91,7 +91,7 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
   await completeProfile(sian);
   await expect(sian.getByRole('link', { name: /Bourne End/ }).first()).toBeVisible();
   await sian.getByRole('button', { name: 'Yes' }).first().click();
-  // A club has no fees that it never set.
+  // The new club has no products, so the member has nothing to pay.
   await sian.goto('/app/payments');
   await expect(sian.getByRole('heading', { name: 'Payments' })).toBeVisible();
   await expect(sian.getByText('Overdue')).toHaveCount(0);

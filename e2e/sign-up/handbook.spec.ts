@@ -1,6 +1,6 @@
 import { expect, test } from '../journey';
 
-test('a visitor gets the handbook for an address, also after a failure', async ({
+test('a visitor downloads the handbook, after a first attempt that failed', async ({
   page,
   context,
   server,
@@ -22,7 +22,7 @@ test('a visitor gets the handbook for an address, also after a failure', async (
   await expect(page.locator('ion-loading')).toHaveCount(0);
   await expect(page.getByLabel('Club/Team Name')).toHaveValue('Oxley & Sons');
 
-  // Not every browser shows it in the window that opens: some save it.
+  // Some browsers show the PDF in a new window, and others save it. So wait for the request.
   const handbook = context.waitForEvent('request', (request) => /BrivelHandbook\.pdf/.test(request.url()));
   await download.click();
   await expect(page.getByRole('heading', { name: 'Thank you for downloading...' })).toBeVisible();
@@ -30,13 +30,13 @@ test('a visitor gets the handbook for an address, also after a failure', async (
   expect([letter?.to, letter?.text]).toEqual(['zoe@club.example', expect.stringContaining('Zoé Łuczak')]);
   await handbook;
 
-  // As in a page that frames the app and keeps the right to copy to itself.
+  // Copying isn't allowed if the app is in a frame of another website, so the app needs another way.
   await page.evaluate(() => {
     navigator.clipboard.writeText = () => Promise.reject(new DOMException('Denied', 'NotAllowedError'));
   });
   await page.getByRole('button', { name: 'EMAIL TO A FRIEND' }).first().click();
   await expect(page.getByText('Link copied to clipboard')).toBeVisible();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(`${server.url}/bweb/handbook/`);
-  // The rest of the app's texts, which came later, didn't bring its own title back.
+  // The app's other texts have loaded by now, and must not replace the title.
   await expect(page).toHaveTitle(/^Be confident running your club/);
 });

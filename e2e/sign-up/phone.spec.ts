@@ -8,28 +8,28 @@ test('a member signs in with the code from a text message', async ({ page, serve
   await expect(page.getByLabel('Character 1')).toBeFocused();
 
   const code = await lastCode(server.world.outbox.letters, 5);
-  // Phones drop the page while somebody looks for the text message.
+  // A phone may reload the page after the member has looked at the text message.
   await page.reload();
   await expect(page.getByLabel('Character 1')).toBeFocused();
   await page.keyboard.type(code === '12345' ? '12346' : '12345');
-  await expect(page.getByText('That’s not the code.')).toBeVisible();
+  await expect(page.getByText('That code isn’t right.')).toBeVisible();
   await expect(page.getByLabel('Character 1')).toBeFocused();
   await page.getByLabel('Character 1').click();
   await page.keyboard.type(code);
   await expect(page).toHaveURL(/\/app\//);
 });
 
-test('abroad the app sends the text message itself', async ({ page, server }) => {
+test('a member abroad signs in with a longer code', async ({ page, server }) => {
   const noor = server.world.personNamed('Noor Haddad');
   noor.mobiles = [{ number: '+34612345678', mobileVerified: true }];
   await enterNumber(page, '+34 612 345 678');
-  await expect(page.getByText('We sent 6 digits to')).toBeVisible();
+  await expect(page.getByText('We’ve sent a code with 6 digits to')).toBeVisible();
   await expect(page.getByLabel('Character 1')).toBeFocused();
   await page.keyboard.type(await lastCode(server.world.outbox.letters, 6));
   await expect(page).toHaveURL(/\/app\//);
 });
 
-test('an unknown number leads to the clubs', async ({ page }) => {
+test('a person with an unknown number can correct it, or look for their club', async ({ page }) => {
   await enterNumber(page, '+44 7700 999999');
   await expect(page.getByText('We don’t recognise')).toBeVisible();
   await page.getByRole('button', { name: 'Change the number' }).click();
@@ -48,7 +48,7 @@ async function enterNumber(page: Page, number: string) {
   await page.getByRole('button', { name: 'Log in with phone' }).click();
 }
 
-/** The text message may leave only after the page for its code has opened. */
+/** Waits for the text message, which may be sent only after the page for the code has opened. */
 async function lastCode(letters: { text: string }[], digits: number): Promise<string> {
   const code = () => new RegExp(`^\\d{${digits}}\\b`).exec(letters.at(-1)?.text ?? '')?.[0];
   await expect.poll(code).toBeDefined();

@@ -10,28 +10,28 @@ test('a member signs in with Google', async ({ page }) => {
   await expect(page).toHaveURL(/\/app\//);
 });
 
-test('a newcomer with an Apple account goes on to a club, and is not somebody else the next time', async ({
-  page,
-}) => {
+test('a new person signs in with Apple, goes back, and then signs in as a member', async ({ page }) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();
   await choose(page, 'Apple', 'Sam Newcomer');
   await expect(page).toHaveURL(/\/welcome\/create$/);
 
-  // The page before it may still be leaving.
+  // The previous page may still be closing, so choose the button of the new one.
   await page.locator('app-new-club-step').getByRole('button', { name: 'Back' }).click();
   await expect(page.getByRole('heading', { name: 'Login' })).toBeVisible();
   await choose(page, 'Apple', 'Wren Ito');
   await expect(page).toHaveURL(/\/app\//);
 });
 
-test('a newcomer who began with a club of their own goes on with it', async ({ page }) => {
+test('a new person signs in with Apple while creating a club, and continues with the club', async ({
+  page,
+}) => {
   await page.goto('/welcome/create');
   await choose(page, 'Apple', 'Sam Newcomer');
   await expect(page.getByRole('heading', { name: 'Your details' })).toBeVisible();
 });
 
-test('a member gets into the app also from where clubs are made', async ({ page }) => {
+test('a member signs in with Google on the page for new clubs, and gets to home', async ({ page }) => {
   await page.goto('/welcome/create');
   await choose(page, 'Google', 'Noor Haddad');
   await expect(page).toHaveURL(/\/app\/dashboard/);

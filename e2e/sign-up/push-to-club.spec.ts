@@ -5,7 +5,7 @@ const address = (email: string) =>
     .map(encodeURIComponent)
     .join('/');
 
-test('a visitor of the web site gets club and account in one go', async ({ page, server }) => {
+test('a visitor of our website creates a club and an account in one step', async ({ page, server }) => {
   await page.goto(`/welcome/push/${address('juan+club@people.example')}`);
   await page.getByRole('button', { name: 'Get started now' }).click();
   await expect(page).toHaveURL(/\/app\//);
@@ -17,7 +17,7 @@ test('a visitor of the web site gets club and account in one go', async ({ page,
   ]);
 });
 
-test('who has an account is asked to log in instead', async ({ page }) => {
+test('a visitor who already has an account is asked to log in', async ({ page }) => {
   await page.goto(`/welcome/push/${address('noor@club.example')}`);
   await page.getByRole('button', { name: 'Get started now' }).click();
   await expect(page.getByRole('alertdialog')).toContainText('Existing account found in brivel');
@@ -25,10 +25,13 @@ test('who has an account is asked to log in instead', async ({ page }) => {
   await expect(page.getByRole('heading', { name: 'Connecting you to your club' }).first()).toBeVisible();
 });
 
-test.describe('by a clock of its own', () => {
+test.describe('a visitor on a slow connection', () => {
   test.use({ ownContext: true });
 
-  test('who gets no club in time can start with a code in the mail', async ({ page, server }) => {
+  test('can continue with a code by email when creating the club takes too long', async ({
+    page,
+    server,
+  }) => {
     const email = 'ana+b@people.example';
     await page.clock.install();
     await page.goto(`/welcome/push/${address(email).replace(/^[^/]+/, '!!!')}`);
@@ -44,10 +47,10 @@ test.describe('by a clock of its own', () => {
   });
 });
 
-test.describe('who is signed in on this browser', () => {
+test.describe('a visitor who is signed in as somebody else', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-  test('can make the new club all the same', async ({ page }) => {
+  test('can still create the new club', async ({ page }) => {
     await page.goto(`/welcome/push/${address('juan+club@people.example')}`);
     await page.getByRole('button', { name: 'Get started now' }).click();
     await expect(page).toHaveURL(/\/app\//);

@@ -8,7 +8,7 @@ import { expect, test } from '../journey';
 import { beginTour, closePayments } from '../new-club';
 import { codeTo } from '../sign-in';
 
-/** A club in Spain, in Spanish: its first evening and its first month. */
+/** The settings of a browser in Spain. */
 const spanish = { reducedMotion: 'reduce', locale: 'es-ES', timezoneId: 'Europe/Madrid' } as const;
 test.use({ contextOptions: spanish, locale: 'es-ES', timezoneId: 'Europe/Madrid' });
 
@@ -16,7 +16,7 @@ const club = 'rioalberche';
 const english =
   /\b(the|is|due|on|pay|open|your|invites|sign|cancelled|message|join|hello|saturday|january|december)\b/i;
 
-/** Lucía's club with its one team, as the app makes it. */
+/** Creates Lucía's club with its only team, in the same way as the app does. */
 function found(world: World) {
   const query = new URLSearchParams({
     uuid: crypto.randomUUID(),
@@ -35,7 +35,7 @@ function found(world: World) {
   create?.({ query, fields: {}, userId: 0 } as Parameters<typeof create>[0]);
   const lucia = world.personNamed('Lucía Fernández');
   Object.assign(lucia, { gender: 'female', dob: '12/06/1984' });
-  // What opens by itself on her first day lies over whatever she does.
+  // Otherwise, the tips for the first day would open and cover the page.
   noteAction(world, lucia.userAccountId, 'openedQuickLinksDayOne');
   beginTour(world, club);
 }
@@ -43,7 +43,7 @@ function found(world: World) {
 const lettersTo = ({ outbox }: World, address: string) =>
   outbox.letters.filter(({ to }) => to === address).map(({ subject, text }) => `${subject}\n${text}`);
 
-/** Of what lies over the page. */
+/** The dialog that is open on top of the page. */
 const top = (page: Page): Locator => page.locator('ion-modal.show-modal, ion-alert').last();
 
 async function startMembership(page: Page, name: string) {
@@ -57,7 +57,7 @@ async function startMembership(page: Page, name: string) {
   await page.getByRole('button', { name: 'Siguiente' }).last().click();
 }
 
-/** With a membership for 120 € that everybody on the team needs. */
+/** Creates a membership for 120 € that everybody in the team needs. */
 async function makeMembership(page: Page) {
   await startMembership(page, 'Cuota infantil');
   await page.getByLabel('Precio (€)').fill('120');
@@ -74,7 +74,7 @@ async function makeMembership(page: Page) {
 
 test.beforeEach(closePayments);
 
-test('a founder signs up, and her club is Spanish', async ({ page, server }) => {
+test('a Spanish founder creates her club in Spanish', async ({ page, server }) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Crear un club' }).first().click();
   await page.getByLabel('Correo electrónico').fill('lucia@correo.example');
@@ -112,7 +112,7 @@ test('a founder signs up, and her club is Spanish', async ({ page, server }) => 
   await expect(page.getByLabel('PAÍS DEL TITULAR')).toHaveValue('España');
 });
 
-test('a price may be written with a point for thousands', async ({ server, pageOf }) => {
+test('a Spanish founder enters a price with a point for thousands', async ({ server, pageOf }) => {
   found(server.world);
   const page = await pageOf('Lucía Fernández', club);
   await startMembership(page, 'Patrocinio');
@@ -128,7 +128,10 @@ test('a price may be written with a point for thousands', async ({ server, pageO
   }
 });
 
-test('a look at instalments gives nobody a membership for nothing', async ({ server, pageOf }) => {
+test('a Spanish founder looks at the instalments, and the price stays the same', async ({
+  server,
+  pageOf,
+}) => {
   found(server.world);
   const page = await pageOf('Lucía Fernández', club);
   await startMembership(page, 'Cuota infantil');
@@ -140,15 +143,19 @@ test('a look at instalments gives nobody a membership for nothing', async ({ ser
   await expect(page.getByRole('switch', { name: 'Recargo por tarjeta' })).not.toBeChecked();
 });
 
-test('a mother reads what she accepts, and the club gets her address', async ({ page, server, pageOf }) => {
+test('a Spanish mother registers her son, and the club sees her address', async ({
+  page,
+  server,
+  pageOf,
+}) => {
   found(server.world);
   await page.goto(`/club/register/${club}`);
   await page.getByRole('button', { name: 'Leer los términos' }).click();
-  await expect.soft(top(page).getByText('What you may expect')).toHaveCount(0);
+  await expect.soft(top(page).getByText('What you can expect from us')).toHaveCount(0);
   await top(page).getByRole('button', { name: 'Cerrar' }).click();
   await page.locator('ion-checkbox').click();
   await page.getByRole('button', { name: 'Continuar' }).click();
-  await page.getByRole('button', { name: /^Registro a un menor/ }).click();
+  await page.getByRole('button', { name: /^Inscribo a un menor/ }).click();
   await page.getByLabel(/^Nombre/).fill('Marta');
   await page.getByLabel(/^Apellidos/).fill('Sánchez Ruiz');
   await page.getByLabel(/^Correo/).fill('marta@correo.example');
@@ -159,7 +166,7 @@ test('a mother reads what she accepts, and the club gets her address', async ({ 
   await page.getByLabel('Dirección, línea 1').fill('Calle Mayor, 12');
   await page.getByLabel('Localidad').fill('Talavera de la Reina');
   await next.click();
-  await expect(page.getByRole('heading', { name: 'Quién va a jugar' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: '¿Quién va a jugar?' })).toBeVisible();
   await page
     .getByLabel(/^Nombre/)
     .last()
@@ -186,7 +193,7 @@ test('a mother reads what she accepts, and the club gets her address', async ({ 
   await expect(lucia.getByText('Calle Mayor, 12')).toBeVisible();
 });
 
-test('from “take your club to the web” one gets there', async ({ server, pageOf }) => {
+test('a Spanish founder gets from the tip about the website to the website', async ({ server, pageOf }) => {
   found(server.world);
   const page = await pageOf('Lucía Fernández', club);
   await page.goto('/app/dashboard');
@@ -195,10 +202,10 @@ test('from “take your club to the web” one gets there', async ({ server, pag
   await expect(page.getByRole('heading', { name: /La web .*de tu club/ })).toBeVisible();
 });
 
-test.describe('on a desk @wide', () => {
-  test.skip(({ isMobile }) => isMobile, 'Tables need a wide window');
+test.describe('a Spanish founder in a wide window @wide', () => {
+  test.skip(({ isMobile }) => isMobile, 'Tables need a wide window.');
 
-  test('a Spanish list comes in as it is meant, with Spanish invitations', async ({ server, pageOf }) => {
+  test('imports a Spanish list of members, who get Spanish invitations', async ({ server, pageOf }) => {
     found(server.world);
     const page = await pageOf('Lucía Fernández', club);
     await page.goto('/app/manage/md/membersCenter');
@@ -224,7 +231,7 @@ test.describe('on a desk @wide', () => {
     expect.soft(lettersTo(server.world, 'ana@correo.example').join()).not.toMatch(english);
   });
 
-  test('the founder sees who has paid', async ({ server, pageOf }) => {
+  test('sees who has paid', async ({ server, pageOf }) => {
     found(server.world);
     const { world } = server;
     const pablo = world.addAccount({
@@ -250,7 +257,7 @@ test.describe('on a desk @wide', () => {
     expect(await readFile(await (await download).path(), 'utf8')).toMatch(/Nombre;Equipos.*0,00/s);
   });
 
-  test('who hears that Saturday is off hears it in Spanish', async ({ server, pageOf }) => {
+  test('cancels a training session, and the members get a Spanish email', async ({ server, pageOf }) => {
     found(server.world);
     const { world } = server;
     const pablo = world.addAccount({
@@ -267,7 +274,7 @@ test.describe('on a desk @wide', () => {
       .getByRole('button', { name: /^Entrenamiento/ })
       .last()
       .click();
-    // It is the only team.
+    // The form has already selected the only team.
     await expect(page.getByRole('button', { name: 'Equipos Alevín A' })).toBeVisible();
     await page.getByLabel('Título').fill('Entreno de porteros');
     await page.getByRole('button', { name: 'Listo', exact: true }).click();

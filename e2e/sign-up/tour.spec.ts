@@ -3,11 +3,14 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
 
-test('an administrator who never saw the tour gets it, and is led on from it', async ({ page, server }) => {
+test('an administrator sees the tour on their first visit, and adds members from there', async ({
+  page,
+  server,
+}) => {
   const { attributes } = marksOf(server.world);
   attributes.clear();
   await page.goto('/app/dashboard');
-  await expect(page.getByRole('heading', { name: 'Bring everybody in' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Get everybody on board' })).toBeVisible();
   await page.getByRole('button', { name: 'Next', exact: true }).click();
   await expect(page.getByRole('img', { name: '2 of 8' })).toBeVisible();
   await expect(page.getByRole('heading', { name: 'Plan the season' })).toBeVisible();
@@ -19,7 +22,10 @@ test('an administrator who never saw the tour gets it, and is led on from it', a
   expect([...attributes.values()].map(({ value }) => value)).toEqual(['members,calendar']);
 });
 
-test('the tour tells what documents are for before the club has any', async ({ page, server }) => {
+test('an administrator gets from the tour to the club documents, which aren’t activated yet', async ({
+  page,
+  server,
+}) => {
   marksOf(server.world).attributes.clear();
   await page.goto('/app/dashboard');
   for (const place of [1, 2, 3, 4, 5, 6]) {

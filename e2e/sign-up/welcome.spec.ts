@@ -1,6 +1,6 @@
 import { expect, test } from '../journey';
 
-test('a visitor turns the slides, and the buttons stay within reach', async ({ page, isMobile }) => {
+test('a visitor goes through the slides, and can log in at any time', async ({ page, isMobile }) => {
   await page.goto('/welcome');
   const logIn = page.getByRole('button', { name: 'Log in' });
   const next = page.getByRole('button', { name: 'Next slide' });
@@ -21,7 +21,7 @@ test('a visitor turns the slides, and the buttons stay within reach', async ({ p
   await expect(page.getByRole('heading', { name: 'Login' })).toBeVisible();
 });
 
-test('a player finds the club by a part of its name', async ({ page }) => {
+test('a player finds the club by part of its name', async ({ page }) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Join team' }).first().click();
   await page.getByPlaceholder('Name of your club').fill('brannocs');

@@ -4,7 +4,7 @@ import { expect, test } from '../journey';
 test.describe('a parent', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-  test('finds the child’s team, how it plays and whom to ask', async ({ page }) => {
+  test('finds her child’s team, its results and its coach', async ({ page }) => {
     await page.goto('/app/club/teams');
     await page.locator('app-teams-list').getByText('Under 12 Otters').first().click();
     const team = page.locator('app-team');
@@ -12,14 +12,17 @@ test.describe('a parent', () => {
     await expect(team.getByRole('button', { name: /\d+ won/ })).toBeVisible();
     await team.locator('ion-segment-button', { hasText: 'Contact' }).click();
     await expect(team.getByText('Coach, Under 12 Otters')).toBeVisible();
-    // Who was there how often is for managers.
+    // Only managers can see the attendance report.
     await expect(team.getByText('Attendance report')).toHaveCount(0);
     await page.goto(page.url().replace('/team/', '/attendance/'));
     await expect(page).toHaveURL(/\/app\/club\/team\/\d+/);
   });
 
-  test('goes back through the pages of a team before she leaves home @wide', async ({ page, isMobile }) => {
-    test.skip(isMobile, 'A phone’s home has no button for the teams');
+  test('goes back from the statistics of a team to the team, and then to home @wide', async ({
+    page,
+    isMobile,
+  }) => {
+    test.skip(isMobile, 'On a phone, home has no button for the teams.');
     await page.goto('/app/events');
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Teams', exact: true }).click();
@@ -35,7 +38,10 @@ test.describe('a parent', () => {
     await expect(page).toHaveURL(/dashboard$/);
   });
 
-  test('hears on another team’s page that its match has changed', async ({ page, server }) => {
+  test('sees a change of a match on another team’s page, and her place in the list stays the same', async ({
+    page,
+    server,
+  }) => {
     const { world } = server;
     const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
     const match = [...eventsOf(world)('saltmarsh').values()].find(
@@ -47,7 +53,7 @@ test.describe('a parent', () => {
     await expect(strip.getByText(match.opponent).first()).toBeVisible();
     const slides = strip.locator('.slides');
     const place = () => slides.evaluate(({ scrollLeft }) => scrollLeft);
-    // It begins with the first that has not passed.
+    // The list starts at the next event, so it is scrolled past the earlier ones.
     await expect.poll(place).toBeGreaterThan(0);
     await slides.evaluate((row) => row.scrollTo({ left: row.scrollWidth, behavior: 'instant' }));
     const before = await place();
@@ -55,30 +61,30 @@ test.describe('a parent', () => {
     const data = { eventFixture: { ...match, ...changes } };
     world.deliver({ method: 'saveEvent', club: 'saltmarsh', data });
     await expect(strip.getByText('Hilltop United')).toBeVisible();
-    // Whoever looks at a later one goes on with it.
+    // The change doesn't scroll the list away from the event that the parent was looking at.
     expect(await place()).toBe(before);
   });
 });
 
-test.describe('a member of a team with a league', () => {
+test.describe('a coach of a team with a Strivo league', () => {
   test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 
-  test('sees what a team mate did, and the team’s week before', async ({ page, server }) => {
+  test('sees a teammate’s activity, and the team’s activity last week', async ({ page, server }) => {
     const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
     await page.goto(`/app/club/team/${team?.teamId}`);
     await page.locator('app-strivo-box').getByRole('button', { name: 'See more' }).click();
     await page.locator('app-strivo-team-league .list > button', { hasNotText: 'Maëlle' }).first().click();
     const member = page.locator('app-strivo-personal');
     await expect(member.getByText(/\d steps$/).first()).toBeVisible();
-    // The phone of somebody else can't be read.
-    await expect(member.getByRole('button', { name: /from this phone/ })).toHaveCount(0);
+    // Only your own activity can be updated from the phone.
+    await expect(member.getByRole('button', { name: /from your phone/ })).toHaveCount(0);
     await member.getByRole('button', { name: 'Last week' }).click();
     const league = page.locator('app-strivo-team-league').last();
     await expect(league.getByRole('status')).toHaveText('Last week');
     await expect(league.locator('.list > button').first()).toContainText('steps');
   });
 
-  test('finds a result counted that came while the page was open', async ({ page, server }) => {
+  test('sees a new result in the team’s statistics while the page is open', async ({ page, server }) => {
     const { world } = server;
     const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
     const { events } = calendarOf(world, 'saltmarsh');
@@ -96,7 +102,7 @@ test.describe('a member of a team with a league', () => {
     await expect(open).toBeHidden();
   });
 
-  test('marks attendance, and comes back to a report that counts it', async ({ page, server }) => {
+  test('marks attendance, and the attendance report includes it', async ({ page, server }) => {
     const { world } = server;
     const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
     const calendar = calendarOf(world, 'saltmarsh');
@@ -132,7 +138,7 @@ test.describe('a member of a team with a league', () => {
 test.describe('a coach', () => {
   test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
 
-  test('finds who is on no team yet, and a parent who will help', async ({ page, server }) => {
+  test('adds a member without a team to the team, and a parent as a player', async ({ page, server }) => {
     const { world } = server;
     const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
     const nia = world.addAccount({ firstName: 'Nia', lastName: 'Okafor', email: 'nia@club.example' });
@@ -145,7 +151,7 @@ test.describe('a coach', () => {
     const search = picker.getByPlaceholder('Name or team');
     await search.fill('Tomasz');
     await picker.getByRole('checkbox', { name: 'Tomasz Quill' }).click();
-    // He has no other team to go back to, so the whole club is listed again.
+    // This member is in no other team, so the list shows the whole club again.
     await picker.getByRole('button', { name: 'Done' }).click();
     await expect(search).toHaveValue('');
     await expect(picker.locator('app-contact').nth(3)).toBeVisible();
@@ -158,10 +164,13 @@ test.describe('a coach', () => {
     await expect.poll(roles).toEqual(['Player']);
   });
 
-  test('reads how many children have no phone before a league of steps begins', async ({ page, server }) => {
+  test('is warned that some children have no phone before he starts a Strivo league', async ({
+    page,
+    server,
+  }) => {
     const { teamId } = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
     await page.goto(`/app/club/team/${teamId}`);
-    await page.getByRole('button', { name: 'Discover' }).click();
+    await page.getByRole('button', { name: 'Find out more' }).click();
     await page.getByRole('button', { name: 'Start', exact: true }).click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Start' }).click();
     await expect(page.getByText(/at least \d+ members of this group/)).toBeVisible();
@@ -171,7 +180,7 @@ test.describe('a coach', () => {
 test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  test('puts a coach on a team, and looks at how it played last season', async ({ page }) => {
+  test('adds a coach to a team, and looks at the team’s statistics of last season', async ({ page }) => {
     await page.goto('/app/club/allTeams');
     await page.locator('app-all-teams').getByText('Men’s 1sts', { exact: true }).click();
     const team = page.locator('app-team').last();
@@ -191,7 +200,7 @@ test.describe('an administrator', () => {
     await team.getByRole('button', { name: 'Season and download' }).click();
     await page.getByText('Change Season').click();
     await page.getByRole('button', { name: 'Archived' }).click();
-    await team.getByText('What each player did').click();
+    await team.getByText('Stats for each player').click();
     await expect(team.locator('tbody tr').first()).toContainText('%');
     await expect(team.locator('tbody')).not.toContainText('Noor Haddad');
     const season = await team.locator('app-team-stats-box h2 .soft').innerText();

@@ -82,7 +82,7 @@ test('forty photos and two films with captions and tags become one post', async 
     .first()
     .setInputFiles([broken, ...(await photos(40)), film('first'), film('second')]);
   // Told once, when all 43 have been looked at.
-  await expect(alert).toContainText('rain.jpg: This picture can’t be read', { timeout: 60_000 });
+  await expect(alert).toContainText('rain.jpg: We can’t read this picture', { timeout: 60_000 });
   await alert.getByRole('button').click();
   await upload(page).getByRole('textbox', { name: 'Caption of the collection' }).fill('Cup day in the sun');
   await expect(upload(page).getByRole('button', { name: 'Publish' })).toBeDisabled();

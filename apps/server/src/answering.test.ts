@@ -44,7 +44,7 @@ it.each([
 it.each([
   ['null for a text', { firstName: null }, 'updateProfile.updateFields.firstName'],
   ['a record for a text', { lastName: { toString: 1 } }, 'updateProfile.updateFields.lastName'],
-  ['a text without an end', { firstName: 'x'.repeat(20_000) }, 'Please shorten it'],
+  ['a text without an end', { firstName: 'x'.repeat(20_000) }, 'This text is too long'],
 ])('refuses %s before any handler receives it', async (_, updateFields, words) => {
   const { world, ask } = setUp();
   const { userAccountId: targetUserAccountId } = world.personNamed('Noor Haddad');
@@ -58,7 +58,7 @@ it('refuses a request without a required field, or one that would take too long 
   const deep = '['.repeat(5000) + ']'.repeat(5000);
   const cases: [string, object, string][] = [
     ['getEventFixture', { eventFixtureId: undefined }, 'This is missing: getEventFixture.eventFixtureId'],
-    ['eventFixturesUsers', { eventFixtureIds: Array(20_000).fill(1) }, 'Please choose fewer'],
+    ['eventFixturesUsers', { eventFixtureIds: Array(20_000).fill(1) }, 'That’s too many'],
     [
       'saveEvent',
       { ...training, updateFields: { firstPrompt: 1e300 } },

@@ -67,7 +67,7 @@ function refused(error: unknown, method: string): Partial<Frame> {
     return { responseType: 'error', responseMessage: error.message, responseData: error.data };
   }
   console.error(error);
-  return { responseType: 'error', responseMessage: `The server failed at ${method}` };
+  return { responseType: 'error', responseMessage: `Something went wrong on the server: ${method}` };
 }
 
 /** Answers requests that arrive by websocket or by HTTP. */

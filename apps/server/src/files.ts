@@ -55,7 +55,7 @@ function app(name: string, watch: boolean) {
     },
     onNoMatch: (request, response) => {
       response.statusCode = 404;
-      response.end(existsSync(`${folder}/index.html`) ? 'There is no such file' : notBuilt);
+      response.end(existsSync(`${folder}/index.html`) ? 'File not found' : notBuilt);
     },
   });
   if (!dev) {

@@ -176,7 +176,7 @@ it('gives no rights and no files for an invented number', async () => {
     .flatMap(({ messages }) => messages.flatMap(({ attachments }) => attachments))
     .find(({ contentType }) => contentType === 'CustomPractice')!;
   const wish = { customPracticeId: file.contentId };
-  expect(await ask(own, 'getCustomPracticeJson', wish)).toBe('There is no such picture');
+  expect(await ask(own, 'getCustomPracticeJson', wish)).toBe('We can’t find this picture');
   const reader = holding.find(({ messages }) =>
     messages.some(({ attachments }) => attachments.includes(file)),
   );

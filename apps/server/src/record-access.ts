@@ -28,7 +28,7 @@ export const defineRecordAccess =
   ) =>
   <Wish extends Name | 'see'>(session: Session, named: UntrustedId | number | undefined, right: Wish) => {
     const record = find(session, Number(named));
-    refuseUnless(record && sees(session, record), `There is no such ${kind}`);
+    refuseUnless(record && sees(session, record), `We can’t find this ${kind}`);
     if (right !== 'see') {
       refuseUnless(rights[right as Name][0](session, record), rights[right as Name][1]);
     }

@@ -62,7 +62,7 @@ export function parseForm<Name extends keyof Forms>(name: Name, text: string | B
   try {
     sent = JSON.parse(String(text) || '{}');
   } catch {
-    throw new Refusal(`This can’t be read: ${name}`);
+    throw new Refusal(`We can’t read this: ${name}`);
   }
   return checkedForm(name, sent);
 }
@@ -166,13 +166,13 @@ const isOther = (shape: Shape, value: unknown): boolean =>
 
 /** Refuses a list that is too long, where each entry needs a lot of time or memory. */
 export function refuseLongList(list: readonly unknown[], most: number): void {
-  if (list.length > most) throw new Refusal(`A list may have ${most} entries. Please choose fewer.`);
+  if (list.length > most) throw new Refusal(`That’s too many. You can choose up to ${most}.`);
 }
 
 /** Refuses values that are so long, large or deep that they could block the server for everybody else. */
 function checkSize(value: unknown, way: string[], longest: number) {
   if (typeof value === 'string' && value.length > longest) {
-    throw new Refusal(`A text may have ${longest} characters here. Please shorten it.`);
+    throw new Refusal(`This text is too long. You can use up to ${longest} characters.`);
   }
   if (Array.isArray(value)) {
     refuseLongList(value, longestList);

@@ -38,7 +38,7 @@ const opened =
     const access = conversation(session, asked.conversationId, right);
     const { conversationHash } = asked;
     const isIt = !conversationHash || conversationHash === access.chat.record.conversationHash;
-    refuseUnless(isIt, 'There is no such conversation');
+    refuseUnless(isIt, 'We can’t find this conversation');
     return access;
   };
 export const reading = opened('see');

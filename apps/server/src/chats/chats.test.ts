@@ -54,13 +54,13 @@ it('shows a conversation only to its members', async () => {
     'conversationAddUser',
     'markUnread',
   ]) {
-    expect(await ask('Tomasz Quill', method, { ...said, ...asked })).toBe('There is no such conversation');
+    expect(await ask('Tomasz Quill', method, { ...said, ...asked })).toBe('We can’t find this conversation');
   }
   const all = { syncTimestamp: -1, timezoneOffset: 0, clubs: ['saltmarsh', 'support'] };
   expect(await ask('Tomasz Quill', 'syncConversations', all)).toEqual({ conversations: [] });
 
   const forged = { ...asked, conversationHash: 'guessed' };
-  expect(await ask('Noor Haddad', 'getConversation', forged)).toContain('no such');
+  expect(await ask('Noor Haddad', 'getConversation', forged)).toContain('can’t find');
   pushed.length = 0;
   await ask('Noor Haddad', 'sendMessage', { ...said, ...key });
   const members = chat('Tour committee').members.map(({ userAccountId }) => userAccountId);
@@ -91,7 +91,7 @@ it('shows new members only later messages, and former members only earlier ones'
   expect(await texts('Bo Li')).toEqual(['Welcome', 'There he is']);
   const noor = world.membership('saltmarsh', id('Noor Haddad'))!;
   noor.waiting = { since: 0, teamId: 0, message: '' };
-  expect(await ask('Noor Haddad', 'getConversation', key)).toContain('no such');
+  expect(await ask('Noor Haddad', 'getConversation', key)).toContain('can’t find');
   noor.waiting = undefined;
   world.leave('saltmarsh', id('Wren Ito'));
   expect(await ask('Wren Ito', 'sendMessage', { ...said, ...key })).toContain('no longer');
@@ -621,7 +621,7 @@ it('lets only the team of a match and its managers start the match’s conversat
   await ask(coach, 'selectForEvent', pick);
   expect(members.map(({ firstName }) => firstName)).toEqual(['Sami', 'Noor']);
   // Managers of the team can open the conversation. Other members can’t.
-  expect(await ask('Bo Li', 'getConversation', { conversationId })).toContain('no such');
+  expect(await ask('Bo Li', 'getConversation', { conversationId })).toContain('can’t find');
   expect(await ask(coach, 'getConversation', { conversationId })).toMatchObject({ conversationId });
 });
 
@@ -666,7 +666,7 @@ it('lets members answer only the polls in their own conversations', async () => 
   };
   const own = await ask('Tomasz Quill', 'createConversation', wish);
   await ask('Tomasz Quill', 'sendMessage', { ...said, ...own, resourceTags });
-  expect(await ask('Tomasz Quill', 'pollById', { pollQuestionId })).toContain('no such');
+  expect(await ask('Tomasz Quill', 'pollById', { pollQuestionId })).toContain('can’t find');
 });
 
 it('keeps the newer answer to a poll if an older one arrives late from a phone without a connection', async () => {

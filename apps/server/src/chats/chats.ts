@@ -214,7 +214,10 @@ export class Chats {
   /** Removes somebody from a conversation. They can still read what was written until now. */
   leave(chat: Chat, member: KeptMember): void {
     const { userAccountId } = member;
-    refuseUnless(!this.answersFor(chat, userAccountId), 'A child’s guardian stays as long as the child does');
+    refuseUnless(
+      !this.answersFor(chat, userAccountId),
+      'A child’s guardian has to stay in the chat as long as the child does',
+    );
     const now = Date.now();
     member.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
     chat.leftAt.set(userAccountId, {

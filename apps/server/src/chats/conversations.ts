@@ -69,10 +69,10 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     refuseUnless(isOpen, 'Nobody can be added to this conversation');
     refuseUnless(canWriteIn(chat.record, session.userId), onlySender);
     const [added] = acceptedAmong({ world: session.world, club: chat.club }, [targetUserAccountId]);
-    refuseUnless(added, 'There is no such member');
+    refuseUnless(added, 'We can’t find this member');
     const isIn = chat.members.some((one) => one.userAccountId === added.userAccountId && takesPart(one));
     const { firstName = '' } = session.world.personIn(chat.club, added.userAccountId) ?? {};
-    refuseUnless(!isIn, `${firstName} is in this conversation already`);
+    refuseUnless(!isIn, `${firstName} is already in this conversation`);
     refuseUnless(chat.members.filter(takesPart).length < MOST_MEMBERS, 'Chats are limited to 256 users');
     chats.join(chat, added.userAccountId);
     const family = chats.withGuardians(chat.club, [added.userAccountId], true);
@@ -86,7 +86,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const { chats, chat } = takingPart(key, session);
     refuseUnless(isOpenGroup(chat), 'Nobody can leave this conversation');
     const leaving = chat.members.find(({ userAccountId }) => matchesId(targetUserAccountId, userAccountId));
-    refuseUnless(leaving && takesPart(leaving), 'There is no such member');
+    refuseUnless(leaving && takesPart(leaving), 'We can’t find this member');
     const leaves = leaving.userAccountId === session.userId;
     refuseUnless(leaves || canWriteIn(chat.record, session.userId), onlySender);
     chats.leave(chat, leaving);
@@ -225,7 +225,7 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
   }
   const asked = acceptedAmong(session, others);
   // Some of the chosen people may have left the club meanwhile. The others still get their group.
-  refuseUnless(asked.length || !others.length, 'There is no such member');
+  refuseUnless(asked.length || !others.length, 'We can’t find this member');
   const onTeams = membersOn({ world, club }, labels, true);
   const chosen = [...asked, ...onTeams].map(({ userAccountId }) => userAccountId);
   const people = [userId, ...chosen, ...picked];

@@ -42,7 +42,7 @@ export const gifPaths = (world: World): Paths => ({
   },
   'GET /outside/gifs/media/': ({ rest }) => {
     const [sign] = moving[rest.replace('/giphy.gif', '')] ?? [];
-    if (!sign) throw new Refusal('There is no such picture');
+    if (!sign) throw new Refusal('We can’t find this picture');
     return new FileResponse('image/svg+xml', draw(sign));
   },
 });

@@ -202,7 +202,7 @@ const presence = ({ chat, own }: Access) => ({
 /** Finds a message that the person may read in this conversation. */
 function seenMessage({ userId }: Session, { chats, chat }: Access, named: UntrustedId): KeptMessage {
   const found = chats.seenBy(chat, userId).find((other) => matchesId(named, other.conversationMessageId));
-  refuseUnless(found, 'There is no such message');
+  refuseUnless(found, 'We can’t find this message');
   return found;
 }
 

@@ -59,7 +59,7 @@ export const pollHandlers: Handlers<ChatsMethods> = {
     const option = question.pollAnswerOptions.find((one) =>
       matchesId(pollAnswer.pollAnswerOptionId, one.pollAnswerOptionId),
     );
-    refuseUnless(option, 'There is no such answer');
+    refuseUnless(option, 'We can’t find this answer');
     const { pollAnswerOptionId } = option;
 
     const replaced = (answer: PollAnswer) =>

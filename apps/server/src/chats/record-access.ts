@@ -21,7 +21,7 @@ export function attachedFile(
   const own = fileOfMessage(attachment, session);
   if (own) return { contentType, ...own };
 
-  refuseUnless(wasSent, 'There is no such file');
+  refuseUnless(wasSent, 'We can’t find this file');
   return { contentType, contentId };
 }
 

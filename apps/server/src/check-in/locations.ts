@@ -32,7 +32,7 @@ export const checkInsOf = areaState((world) => {
 export function locationData(world: World, kestroUrl: unknown): CheckInLocationData {
   const location = venueAt(world, kestroUrl);
   const record = location && world.clubs.get(location.calendar.club);
-  refuseUnless(location && record, 'There is no such check-in location');
+  refuseUnless(location && record, 'We can’t find this check-in location');
   const { club, title, branding, bannerImage, groupIcon, sportCodeId, clientSettings } = record;
   const { hideEhParticipation } = clientSettings ?? {};
   return {
@@ -78,7 +78,7 @@ export type SentCheckIn = Omit<CheckInData, 'userAccountId' | 'eventFixtureId'> 
 /** Checks somebody in at a venue. `userId` is 0 for visitors without an account, who can’t check in as a member. */
 export function checkInAt(world: World, data: SentCheckIn, userId: number): CheckInReportRow {
   const location = venueAt(world, data.kestroUrl);
-  refuseUnless(location, 'There is no such check-in location');
+  refuseUnless(location, 'We can’t find this check-in location');
   const { calendar, venue } = location;
   const { name, number, checkIn = 0 } = data;
   refuseUnless(typeof name === 'string' && name.trim(), 'A check-in needs a name');
@@ -86,7 +86,7 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
     ? 0
     : accountFor(calendar, userId, data.userAccountId);
   const event = todaysEvents(location).find((one) => matchesId(data.eventFixtureId, one.eventFixtureId));
-  refuseUnless(event || isMissingId(data.eventFixtureId), 'This event isn’t here today');
+  refuseUnless(event || isMissingId(data.eventFixtureId), 'This event doesn’t take place here today');
   const { eventFixtureId = 0 } = event ?? {};
   const rows = checkInsOf(world)(calendar.club);
   const row: KeptRow = {

@@ -57,7 +57,7 @@ export default (): Handlers<ClubFoldersMethods> => ({
       // Deleted teams stay in the list. If it became empty, everybody could open the folder.
       const known = [...new Set([...teamIds, ...folder.contactLabelIds])];
       const chosen = known.filter(matchesAnyId(contactLabelIds));
-      refuseUnless(chosen.length === new Set(contactLabelIds).size, 'There is no such team');
+      refuseUnless(chosen.length === new Set(contactLabelIds).size, 'We can’t find this team');
       const seen = before && known.filter(matchesAnyId(before.contactLabelIds));
       changed.contactLabelIds = mergeChanges(seen, chosen, folder.contactLabelIds);
       changed.isEncrypted = changed.contactLabelIds.length > 0;

@@ -87,7 +87,7 @@ export class FolderDesk {
 
   read(key: WithUntrustedIds<FolderFileKey>): SessionEntity | CustomPractice {
     const file = this.record(key);
-    refuseUnless(file, 'There is no such file');
+    refuseUnless(file, 'We can’t find this file');
     this.open(file.sessionFolderId);
     return file;
   }

@@ -101,7 +101,7 @@ function keepRefusalsOfParents({ session, member, contact, fields }: AddressChan
 
   // The app may send the whole profile with an outdated consent. The other fields are stored then.
   const isNothingLeft = refusedFields.length > 0 && !Object.keys(fields).length;
-  refuseUnless(!isNothingLeft, 'This stays a no. Please ask your parent or guardian to change it.');
+  refuseUnless(!isNothingLeft, 'Only your parent or guardian can change this “No”. Please ask them.');
 }
 
 function refuseToLimitLastAdministrator({ session, contact, fields }: AddressChange): void {
@@ -145,7 +145,7 @@ function refuseSecondPayer({ session, member, fields }: AddressChange): void {
 
   const agreement = monthlyPayment(world, club)?.agreed(member.userAccountId);
   const hasOtherPayer = !!agreement?.limit && agreement.payerId !== userId;
-  refuseUnless(!hasOtherPayer, 'Somebody else pays for this member already');
+  refuseUnless(!hasOtherPayer, 'Somebody else already pays for this member');
 }
 
 /** Sets how much may be taken each month. Only the payers themselves can agree to an amount. */

@@ -87,7 +87,7 @@ it('keeps the old e-mail address until the owner confirms the new one', async ()
   expect(world.outbox.letters.at(-1)).toMatchObject({ to: before });
 
   await save('wren@gmail.example');
-  await expect(confirm('wren@gmial.example')).rejects.toThrow('nothing to confirm');
+  await expect(confirm('wren@gmial.example')).rejects.toThrow('This link has expired');
   await confirm('wren@gmail.example');
   expect(wren.email).toBe('wren@gmail.example');
 
@@ -293,7 +293,9 @@ it('lets only members with the right role change other members and teams', async
   });
   const renamed = ask('Maëlle Kowalczyk', 'saveUpdateContactLabel', { ...page, ...mine });
   await expect(renamed).rejects.toThrow('managers');
-  await expect(ask('Noor Haddad', 'deleteContact', { targetUserAccountId: wren })).rejects.toThrow('may not');
+  await expect(ask('Noor Haddad', 'deleteContact', { targetUserAccountId: wren })).rejects.toThrow(
+    'You can’t',
+  );
   const toAdministrator = { targetUserAccountId: noor, action: 'add' as const };
   await expect(ask('Noor Haddad', 'clubAdmin', toAdministrator)).rejects.toThrow('administrators');
 
@@ -359,7 +361,7 @@ it('shows the waiting room only to people who can accept its members', async () 
     targetUserAccountId: laila,
     updateFields: { address: { waitingData: { declinedById: 1, declined: Date.now() } } },
   });
-  await expect(decline).rejects.toThrow('in the club already');
+  await expect(decline).rejects.toThrow('already in the club');
 
   // If she was accepted by mistake and returns to the waiting room, her invitations are withdrawn.
   const calendar = calendarOf(world, 'saltmarsh');
@@ -385,7 +387,7 @@ it('lets only administrators remove members from the club, even members whom a c
   const targetUserAccountId = id('Jó Baptista');
   const place = { targetUserId: targetUserAccountId, contactLabelId: otters, clubRoleId: 5 };
   await ask(coach, 'labelUser', whole('labelUser', { ...place, sendNotifications: false }));
-  await expect(ask(coach, 'deleteContact', { targetUserAccountId })).rejects.toThrow('may not');
+  await expect(ask(coach, 'deleteContact', { targetUserAccountId })).rejects.toThrow('You can’t');
   const { addressId } = world.membership('saltmarsh', targetUserAccountId)!;
   const putBack = {
     addressId,
@@ -393,7 +395,7 @@ it('lets only administrators remove members from the club, even members whom a c
     targetUserAccountId,
     updateFields: { address: { waitingData: { registered: Date.now() }, acceptedById: 0 } },
   };
-  await expect(ask(coach, 'updateProfile', putBack)).rejects.toThrow('may not');
+  await expect(ask(coach, 'updateProfile', putBack)).rejects.toThrow('You can’t');
   expect(world.membership('saltmarsh', targetUserAccountId)?.waiting).toBeUndefined();
 });
 
@@ -410,7 +412,7 @@ it('lets inactive members or their parents reactivate the membership, and tells 
   await ask(administrator, 'activateUser', { targetUserAccountId: sami, active: false });
   expect(await inactive(sami)).toBeGreaterThan(1);
   const back = { targetUserAccountId: sami, active: true, notifyAll: true };
-  await expect(ask('Wren Ito', 'activateUser', back)).rejects.toThrow('may not');
+  await expect(ask('Wren Ito', 'activateUser', back)).rejects.toThrow('You can’t');
   await ask('Noor Haddad', 'activateUser', back);
   expect(await inactive(sami)).toBe(-1);
   expect(told).toMatchObject([{ method: 'activateUser', data: { contact: { userAccountId: sami } } }]);
@@ -520,7 +522,7 @@ it('shows answers and history only to people who may see them', async () => {
   };
   const sees = async (name: string) =>
     (await answers(name)).filter(({ value }) => value).map(({ sensitive }) => !!sensitive);
-  await expect(answers('Wren Ito')).rejects.toThrow('may not');
+  await expect(answers('Wren Ito')).rejects.toThrow('You can’t');
   expect(await sees(coach)).not.toContain(true);
   expect((await sees(coach)).length).toBeGreaterThan(2);
 
@@ -529,7 +531,7 @@ it('shows answers and history only to people who may see them', async () => {
     const value = { userAccountId: sami, textValue };
     return ask(name, 'answerRegistrationOption', { registrationOption: { ...secret!, value } }, { waited });
   };
-  await expect(answer(coach)).rejects.toThrow('may not');
+  await expect(answer(coach)).rejects.toThrow('You can’t');
   await answer('Noor Haddad');
   // A phone without a connection sends yesterday’s answer, which does not replace the newer one.
   const late = await answer('Noor Haddad', 'Nothing', DAY_MS);
@@ -545,7 +547,7 @@ it('shows answers and history only to people who may see them', async () => {
   ]);
 
   const timeline = (name: string) => ask(name, 'getBrivelEmailEvents', { targetUserAccountId: sami });
-  await expect(timeline('Wren Ito')).rejects.toThrow('may not');
+  await expect(timeline('Wren Ito')).rejects.toThrow('You can’t');
   expect((await timeline(coach)).brivelEmailEvents.length).toBeGreaterThan(0);
 });
 
@@ -637,7 +639,7 @@ it('shows the administrators of all clubs only to the support team', async () =>
 it('offers a team’s calendar to its members, for calendar programs that can’t sign in', async () => {
   const { ask, otters, world } = setUp();
   const asked = { contactLabelId: otters };
-  await expect(ask('Wren Ito', 'getTeamCalendar', asked)).rejects.toThrow('not on this team');
+  await expect(ask('Wren Ito', 'getTeamCalendar', asked)).rejects.toThrow('aren’t in this team');
   const { url } = await ask('Noor Haddad', 'getTeamCalendar', asked);
   // Each member has their own address for the calendar, which ends with their membership.
   expect(await ask(coach, 'getTeamCalendar', asked)).not.toEqual({ url });
@@ -650,7 +652,7 @@ it('offers a team’s calendar to its members, for calendar programs that can’
   expect(lines).toContain('SUMMARY:Training');
   expect(lines.filter((line) => line === 'BEGIN:VEVENT').length).toBeGreaterThan(10);
   world.leave('saltmarsh', world.personNamed('Noor Haddad').userAccountId);
-  expect(() => serveFile?.({ rest: name } as PathRequest)).toThrow('no such calendar');
+  expect(() => serveFile?.({ rest: name } as PathRequest)).toThrow('can’t find this calendar');
 });
 
 it('lets members whom a team’s manager invited join it, alone or with their family', async () => {
@@ -732,7 +734,9 @@ it('keeps at least one administrator with full rights in every club', async () =
   const wren = { targetUserAccountId: id('Wren Ito'), action: 'add' } as const;
   const place = world.membership('saltmarsh', id('Wren Ito'))!;
   place.waiting = { since: 1, teamId: 0, message: '' };
-  await expect(ask(administrator, 'clubAdmin', wren)).rejects.toThrow('Let them into the club first');
+  await expect(ask(administrator, 'clubAdmin', wren)).rejects.toThrow(
+    'Please accept them into the club first',
+  );
   delete place.waiting;
   await ask(administrator, 'clubAdmin', wren);
   await limit('Wren Ito');

@@ -22,7 +22,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
   saveUpdateContactLabel: ({ contactLabelId, before: had, ...asked }, session) => {
     const { world, club, clubRecord, rights } = session;
     const known = isMissingId(contactLabelId) ? undefined : label(session, contactLabelId, 'see');
-    refuseUnless(!known || isLive(known), 'This team or group was deleted');
+    refuseUnless(!known || isLive(known), 'This team or group has been deleted');
     const above = isMissingId(asked.parentContactLabelId)
       ? undefined
       : label(session, asked.parentContactLabelId, 'see');
@@ -32,7 +32,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       asked as Partial<ContactLabel>,
       labelWriters,
       (who) => (who === 'manager' || !known ? manages || rights.canSetUpClub : rights[who]),
-      'Only managers of this group may do this',
+      'Only managers of this group can do this',
     );
     const fields = mergeIntoLatest<ContactLabel>(
       known ?? {},

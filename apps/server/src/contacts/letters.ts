@@ -10,22 +10,22 @@ interface Joining extends RecipientDetails {
 export const decisionLetters: Record<'accepted' | 'declined', LetterTemplate<Joining>> = {
   accepted: {
     en: ({ member, club, link, address }) => ({
-      subject: `${member} is in: ${club}`,
-      text: `${club} has let ${member} in. Open ${link} and log in with this email address: ${address}`,
+      subject: `${member} has joined ${club}`,
+      text: `${club} has accepted ${member}. To get started, open ${link} and log in with this email address: ${address}`,
     }),
     es: ({ member, club, link, address }) => ({
-      subject: `${member} ya está dentro: ${club}`,
-      text: `${club} ha aceptado a ${member}. Abre ${link} y entra con este correo: ${address}`,
+      subject: `${member} ya está en ${club}`,
+      text: `${club} ha aceptado a ${member}. Para empezar, abre ${link} y entra con este correo: ${address}`,
     }),
   },
   declined: {
     en: ({ member, club, link, address }) => ({
-      subject: `${member} can’t join: ${club}`,
-      text: `${club} couldn’t let ${member} in. Ask somebody at the club if you think that this is a mistake. To see your request, open ${link} and log in with this email address: ${address}`,
+      subject: `${member} can’t join ${club}`,
+      text: `${club} hasn’t accepted ${member}. If you think this is a mistake, please ask somebody at the club. To see your request, open ${link} and log in with this email address: ${address}`,
     }),
     es: ({ member, club, link, address }) => ({
-      subject: `${member} no puede entrar: ${club}`,
-      text: `${club} no ha podido aceptar a ${member}. Pregunta a alguien del club si crees que es un error. Para ver tu solicitud, abre ${link} y entra con este correo: ${address}`,
+      subject: `${member} no puede unirse a ${club}`,
+      text: `${club} no ha aceptado a ${member}. Si crees que es un error, pregunta a alguien del club. Para ver tu solicitud, abre ${link} y entra con este correo: ${address}`,
     }),
   },
 };
@@ -45,12 +45,12 @@ export const welcomeLetter: LetterTemplate<RecipientDetails & { link: string }> 
 /** Confirms a registration that the club still has to accept. */
 export const registeredLetter: LetterTemplate<RecipientDetails & { link: string }> = {
   en: ({ name, club, link, address }) => ({
-    subject: `${club} has your registration`,
-    text: `Hello ${name}, thank you for registering! ${club} will let you in soon, and you’ll hear from us then. To see how it stands, open ${link} and log in with this email address: ${address}`,
+    subject: `${club} has received your registration`,
+    text: `Hello ${name}, thank you for registering! ${club} still has to accept you, and we’ll let you know when it does. To check on your registration, open ${link} and log in with this email address: ${address}`,
   }),
   es: ({ name, club, link, address }) => ({
     subject: `${club} ha recibido tu inscripción`,
-    text: `Hola, ${name}: gracias por inscribirte. ${club} te dejará entrar pronto, y te avisaremos. Para ver cómo va, abre ${link} y entra con este correo: ${address}`,
+    text: `Hola, ${name}: gracias por inscribirte. ${club} aún tiene que aceptarte; te avisaremos en cuanto lo haga. Para ver cómo va tu inscripción, abre ${link} y entra con este correo: ${address}`,
   }),
 };
 
@@ -64,9 +64,9 @@ interface Wish {
 export const wishes: Record<Language, (wish: Wish) => string> = {
   en: ({ email, numbers, isHidden }) =>
     [
-      email !== undefined && `The email address would be ${email || 'taken away'}.`,
-      numbers !== undefined && `The phone number would be ${numbers || 'taken away'}.`,
-      isHidden && 'We show it only in part. Please say yes only if you know the rest.',
+      email !== undefined && `The email address would be ${email || 'removed'}.`,
+      numbers !== undefined && `The phone number would be ${numbers || 'removed'}.`,
+      isHidden && 'To keep it private, we only show part of it. Please only say yes if you know the rest.',
     ]
       .filter(Boolean)
       .join(' '),
@@ -74,7 +74,7 @@ export const wishes: Record<Language, (wish: Wish) => string> = {
     [
       email !== undefined && (email ? `El correo sería ${email}.` : 'El correo se quitaría.'),
       numbers !== undefined && (numbers ? `El teléfono sería ${numbers}.` : 'El teléfono se quitaría.'),
-      isHidden && 'Lo mostramos solo en parte. Di que sí solo si conoces el resto.',
+      isHidden && 'Por privacidad, solo mostramos una parte. Di que sí solo si conoces el resto.',
     ]
       .filter(Boolean)
       .join(' '),
@@ -84,32 +84,36 @@ export const wishes: Record<Language, (wish: Wish) => string> = {
 export const signInLetters = {
   confirmOwn: {
     en: ({ link }) => ({
-      subject: 'Please confirm that this is yours',
-      text: `Open this link where you are logged in, to log in with it from now on: ${link}`,
+      subject: 'Please confirm your new login details',
+      text: `To log in with this address or number from now on, open this link on a device where you’re already logged in: ${link}`,
     }),
     es: ({ link }) => ({
-      subject: 'Confirma que esto es tuyo',
-      text: `Abre este enlace donde tengas la sesión iniciada, para entrar con ello a partir de ahora: ${link}`,
+      subject: 'Confirma tus nuevos datos de acceso',
+      text: `Para entrar a partir de ahora con esta dirección o este número, abre este enlace en un dispositivo en el que ya tengas la sesión iniciada: ${link}`,
     }),
   } satisfies LetterTemplate<{ link: string }>,
   codeElsewhere: {
     en: ({ isMail, link, release }) => ({
-      subject: isMail ? 'Your Brivel code is on your phone' : 'Your Brivel code is in your email',
-      text: `We sent it ${isMail ? 'as a text message' : 'by email'}, since you never confirmed this ${isMail ? 'address' : 'number'}. Once you are logged in, confirm it here: ${link}\n\nIf that account isn’t yours, somebody mistyped theirs. Take it out there: ${release}`,
+      subject: isMail ? 'We’ve sent your Brivel code to your phone' : 'We’ve emailed you your Brivel code',
+      text: `We sent it by ${isMail ? 'text message' : 'email'}, because you haven’t confirmed this ${isMail ? 'address' : 'number'} yet. Once you’re logged in, you can confirm it here: ${link}
+
+If you didn’t ask for a code, somebody else may have this ${isMail ? 'address' : 'number'} in their account by mistake. You can remove it from there: ${release}`,
     }),
     es: ({ isMail, link, release }) => ({
       subject: isMail ? 'Tu código de Brivel está en tu teléfono' : 'Tu código de Brivel está en tu correo',
-      text: `Te lo hemos enviado por ${isMail ? 'SMS' : 'correo'}, porque nunca confirmaste ${isMail ? 'esta dirección' : 'este número'}. Cuando hayas entrado, confírmalo aquí: ${link}\n\nSi esa cuenta no es tuya, alguien se equivocó al escribir. Quítalo de ella aquí: ${release}`,
+      text: `Te lo hemos enviado por ${isMail ? 'SMS' : 'correo'}, porque nunca confirmaste ${isMail ? 'esta dirección' : 'este número'}. Cuando hayas entrado, puedes confirmarlo aquí: ${link}
+
+Si no has pedido ningún código, puede que otra persona tenga por error ${isMail ? 'esta dirección' : 'este número'} en su cuenta. Puedes quitarlo de ella aquí: ${release}`,
     }),
   } satisfies LetterTemplate<{ isMail: boolean; link: string; release: string }>,
   released: {
     en: ({ way }) => ({
       subject: 'Please check your details',
-      text: `We took ${way} out of your account: whoever gets its messages says that it isn’t yours. You can enter the right one in your profile.`,
+      text: `We’ve removed ${way} from your account, because the person who gets its messages says it isn’t yours. You can enter the right one in your profile.`,
     }),
     es: ({ way }) => ({
       subject: 'Revisa tus datos',
-      text: `Hemos quitado ${way} de tu cuenta: quien lo recibe dice que no es tuyo. Puedes poner el correcto en tu perfil.`,
+      text: `Hemos quitado ${way} de tu cuenta, porque la persona que recibe sus mensajes dice que no es tuyo. Puedes poner el correcto en tu perfil.`,
     }),
   } satisfies LetterTemplate<{ way: string }>,
   newAddress: {
@@ -125,7 +129,7 @@ export const signInLetters = {
   confirmChange: {
     en: ({ club, wish, link, name }) => ({
       subject: `Please confirm ${name ? `the new details of ${name}` : 'your new details'}`,
-      text: `${club} wants to change how ${name ? `${name} signs` : 'you sign'} in. ${wishes.en(wish)}\n\nIf that is right, confirm it here: ${link}`,
+      text: `${club} wants to change how ${name ? `${name} signs` : 'you sign'} in. ${wishes.en(wish)}\n\nIf this is right, please confirm it here: ${link}`,
     }),
     es: ({ club, wish, link, name }) => ({
       subject: `Confirma ${name ? `los nuevos datos de ${name}` : 'tus nuevos datos'}`,
@@ -151,16 +155,16 @@ export const confirmPages: Record<Language, ConfirmPage> = {
   en: {
     ask: 'Is that right?',
     yes: 'Yes, change it',
-    foreign: 'Somebody has your address or number in their account, and it isn’t yours.',
-    release: 'Yes, take it out there',
+    foreign: 'Somebody else has your email address or phone number in their account.',
+    release: 'Yes, remove it',
     thanks: 'Thank you',
     back: 'You can go back to the app.',
   },
   es: {
     ask: '¿Es correcto?',
     yes: 'Sí, cambiarlo',
-    foreign: 'Alguien tiene tu dirección o tu número en su cuenta, y esa cuenta no es tuya.',
-    release: 'Sí, quitarlo de ahí',
+    foreign: 'Otra persona tiene tu correo o tu teléfono en su cuenta.',
+    release: 'Sí, quitarlo',
     thanks: 'Gracias',
     back: 'Puedes volver a la app.',
   },

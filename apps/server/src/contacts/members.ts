@@ -141,13 +141,13 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   getSupportContact: allow('account', ({ targetUserAccountId }, session) => {
     const { world, user } = session;
-    refuseUnless(user.isSupportUser, 'Only support staff may ask for this');
+    refuseUnless(user.isSupportUser, 'Only support staff can do this');
     const contact = forSupport(world, account(session, targetUserAccountId, 'see').userAccountId);
-    refuseUnless(contact, 'There is no such member');
+    refuseUnless(contact, 'We can’t find this member');
     return { contact };
   }),
   allClubAdministrators: allow('account', ({ lastActive }, { world, user }) => {
-    refuseUnless(user.isSupportUser, 'Only support staff may ask for this');
+    refuseUnless(user.isSupportUser, 'Only support staff can do this');
     const ids = [...world.clubs.keys()]
       .flatMap((club) => world.members(club))
       .filter(({ administrator }) => administrator)
@@ -182,7 +182,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const { world, club } = session;
     const { contactLabelId, clubRoleId } = person;
     const onto = isMissingId(contactLabelId) ? undefined : team(session, contactLabelId, 'manage');
-    refuseUnless(onto || session.rights.canManageMembers, 'You may not invite people here');
+    refuseUnless(onto || session.rights.canManageMembers, 'You can’t invite people here');
     refuseUnless(person.firstName?.trim(), 'A member needs a name');
     const role = rolesOf(world, club).find((known) => matchesId(clubRoleId, known.clubRoleId));
     mayGive(session, role?.name);
@@ -251,13 +251,16 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     if (!isMissingId(sameAs)) {
       refuseUnless(
         session.rights.canSeeAllDetails,
-        'Only administrators who see members’ details may do this',
+        'Only administrators who can see members’ details can do this',
       );
       const staying = member(session, sameAs, 'decide');
       const { userAccountId } = staying;
       const stays = session.world.accounts.get(userAccountId)!;
       const twice = session.world.accounts.get(gone.userAccountId)!;
-      refuseUnless(isSamePerson(stays, { ...twice, dateOfBirth: twice.dob ?? '' }), 'These are two people');
+      refuseUnless(
+        isSamePerson(stays, { ...twice, dateOfBirth: twice.dob ?? '' }),
+        'These are two different people',
+      );
       // A coach may have entered only the child’s name, and a parent the birthday in the other record.
       if (!session.world.personIn(session.club, userAccountId)?.dob) {
         keepPerson(session, staying, { dob: twice.dob });
@@ -314,7 +317,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const officer = isOwnEnd ? session.member : member(session, targetUserAccountId, 'appoint');
     const last = action === 'remove' && isLastAdministrator(session, officer.userAccountId);
     refuseUnless(!last, 'A club needs an administrator');
-    refuseUnless(action === 'remove' || !officer.waiting, 'Let them into the club first');
+    refuseUnless(action === 'remove' || !officer.waiting, 'Please accept them into the club first');
     Object.assign(officer, { administrator: action === 'add', edited: Date.now() });
     tellOf(session, 'activateUser', officer, [officer.userAccountId]);
     return { contact: new View(session).member(officer) };
@@ -522,14 +525,14 @@ function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) 
   const { world, userId } = session;
   const named = update.targetUserAccountId ?? userId;
   const { member, contact, view } = profileOfMember(session, named);
-  refuseUnless(mayEdit(session, view, contact), 'You may not change this profile');
+  refuseUnless(mayEdit(session, view, contact), 'You can’t change this profile');
   refuseUnless(update.firstName.trim(), 'A member needs a name');
   const own = contact.userAccountId === userId;
   const email = update.email.trim().toLowerCase();
   const isSame = email === contact.email.toLowerCase();
   refuseUnless(
     isSame || givesWayIn(session, contact.userAccountId),
-    'Only administrators who see members’ details may do this',
+    'Only administrators who can see members’ details can do this',
   );
   const other =
     email &&
@@ -701,14 +704,14 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
   const { userAccountId: targetUserAccountId } = contact;
   refuseUnless(
     session.canActFor(targetUserAccountId) || view.decides(contact),
-    'You may not change this profile',
+    'You can’t change this profile',
   );
   const account = profileFor(session, targetUserAccountId);
   const { address, brivelSettings, notificationSettings, mobiles } = fields;
   let toConfirm = false;
   if (mobiles) {
     // Anybody who has the phone number can sign in with it.
-    refuseUnless(givesWayIn(session, targetUserAccountId), 'You may not change this phone number');
+    refuseUnless(givesWayIn(session, targetUserAccountId), 'You can’t change this phone number');
     const numbers = new Set(mobiles.map(({ number }) => plain(number)));
     const isTaken = [...world.accounts.values()].some(
       (other) => other !== account && other.mobiles.some(({ number }) => numbers.has(plain(number))),

@@ -13,29 +13,29 @@ export const member = defineRecordAccess(
   },
   {
     // Somebody who uses the app as another member can’t give rights to people.
-    appoint: [({ pass, rights }) => !pass && rights.canSetUpClub, 'Only administrators may do this'],
+    appoint: [({ pass, rights }) => !pass && rights.canSetUpClub, 'Only administrators can do this'],
     relate: [
       ({ rights }) => rights.canSeeAllDetails,
-      'Only administrators who see members’ details may do this',
+      'Only administrators who can see members’ details can do this',
     ],
     speak: [
       (session, { userAccountId }) => session.canActFor(userAccountId) || session.rights.canSeeAllDetails,
-      'You may not change this',
+      'You can’t change this',
     ],
     details: [
       (session, found) => {
         const view = new View(session);
         return view.seesDetails(view.contacts.contact(found));
       },
-      'You may not see this',
+      'You can’t see this',
     ],
     // Managing the member isn’t enough, because any coach can add any member to their team.
     remove: [
       (session, found) =>
         session.rights.canManageMembers && (!hasOffice(session, found) || session.rights.canSetUpClub),
-      'You may not do this with this member',
+      'You can’t do this with this member',
     ],
-    decide: [(session, found) => decides(session, found.userAccountId), 'You may not see this'],
+    decide: [(session, found) => decides(session, found.userAccountId), 'You can’t see this'],
   },
 );
 
@@ -102,7 +102,7 @@ export const team = defineRecordAccess(
   ({ world, club }, id) => world.teamsOf(club).find(({ teamId }) => teamId === id),
   () => true,
   {
-    manage: [(session, { teamId }) => looksAfter(session, teamId), 'Only managers of this team may do this'],
+    manage: [(session, { teamId }) => looksAfter(session, teamId), 'Only managers of this team can do this'],
   },
 );
 
@@ -119,7 +119,7 @@ export const place = defineRecordAccess(
     leave: [
       (session, { holder, role }) =>
         session.canActFor(holder.userAccountId) || looksAfter(session, role.teamId),
-      'Only managers of this team may do this',
+      'Only managers of this team can do this',
     ],
   },
 );
@@ -129,7 +129,7 @@ export const label = defineRecordAccess(
   ({ world, club }, id) => labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === id),
   () => true,
   {
-    setUp: [({ rights }) => rights.canSetUpClub, 'Only administrators may do this'],
+    setUp: [({ rights }) => rights.canSetUpClub, 'Only administrators can do this'],
     follow: [
       (session, { contactLabelId }) =>
         session.manages(contactLabelId) ||
@@ -139,7 +139,7 @@ export const label = defineRecordAccess(
             ({ userAccountId, roles }) =>
               session.canActFor(userAccountId) && roles.some(({ teamId }) => teamId === contactLabelId),
           ),
-      'You are not on this team',
+      'You aren’t in this team',
     ],
   },
 );

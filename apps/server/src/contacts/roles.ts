@@ -20,7 +20,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
   getClubRoles: allow('waiting', (_, { world, club }) => ({ clubRoles: rolesOf(world, club) })),
 
   createClubRole: (role, session) => {
-    refuseUnless(session.administrator, 'Only administrators may add roles');
+    refuseUnless(session.administrator, 'Only administrators can add roles');
     return { clubRole: addRole(session, role) };
   },
 
@@ -46,7 +46,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const known = rolesOf(world, club).find((role) =>
       isNew ? role.name === name : matchesId(clubRoleId, role.clubRoleId),
     );
-    refuseUnless(known || (isNew && name?.trim()), 'There is no such role');
+    refuseUnless(known || (isNew && name?.trim()), 'We can’t find this role');
     if (!known || known.isManager) {
       team(session, contactLabelId, 'manage');
     }
@@ -123,7 +123,7 @@ export function takeOff(world: World, holder: Member, role: TeamRole): void {
  */
 export function mayGive({ rights }: Session, role = ''): void {
   const isAllowed = !/treasurer/i.test(role) || rights.canManagePayments;
-  refuseUnless(isAllowed, 'Only those who keep the club’s money can appoint treasurers');
+  refuseUnless(isAllowed, 'Only people who manage the club’s payments can appoint treasurers');
 }
 
 /**

@@ -249,7 +249,10 @@ const hinted = (way: string): string =>
 function find(world: World, secret: string) {
   const wish = wishesOf(world).get(secret);
   const account = world.accounts.get(world.ownerOf(wish?.owner ?? ''));
-  refuseUnless(wish && account && wish.until > Date.now(), 'There is nothing to confirm');
+  refuseUnless(
+    wish && account && wish.until > Date.now(),
+    'This link has expired, or you have already confirmed it',
+  );
   return { account, wish };
 }
 
@@ -304,7 +307,7 @@ export const signInHandlers: Handlers<ContactsMethods> = {
 export const signInChangePaths = (world: World): Paths => {
   const outside = (secret: string) => {
     const { wish } = find(world, secret);
-    refuseUnless(wish.whose !== 'owner', 'This is confirmed in the app');
+    refuseUnless(wish.whose !== 'owner', 'Please confirm this in the app');
     return wish;
   };
   return {

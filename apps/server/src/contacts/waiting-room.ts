@@ -37,9 +37,9 @@ export function readDecision({ session, contact, fields }: AddressChange): Waiti
   const isDeclineRemoved = !!fields.waitingData && !fields.waitingData.declinedById;
   const isReconsidered = wasDeclined && !isAccepted && isDeclineRemoved;
 
-  refuseUnless(!isPutBack || session.rights.canManageMembers, 'You may not do this with this member');
+  refuseUnless(!isPutBack || session.rights.canManageMembers, 'You can’t do this with this member');
   // Another administrator may have accepted the member a moment ago.
-  refuseUnless(!isDeclined || wasWaiting, `${contact.firstName} is in the club already`);
+  refuseUnless(!isDeclined || wasWaiting, `${contact.firstName} is already in the club`);
   return { isAccepted, isDeclined, isPutBack, isReconsidered };
 }
 

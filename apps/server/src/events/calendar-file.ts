@@ -49,7 +49,7 @@ function isTheirs(world: World, { club, teamId, userId }: Followed): boolean {
 export const calendarPaths = (world: World): Paths => ({
   [`GET ${folder}` as const]: ({ rest }) => {
     const file = filesOf(world).get(rest);
-    refuseUnless(file && isTheirs(world, file), 'There is no such calendar');
+    refuseUnless(file && isTheirs(world, file), 'We can’t find this calendar');
     const name = world.teams.get(file.teamId)?.name ?? '';
     const lines = [
       'BEGIN:VCALENDAR',

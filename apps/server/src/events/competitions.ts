@@ -37,7 +37,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const { world, club } = session;
     const { competitions } = calendarOf(world, club);
     const known = isMissingId(competitionId) ? undefined : competitionDoor(session, competitionId, 'manage');
-    refuseUnless(!known || known.deletedTimestamp === -1, 'This competition was deleted');
+    refuseUnless(!known || known.deletedTimestamp === -1, 'This competition has been deleted');
     const view = new EventView(session);
     const before = known?.competitionLabels?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const contactLabelIds = named.map((one) => label(session, one, 'see').contactLabelId);
@@ -99,8 +99,8 @@ export const competitionHandlers: Handlers<EventsMethods> = {
       venueWriters,
       (who) => keepsCodes || who === 'manager' || (who === 'place' && !known?.kestroUrl && !isShared),
       known?.kestroUrl || !isShared
-        ? 'Only administrators change a venue with a check-in code'
-        : 'Only administrators change a venue of several events',
+        ? 'Only administrators can change a venue with a check-in code'
+        : 'Only administrators can change a venue that several events use',
     );
     const venueName = address.venueName ?? known?.venueName ?? '';
     refuseUnless(venueName.trim(), 'A venue needs a name');

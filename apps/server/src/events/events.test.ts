@@ -58,7 +58,7 @@ it('reads an event’s invitations only once, even if one request names the even
   const { eventUsersMap } = await ask(player, 'eventFixturesUsers', times(50));
   expect(eventUsersMap[eventFixtureId]?.length).toBeGreaterThan(0);
   expect(looked).toHaveBeenCalledOnce();
-  await expect(ask(player, 'eventFixturesUsers', times(51))).rejects.toThrow('Please choose fewer');
+  await expect(ask(player, 'eventFixturesUsers', times(51))).rejects.toThrow('That’s too many');
   looked.mockRestore();
 });
 
@@ -114,7 +114,9 @@ it('accepts answers for oneself and one’s children, before the deadline and wh
   await ask(manager, 'respondToEvent', answer(match, id('Wren Ito')));
 
   change(match, { responseOptions: { spaces: 1 } });
-  await expect(ask(player, 'respondToEvent', answer(match, id(player)))).rejects.toThrow('places are taken');
+  await expect(ask(player, 'respondToEvent', answer(match, id(player)))).rejects.toThrow(
+    'taken the last place',
+  );
 });
 
 it('accepts a note to an unchanged answer after the deadline, even from a player who is now in the team', async () => {
@@ -318,8 +320,8 @@ it('invites a family again after telling them that the match is for another team
     await save({ contactLabelIds: teams });
   }
   const [gone, back] = lettersOf().slice(-2);
-  expect(gone).toContain('You aren’t asked to come any more');
-  expect(back).toMatch(/^Can Sami play [^]*whether your answer still holds/);
+  expect(gone).toContain('you’re no longer invited');
+  expect(back).toMatch(/^Can Sami play [^]*whether your answer is still right/);
 });
 
 it('invites a guest to another team’s match without the role that they had while it was their own team’s match', async () => {
@@ -378,7 +380,7 @@ it('asks a parent for their child’s answer as a first invitation, even if the 
   const { email } = world.personNamed(player);
   const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1)?.text;
   expect(letter).toMatch(/^Can Sami come to /);
-  expect(letter).not.toContain('still holds');
+  expect(letter).not.toContain('is still right');
 });
 
 it('restores the answer of a player who returns to an event, unless the place has been taken', async () => {
@@ -512,7 +514,9 @@ it('lets only managers change an event or select its team, and only its creator 
   expect((await ask(manager, 'saveEvent', stolen)).eventFixture).toMatchObject({ deletedDate: -1 });
 
   change(match, { creatorId: -1 });
-  await expect(ask(manager, 'deleteEvent', { eventFixtureId })).rejects.toThrow('Only who made');
+  await expect(ask(manager, 'deleteEvent', { eventFixtureId })).rejects.toThrow(
+    'Only the person who created',
+  );
   change(match, { creatorId: -1, responseOptions: { limitManagers: true } });
   await expect(ask(manager, 'saveEvent', fields)).rejects.toThrow('managers');
 });
@@ -621,7 +625,7 @@ it('lists the rescheduled matches in one e-mail', async () => {
     DateTime.fromMillis(time, { zone: 'Europe/London' }).toFormat('HH:mm'),
   );
   expect(letters[0]?.text).toMatch(/^These events have changed[^]*vs Tolver: /);
-  expect(letters[0]?.text).toMatch(new RegExp(`vs Tolver: .*, ${times[1]} \\(before: .*, ${times[0]}\\)`));
+  expect(letters[0]?.text).toMatch(new RegExp(`vs Tolver: .*, ${times[1]} \\(previously .*, ${times[0]}\\)`));
   expect(await notedBy(ask, 'edited')).toEqual([
     [first.eventFixtureId, second.eventFixtureId],
     [second.eventFixtureId],
@@ -1133,7 +1137,7 @@ it('asks people to confirm an answer for another day, until they answer or the m
     const coming = eventUsers.filter(({ responseType }) => responseType === 'Yes');
     expect(coming.map(({ userAccountId }) => userAccountId < 0)).toContain(true);
     expect(coming.every((place) => place.answeredFor === startDate)).toBe(true);
-    expect(lastLetter()).toContain('whether your answer still holds');
+    expect(lastLetter()).toContain('whether your answer is still right');
     await ask(player, 'respondToEvent', answer(match, id(player)));
     expect(await answeredFor()).toEqual([undefined, startDate]);
     await move(startDate);
@@ -1148,11 +1152,11 @@ it('asks people to confirm an answer for another day, until they answer or the m
     await ask(manager, 'cancelEventFixture', { eventFixtureId });
     await move(nextDay);
     await ask(manager, 'reinstateEventFixture', { eventFixtureId });
-    expect(lastLetter()).toMatch(/takes place after all[^]*whether your answer/);
+    expect(lastLetter()).toMatch(/is back on[^]*whether your answer/);
     // In the app, the notification about the cancellation is below this one.
     const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
     const words = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
-    expect(words).toContainEqual(expect.stringMatching(/^The match vs .+ \(.+\) takes place after all\.$/));
+    expect(words).toContainEqual(expect.stringMatching(/^The match vs .+ \(.+\) is back on\.$/));
   } finally {
     vi.useRealTimers();
   }
@@ -1447,7 +1451,7 @@ it('invites the new team of a match, and tells the previous team', async () => {
   expect([await isAsked(player), await isAsked('Bo Li')]).toEqual([false, true]);
   const lastTo = (name: string) =>
     world.outbox.letters.filter(({ to }) => to === world.personNamed(name).email).at(-1)?.text;
-  expect(lastTo(player)).toContain('is for others now');
+  expect(lastTo(player)).toContain('no longer invited');
   expect(lastTo('Bo Li')).toContain('Can you play');
   const places = calendarOf(world, 'saltmarsh').placesOf(match);
   expect([id(player), id('Bo Li')].map((who) => places.has(who))).toEqual([false, true]);
@@ -1719,7 +1723,7 @@ it('hides a draft from invited people until the team is selected, and removes it
   const hidden = await synced(player, since);
   expect(hidden).toMatchObject({ title: '', notes: '' });
   expect(hidden?.deletedDate).toBeGreaterThan(0);
-  await expect(ask(player, 'getEventFixture', { eventFixtureId })).rejects.toThrow('no such event');
+  await expect(ask(player, 'getEventFixture', { eventFixtureId })).rejects.toThrow('can’t find this event');
 
   // Shortly before the match, players can see it as soon as the team is selected.
   const soon = Date.now() + 3 * DAY_MS;
@@ -1741,7 +1745,7 @@ it('publishes no page for an event that is still a draft', async () => {
   change(match, { publishOptions: { draftEvent: true } });
   const { eventFixtureId } = match;
   const sharing = ask(coach, 'publishEvent', whole('publishEvent', { eventFixtureId }));
-  await expect(sharing).rejects.toThrow('no page for others yet');
+  await expect(sharing).rejects.toThrow('have a public page yet');
 });
 
 it('lets a coach invite other coaches’ teams only to a social event', async () => {
@@ -1821,7 +1825,7 @@ it('lets a manager correct a venue until other teams play there too', async () =
   change(next('Under 12 Otters'), { locationAddress: address });
   expect((await save({ venueName: 'Oxley Park' })).address.venueName).toBe('Oxley Park');
   change(next('Women’s 2nds'), { locationAddress: address });
-  await expect(save({ deleted: Date.now() })).rejects.toThrow('of several events');
+  await expect(save({ deleted: Date.now() })).rejects.toThrow('that several events use');
   await save({ latitude: 50.7 });
   expect(now().deleted).toBe(-1);
 });
@@ -1970,5 +1974,5 @@ it('shows no events to people in the waiting room, even through methods that the
   const open = () => new EventView(new Session(world, id(player), 'saltmarsh')).find(eventFixtureId);
   expect(open()).toMatchObject({ eventFixtureId });
   world.membership('saltmarsh', id(player))!.waiting = { since: Date.now(), teamId: -1, message: '' };
-  expect(open).toThrow('There is no such event');
+  expect(open).toThrow('We can’t find this event');
 });

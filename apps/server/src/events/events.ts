@@ -206,15 +206,15 @@ export const eventHandlers: Handlers<EventsMethods> = {
     change(session, eventFixtureId, false, (event) => {
       const { userId: userAccountId, rights, clubRecord } = session;
       const isAllowed = canDeleteEvent(event, { userAccountId, clubAdmin: rights.clubAdmin }, clubRecord);
-      refuseUnless(isAllowed, 'Only who made this event, or an administrator, can delete it');
+      refuseUnless(isAllowed, 'Only the person who created this event or an administrator can delete it');
       return { deletedDate: Date.now() };
     }),
 
   publishEvent: async ({ eventFixtureId }, session) => {
     // Everybody who sees an event may share it.
     const event = new EventView(session).find(eventFixtureId);
-    refuseUnless(isExistingEvent(event), 'This event was deleted');
-    refuseUnless(isPublicEvent(event), 'A draft has no page for others yet');
+    refuseUnless(isExistingEvent(event), 'This event has been deleted');
+    refuseUnless(isPublicEvent(event), 'This event is still a draft, so it doesn’t have a public page yet');
     const { eventFixtureId: id } = event;
     const { world, club, userId } = session;
     sharedOf(world).add(id);

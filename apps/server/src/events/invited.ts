@@ -95,7 +95,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const place = view.place(event, targetUserAccountId);
     const mayAnswer = session.canActFor(place.userAccountId) || view.manages(event);
     refuseUnless(mayAnswer, 'You can only answer for yourself and your family');
-    refuseUnless(isSelected(place), 'You are not in the team any more');
+    refuseUnless(isSelected(place), 'You aren’t in the team any more');
     return answer(view, session, event, { ...place, acknowledgedSelection: Date.now() });
   },
 
@@ -110,7 +110,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
         !isSelected(place) &&
         calendar.hasNewer(session, wordOn('answer', place), respondedDate);
       const { firstName = '' } = session.world.personIn(session.club, userAccountId) ?? {};
-      refuseUnless(!hasDeclined, `${firstName} has said “No” since, and isn’t in the team`);
+      refuseUnless(!hasDeclined, `${firstName} has said “No” in the meantime and isn’t in the team`);
       return {
         ...mark('selected', true),
         ...mark('draftSelection', false),
@@ -139,7 +139,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.managed(eventFixtureId);
     const guest = member(session, targetUserAccountId, 'see');
-    refuseUnless(!guest.waiting, 'There is no such member');
+    refuseUnless(!guest.waiting, 'We can’t find this member');
     const known = view.calendar.placesOf(event).get(guest.userAccountId);
     const said = put(view, event, known ?? inviteByName(view, session, event, guest));
     if (sendPrompts && !known) {

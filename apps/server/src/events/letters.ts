@@ -16,18 +16,18 @@ export interface About extends RecipientDetails, Pick<EventFixture, 'title'> {
 }
 
 const refund: Record<Language, (paid: string) => string> = {
-  en: (paid) => `Your club will tell you how you get your ${paid} back.`,
+  en: (paid) => `Your club will tell you how to get your ${paid} back.`,
   es: (paid) => `El club te dirá cómo recuperas tus ${paid}.`,
 };
 
 const askedAnew: Record<Language, string> = {
-  en: 'Please say in the app whether your answer still holds.',
-  es: 'Di en la app si tu respuesta sigue valiendo, por favor.',
+  en: 'Please check in the app whether your answer is still right.',
+  es: 'Comprueba en la app si tu respuesta sigue siendo válida.',
 };
 
 const tooLate: Record<Language, string> = {
-  en: 'It is too late to answer in the app. Please tell a manager of the team.',
-  es: 'Ya es tarde para responder en la app. Díselo a un responsable del equipo, por favor.',
+  en: 'It’s too late to answer in the app. Please tell a manager of the team.',
+  es: 'Ya es tarde para responder en la app. Avisa a un responsable del equipo.',
 };
 
 /** The first line of a letter, with the text that follows the event if there is one. */
@@ -93,17 +93,18 @@ export const calledOff: Record<Language, string> = { en: 'Cancelled:', es: 'Canc
 
 /** The earlier time of an event that has moved, so that people know which training is meant. */
 export const movedFrom: Record<Language, (when: string) => string> = {
-  en: (when) => `(before: ${when})`,
+  en: (when) => `(previously ${when})`,
   es: (when) => `(antes: ${when})`,
 };
 
 export const withdrawnWords: Record<Language, (title: string) => string> = {
-  en: (title) => `${eventNames.en(title)} is for others now. You aren’t asked to come any more.`,
-  es: (title) => `${eventNames.es(title)}: ahora es para otros. Ya no hace falta que vengas.`,
+  en: (title) => `${eventNames.en(title)}: you’re no longer invited, so you don’t need to come.`,
+  es: (title) =>
+    `${eventNames.es(title)}: ya no estás en la lista de invitados, así que no hace falta que vengas.`,
 };
 
 export const reinstatedWords: Record<Language, (title: string) => string> = {
-  en: (title) => `${eventNames.en(title)} takes place after all.`,
+  en: (title) => `${eventNames.en(title)} is back on.`,
   es: (title) => `${eventNames.es(title)}: al final sí se celebra.`,
 };
 
@@ -132,16 +133,16 @@ export const eventLetters = {
     es: (about) => `${question.es(about)} Responde ya, por favor.`,
   }),
   changed: saying({
-    en: ({ title, reason }) => [`${changedWords.en(title)} Now:`, reason],
-    es: ({ title, reason }) => [`${changedWords.es(title)} Ahora:`, reason],
+    en: ({ title, reason }) => [`${changedWords.en(title)} Here are the new details:`, reason],
+    es: ({ title, reason }) => [`${changedWords.es(title)} Estos son los nuevos datos:`, reason],
   }),
   withdrawn: saying({
     en: ({ title }) => withdrawnWords.en(title),
     es: ({ title }) => withdrawnWords.es(title),
   }),
   cancelled: saying({
-    en: ({ title, reason = '' }) => `${eventNames.en(title)} is cancelled. ${reason}`.trim(),
-    es: ({ title, reason = '' }) => `${eventNames.es(title)}: se cancela. ${reason}`.trim(),
+    en: ({ title, reason = '' }) => `${eventNames.en(title)} has been cancelled. ${reason}`.trim(),
+    es: ({ title, reason = '' }) => `${eventNames.es(title)}: se ha cancelado. ${reason}`.trim(),
   }),
   reinstated: saying({
     en: ({ title }) => reinstatedWords.en(title),
@@ -169,8 +170,8 @@ export const invitedToSeveral = saying(
 /** Tells people about several changed events in one letter, for example if the league has moved matches. */
 export const changedSeveral = saying(
   {
-    en: ({ reason }) => ['These events have changed. Now:', reason],
-    es: ({ reason }) => ['Estos eventos han cambiado. Ahora:', reason],
+    en: ({ reason }) => ['These events have changed. Here are the new details:', reason],
+    es: ({ reason }) => ['Estos eventos han cambiado. Estos son los nuevos datos:', reason],
   },
   { en: 'Changes in the calendar', es: 'Cambios en el calendario' },
 );

@@ -20,7 +20,7 @@ export const paths = (world: World): Paths => ({
 
   'GET /brivel/gms/league.jsp': ({ query }) => {
     const league = leagueNow(query.get('leagueId') ?? '');
-    refuseUnless(league, 'There is no such league');
+    refuseUnless(league, 'We can’t find this league');
     const { fixtures, results } = league;
     return page(`<div class="page-contents">${games(fixtures)}</div>
       <div>${games(results, 'id="table_2"')}</div>${table(league, 'id="ehLeagueTable"')}`);
@@ -28,7 +28,7 @@ export const paths = (world: World): Paths => ({
 
   'GET /brivel/flPages/cup.jsp': ({ query }) => {
     const cup = leagueNow(query.get('divisionId') ?? '');
-    refuseUnless(cup, 'There is no such cup');
+    refuseUnless(cup, 'We can’t find this cup');
     return page(`<h1>Next round</h1>${games(cup.fixtures)}<h1>Results</h1>${games(cup.results)}`);
   },
 
@@ -36,7 +36,7 @@ export const paths = (world: World): Paths => ({
   'GET /brivel/gms/domGrab.jsp': ({ query }) => {
     const address = query.get('url') ?? '';
     const league = leagueNow(/\d+/.exec(address)?.[0] ?? '7');
-    refuseUnless(league, 'There is no such league');
+    refuseUnless(league, 'We can’t find this league');
     if (query.get('querySelector') === '.js-fixtures-list') {
       return page(`<div class="js-fixtures-list">${games(league.fixtures, '', fixtureHeads)}</div>`);
     }
@@ -50,7 +50,7 @@ export const paths = (world: World): Paths => ({
     const event = sharedOf(world).has(Number(id)) ? eventsOf(world)(club).get(Number(id)) : undefined;
     refuseUnless(
       event && isExistingEvent(event) && !event.publishOptions?.draftEvent,
-      'There is no such event',
+      'We can’t find this event',
     );
     const { title, startDate, matchTime, locationAddress } = event;
     const { title: clubTitle = '', timezone } = world.clubs.get(club) ?? {};

@@ -12,7 +12,7 @@ export const platformPaths = (world: World): Paths => ({
     const asked = query.get('url') ?? '';
     const id = URL.canParse(asked) ? new URL(asked).searchParams.get('id') : '';
     const match = platformMatches(world).get(id ?? '');
-    refuseUnless(match?.goals, 'There is no such match');
+    refuseUnless(match?.goals, 'We can’t find this match');
     const start = DateTime.fromMillis(match.start, { zone: match.timezone });
     const [home, away] = isOver(match) ? match.goals : ['', ''];
     return new FileResponse(

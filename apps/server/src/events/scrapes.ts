@@ -17,9 +17,9 @@ export const scrapeHandlers: Handlers<EventsMethods> = {
     refuseUnless(session.canPlanEvents, 'Only managers can do this');
     const site = `${session.world.origin}${sites[type]}`;
     const isKnown = URL.canParse(website) && new URL(website).href.startsWith(site);
-    refuseUnless(isKnown, 'This isn’t a page of that league');
+    refuseUnless(isKnown, 'This page doesn’t belong to that league');
     const league = leagueNow(teamId);
-    refuseUnless(league, 'There is no such team');
+    refuseUnless(league, 'We can’t find this team');
     const games = league.fixtures.flatMap((game) => asOwn(game, session.clubRecord.title));
     return { fixtureJSON: type === 'fa' ? fullTime(games, session) : playCricket(games, session) };
   },

@@ -59,7 +59,7 @@ export class EventView {
 
   private open(named: UntrustedId | number): KeptEvent {
     const event = this.calendar.events.get(Number(named));
-    refuseUnless(event && !this.session.member.waiting && this.sees(event), 'There is no such event');
+    refuseUnless(event && !this.session.member.waiting && this.sees(event), 'We can’t find this event');
     return event;
   }
 
@@ -71,7 +71,7 @@ export class EventView {
   /** Opens an event that the person manages. */
   managed(named: UntrustedId | number): KeptEvent {
     const event = this.open(named);
-    refuseUnless(isExistingEvent(event), 'This event was deleted');
+    refuseUnless(isExistingEvent(event), 'This event has been deleted');
     refuseUnless(this.manages(event), 'Only managers of the team can do this');
     return event;
   }
@@ -241,26 +241,26 @@ export class EventView {
 
   place(event: KeptEvent, named: UntrustedId): EventUser {
     const place = this.calendar.placesOf(event).get(Number(named));
-    refuseUnless(place, 'This person is not invited');
+    refuseUnless(place, 'This person isn’t invited');
     return place;
   }
 
   /** Refuses an answer that is too late, or if all places are taken. */
   insistMayAnswer(event: KeptEvent, place: EventUser, answer: EventUser['responseType']): void {
-    refuseUnless(isExistingEvent(event), 'This event was deleted');
+    refuseUnless(isExistingEvent(event), 'This event has been deleted');
     // The answer stays the same and only the message changes, which is always allowed.
     const isSame = !!answer && answer === place.responseType && !this.calendar.answeredFor(event, place);
     if (isSame || this.manages(event)) return;
 
-    refuseUnless(!deadlinePassed(event), 'It is too late to answer. Please ask a manager of the team.');
+    refuseUnless(!deadlinePassed(event), 'It’s too late to answer. Please ask a manager of the team.');
     refuseUnless(
       !isSelected(place) || event.eventType !== 'Fixture',
-      'Already in the team. Please ask a manager.',
+      'This player is already in the team. Please ask a manager.',
     );
     if (answer !== 'Yes' || place.responseType === 'Yes') return;
 
     const places = [...this.calendar.placesOf(event).values()];
-    refuseUnless(freePlacesLeft(event, places) !== 0, 'Somebody was faster: all places are taken');
+    refuseUnless(freePlacesLeft(event, places) !== 0, 'Sorry, somebody else has just taken the last place');
     const hasPaid = !!this.salesOf(event)?.paid.get(place.userAccountId);
     refuseUnless(!event.requiresPrepayment || hasPaid, 'The place has to be paid for first');
   }

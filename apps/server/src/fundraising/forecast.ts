@@ -49,13 +49,16 @@ export const forecastPaths = (world: World): Paths => ({
     };
     const sender = { world, club: '', userId: 0 };
     const isSent = sendLetterToAddress(sender, field('email'), language, forecastLetter, values);
-    refuseUnless(isSent, 'This address has had several emails today. Please try again tomorrow.');
+    refuseUnless(
+      isSent,
+      'We’ve already sent several emails to this address today. Please try again tomorrow.',
+    );
     forecasts.set(name, content);
     return 'sent';
   },
   [`GET ${folder}` as const]: ({ rest }) => {
     const file = forecastsOf(world).get(rest);
-    refuseUnless(file, 'There is no such forecast');
+    refuseUnless(file, 'We can’t find this forecast');
     return new FileResponse('application/pdf', file);
   },
   'GET /static/fundraising/hearthwick': () =>

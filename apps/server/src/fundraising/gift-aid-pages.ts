@@ -37,7 +37,7 @@ const pages = new Map<string, [title: string, ...lines: string[]]>([
 export const giftAidPages: Paths = {
   'GET /outside/gift-aid/': ({ rest }) => {
     const page = pages.get(rest);
-    refuseUnless(page, 'There is no such page');
+    refuseUnless(page, 'We can’t find this page');
     const [title, ...lines] = page;
     return outsidePage(title, stands, lines);
   },

@@ -108,7 +108,7 @@ export const guidePages: Paths = {
     }
 
     const guide = guides[rest.replace('.pdf', '')];
-    refuseUnless(guide, 'There is no such document');
+    refuseUnless(guide, 'We can’t find this document');
     const [heading, ...paragraphs] = guide;
     return new FileResponse('application/pdf', pdf(heading, paragraphs));
   },

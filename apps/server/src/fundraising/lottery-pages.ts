@@ -49,7 +49,7 @@ const salesLetter: LetterTemplate<{ count: number; link: string }> = {
 export function ticketPages(world: World): Paths {
   const find = (code = '') => {
     const club = world.clubs.get(code);
-    refuseUnless(club, 'There is no such lottery');
+    refuseUnless(club, 'We can’t find this lottery');
     return club;
   };
   return {
@@ -60,7 +60,7 @@ export function ticketPages(world: World): Paths {
 
       const draw = officeOf(world).draws.get(file);
       // Only treasurers may see who has bought tickets. They are signed in, or have a link with the random name.
-      refuseUnless(draw ?? session(code).treasurer, 'Only those who keep the club’s money can do this');
+      refuseUnless(draw ?? session(code).treasurer, 'Only people who manage the club’s payments can do this');
       const headers = { 'content-disposition': 'attachment; filename="sales.csv"' };
       return new FileResponse('text/csv', draw ?? tableOf(buyersOf(world, code)), headers);
     },

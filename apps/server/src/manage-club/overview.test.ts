@@ -12,7 +12,7 @@ it('gives a club’s prepared figures only to its administrators and treasurers'
     const request = { rest: `${dravoVoucherId}/data.json`, userId, session };
     return paths(world)['GET /brivel/overview/']!(request as PathRequest);
   };
-  expect(() => ask('')).toThrow('no such file');
+  expect(() => ask('')).toThrow('can’t find this file');
   expect(() => ask('Noor Haddad')).toThrow('Only administrators');
   expect(ask('Gwenllian Prys-Abercrombie')).toHaveProperty('invoiceOverview.length', 90);
 });

@@ -167,7 +167,7 @@ export const reportHandlers: Handlers<ManageClubMethods> = {
   getEmailEventStats: ({ forwardedEmailId }, session) => {
     mayRead(session);
     const mail = ofClub(session).find((known) => matchesId(forwardedEmailId, known.forwardedEmailId));
-    refuseUnless(mail, 'There is no such email');
+    refuseUnless(mail, 'We can’t find this email');
     return { emailEventStats: recordsOf(session, mail) };
   },
   getBrivelMailEvents: ({ forwardedEmailId, targetUserAccountId }, session) => {

@@ -17,7 +17,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     const [guardianId, childId] = [adult.userAccountId, child.userAccountId];
     const isReversed =
       adult.guardianIds.includes(childId) || relativesOf(session, adult.addressId).has(childId);
-    refuseUnless(!isReversed, 'These two are linked the other way round already');
+    refuseUnless(!isReversed, 'These two people are already linked the other way round');
     refuseUnless(relationshipType.trim(), 'Please say how they are related');
     const isChild = !isAdult(ageOf(world.familyRecordOf(session.club, guardianId)?.dob));
     refuseUnless(!guardian || !isChild, 'Only an adult can answer for somebody');

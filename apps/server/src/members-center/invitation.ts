@@ -44,7 +44,7 @@ export function invite(session: Session, userAccountId: number): boolean {
 export const inviteHandlers: Handlers<MembersCenterMethods> = {
   inviteEmails: ({ isSeasonOptIn, userAccountIds, subject, paragraphs }, session) => {
     const { world, club, clubRecord, userId } = session;
-    refuseUnless(session.administrator, 'Only administrators may do this');
+    refuseUnless(session.administrator, 'Only administrators can do this');
     refuseUnless(
       subject.trim() && paragraphs.some((text) => text.trim()),
       'An email needs a subject and a text',

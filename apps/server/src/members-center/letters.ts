@@ -22,20 +22,21 @@ interface Words {
 export const words: Record<Language, Words> = {
   en: {
     hello: (name) => `Hello ${name},`,
-    first: (club) => `${club} now runs its teams, matches and payments with Brivel, and you are on the list.`,
+    first: (club) =>
+      `${club} now runs its teams, matches and payments with Brivel, and you’re invited to join.`,
     second:
-      'Open your club with this link first: it asks whatever the club still needs to know. After that you can install the app.',
+      'First, open your club with this link and fill in what it still needs to know. Then you can install the app.',
     details: 'Open my club',
     detailsOf: (name) => `Open the club for ${name}`,
-    stay: 'Tell us whether you’re staying',
-    stayOf: (name) => `Tell us whether ${name} is staying`,
+    stay: 'Tell us if you’re staying',
+    stayOf: (name) => `Tell us if ${name} is staying`,
     end: 'Sent with Brivel',
   },
   es: {
     hello: (name) => `Hola, ${name}:`,
-    first: (club) => `${club} organiza ahora sus equipos, partidos y pagos con Brivel, y estás en la lista.`,
+    first: (club) => `${club} organiza ahora sus equipos, partidos y pagos con Brivel, y te invita a unirte.`,
     second:
-      'Abre primero tu club con este enlace: te pregunta lo que el club aún necesite saber. Después podrás instalar la app.',
+      'Abre primero tu club con este enlace y rellena los datos que le falten. Después podrás instalar la app.',
     details: 'Abrir mi club',
     detailsOf: (name) => `Abrir el club de ${name}`,
     stay: 'Dinos si sigues',

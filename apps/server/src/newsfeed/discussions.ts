@@ -29,7 +29,7 @@ export function discussionFor(
   if (!tagged.length) return undefined;
 
   const members = acceptedAmong(session, tagged).map(({ userAccountId }) => userAccountId);
-  refuseUnless(members.length === new Set(tagged).size, 'There is no such member');
+  refuseUnless(members.length === new Set(tagged).size, 'We can’t find this member');
   const started = {
     discussionId: world.nextId('discussion'),
     // As in chats, the guardians of children read along.

@@ -170,7 +170,7 @@ it('accepts only text and pictures in a post that its author may use', async () 
 
   const others = [...mediaOf(world).values()].find(({ dravoVoucherId }) => dravoVoucherId === 1)!;
   const stolen = { clubMediaIds: [others.clubMediaId], caption: 'x' };
-  await expect(ask(noor, 'createNewsfeedPost', stolen)).rejects.toThrow('no such picture');
+  await expect(ask(noor, 'createNewsfeedPost', stolen)).rejects.toThrow('can’t find this picture');
   await expect(ask(administrator, 'createNewsfeedPost', stolen)).resolves.toHaveProperty('newsfeedPost');
 
   const { userAccountId: targetId } = world.personNamed('Wren Ito');
@@ -182,7 +182,9 @@ it('accepts only text and pictures in a post that its author may use', async () 
     );
   const renamed = await tagged({ targetType: 'USER_ACCOUNT', targetId, firstName: 'Sami' });
   expect(renamed.newsfeedPost.resourceTags?.[0]).toMatchObject({ targetId, firstName: 'Wren' });
-  await expect(tagged({ targetType: 'CONTACT_LABEL', targetId: 99_999 })).rejects.toThrow('no such team');
+  await expect(tagged({ targetType: 'CONTACT_LABEL', targetId: 99_999 })).rejects.toThrow(
+    'can’t find this team',
+  );
   const reaction = { newsfeedPostId: newsfeedPost.newsfeedPostId, reactionTypeId: 1000, commentId: -1 };
   await expect(ask(noor, 'reactToPost', { ...reaction, postItemId: 5000 })).rejects.toThrow('gone');
 });

@@ -21,7 +21,7 @@ export const outboxPaths = (world: World): Paths => ({
   'GET /outbox/page.css': () => file('./page.css'),
   'GET /outbox/page.js': () => file('./page.js'),
   'GET /outbox/look/': ({ rest }) => {
-    refuseUnless(/^[\w/-]+\.(css|woff2)$/.test(rest), 'There is no such file');
+    refuseUnless(/^[\w/-]+\.(css|woff2)$/.test(rest), 'We can’t find this file');
     return file(`../../../libs/common/src/look/${rest}`);
   },
   'POST /outbox/day': () => clockOf(world).advanceBy(DAY_MS),

@@ -270,9 +270,9 @@ it('sells members only the products that are meant for them', async () => {
   const hoodie = await named('Club hoodie');
   const expectNo = (product: Product, reason: string, by = 'Wren Ito') =>
     expect(charge(product, 'Wren Ito', { by })).rejects.toThrow(reason);
-  await expectNo(hoodie, 'may not ask', 'Noor Haddad');
+  await expectNo(hoodie, 'can’t ask', 'Noor Haddad');
   await expectNo(await named('Junior membership'), 'other teams');
-  await expectNo(await named('Red card'), 'may not ask');
+  await expectNo(await named('Red card'), 'can’t ask');
   const { stripeProductId } = hoodie;
   await expectNo(await save({ stripeProductId, availableUntilTimestamp: 1000 }), 'not on sale');
   const ended = await save({ stripeProductId, availableUntilTimestamp: -1, treasurerProduct: true });
@@ -286,7 +286,7 @@ it('sells members only the products that are meant for them', async () => {
   const due = (name: string) =>
     ask(name, 'getPaymentsDue', { userAccountIds: [id('Noor Haddad')], livemode: true });
   expect((await due('Noor Haddad')).paymentsDue.map(({ amount }) => amount)).toContain(3.5);
-  await expect(due('Wren Ito')).rejects.toThrow('may not see');
+  await expect(due('Wren Ito')).rejects.toThrow('can’t see');
 });
 
 it('lets a mother buy a ticket for a declined son only if the event allows guests', async () => {
@@ -335,12 +335,12 @@ it('lets a coach fine a guest player in a match, but no other member of another 
       livemode: true,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: 'Came without boots' }],
     });
-  await expect(fine()).rejects.toThrow('may not ask');
+  await expect(fine()).rejects.toThrow('can’t ask');
   const places = calendar.placesOf(match);
   places.set(userAccountId, { ...places.get(id('Sami Haddad'))!, userAccountId });
   const { stripeInvoiceId } = one((await fine()).stripeInvoices);
   expect(world.outbox.letters.at(-1)?.text).toContain('Boots at home again');
-  await expect(fine(id('Bo Li'))).rejects.toThrow('may not ask');
+  await expect(fine(id('Bo Li'))).rejects.toThrow('can’t ask');
 
   // It was the wrong fine.
   const { currentStripeInvoiceProductId: late } = await named('Late for kick-off');
@@ -377,7 +377,7 @@ it('sells no more tickets than there are places', async () => {
       livemode: true,
     });
   events.set(eventFixtureId, { ...ball, spacesAvailable: sold + 2 });
-  await expect(buy(3)).rejects.toThrow('not so many places');
+  await expect(buy(3)).rejects.toThrow('enough places');
   const ticket = one((await buy(2)).stripeInvoices);
   expect(ticket.amount).toBe(50);
 
@@ -397,7 +397,7 @@ it('sells no more tickets than there are places', async () => {
   expect(await isDue()).toBe(false);
   const payer = world.accounts.get(summary[0]!.paidUserAccountIds[0]!)!;
   const isTheirs = ({ to }: { to: string }) => [payer.email, payer.mobiles[0]?.number].includes(to);
-  expect(world.outbox.letters.filter(isTheirs).at(-1)?.text).toMatch(/how you get your £[\d.]+ back/);
+  expect(world.outbox.letters.filter(isTheirs).at(-1)?.text).toMatch(/how to get your £[\d.]+ back/);
   await expect(pay()).rejects.toThrow('cancelled');
   await ask('Gwenllian Prys-Abercrombie', 'reinstateEventFixture', { eventFixtureId });
   expect(await isDue()).toBe(true);
@@ -630,9 +630,11 @@ it('lets members replace only an unpaid membership, and only with another member
   const first = one(await charge(single, 'Wren Ito'));
   const { updatedInvoices } = await change(first, plan);
   expect(updatedInvoices.map(({ amount }) => amount)).toEqual([60, 60, 60]);
-  await expect(change(first, single)).rejects.toThrow('no such invoice');
+  await expect(change(first, single)).rejects.toThrow('can’t find this invoice');
   await expect(change(one(updatedInvoices), await named('Water bottle'))).rejects.toThrow('something else');
-  await expect(change(one(updatedInvoices), single, 'Noor Haddad')).rejects.toThrow('no such invoice');
+  await expect(change(one(updatedInvoices), single, 'Noor Haddad')).rejects.toThrow(
+    'can’t find this invoice',
+  );
   const fine = one(await charge(await named('Red card'), 'Wren Ito', { by: treasurer }));
   await expect(change(fine, await named('Late for kick-off'))).rejects.toThrow('Only those who collect');
 
@@ -1843,7 +1845,7 @@ it('lets a mother see and pay what her child owed when the child left the club',
   expect(readers).toContain(noor);
 
   const bottle = { stripeInvoiceIds: [owed!.stripeInvoiceId], livemode: true };
-  await expect(ask('Wren Ito', 'makePayments', bottle)).rejects.toThrow('no such payment');
+  await expect(ask('Wren Ito', 'makePayments', bottle)).rejects.toThrow('can’t find this payment');
   const card = { number: '4242424242424242', expMonth: 3, expYear: 2040, cvc: '123' };
   ownWallet({ world, userId: noor } as Session).add(providerOf(world).save(card));
   expect((await ask('Noor Haddad', 'makePayments', bottle)).paymentsMade).toHaveLength(1);
@@ -1855,7 +1857,7 @@ it('keeps the payments of a member who was entered twice', async () => {
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: id(treasurer) });
   const [targetUserAccountId, sameAs] = [id('Wren Ito'), id('Noor Haddad')];
   const remove = () => ask(administrator, 'deleteContact', { targetUserAccountId, sameAs });
-  await expect(remove()).rejects.toThrow('These are two people');
+  await expect(remove()).rejects.toThrow('These are two different people');
   const { firstName, lastName, dob } = world.accounts.get(targetUserAccountId)!;
   Object.assign(world.accounts.get(sameAs)!, { firstName, lastName, dob });
   await remove();

@@ -31,10 +31,10 @@ export const payer = defineRecordAccess(
   ({ world, club }, id): Member | undefined => world.membership(club, id),
   () => true,
   {
-    know: [(session, { userAccountId }) => maySee(session, userAccountId), 'You may not see this'],
+    know: [(session, { userAccountId }) => maySee(session, userAccountId), 'You can’t see this'],
     cards: [
       (session, { userAccountId }) => session.treasurer || session.canActFor(userAccountId),
-      'You may not see this',
+      'You can’t see this',
     ],
   },
 );
@@ -120,7 +120,7 @@ export const debitAccount = defineRecordAccess(
       .of(club)
       .debits.find((one) => one.goCardlessAccountId === id && one.deleted < 1),
   () => true,
-  { keep: [isTreasurer, 'Only treasurers may do this'] },
+  { keep: [isTreasurer, 'Only treasurers can do this'] },
 );
 
 /** Opens an account that receives the club’s card payments. */
@@ -131,5 +131,5 @@ export const cardAccount = defineRecordAccess(
       .of(club)
       .cards.find((one) => one.stripeConnectedAccountId === id && one.deletedTimestamp === -1),
   () => true,
-  { keep: [isTreasurer, 'Only treasurers may do this'] },
+  { keep: [isTreasurer, 'Only treasurers can do this'] },
 );

@@ -73,7 +73,7 @@ export class FamilyAccounts {
       }
       const child = this.bringChild(claimed, person);
       if (child) return child;
-      refuseUnless(isInCare(claimed) && !person.userHash, 'Please prove first that this account is yours');
+      refuseUnless(isInCare(claimed) && !person.userHash, 'Please confirm first that this account is yours');
       // Only another club says that this is their child. So the child gets a new account for this club.
       return this.findOrCreate(withoutWaysOf(claimed, person));
     }
@@ -90,7 +90,7 @@ export class FamilyAccounts {
     const child = again ? undefined : this.findKnownChild(person);
     refuseUnless(
       !known || known === child,
-      'Somebody with this number or email address already has an account',
+      'There is already an account with this phone number or email address',
     );
     const found = child && this.bringChild(child, person);
     if (found) return found;

@@ -42,7 +42,7 @@ export const formHandlers: Handlers<RegistrationMethods> = {
         other.registrationOptionId === registrationOptionId || takenFrom.get(other) === registrationOptionId,
     );
     // Another administrator may have just deleted this question. Saving it would bring it back.
-    refuseUnless((known?.clubOption?.deleted ?? -1) < 0, 'This question was deleted');
+    refuseUnless((known?.clubOption?.deleted ?? -1) < 0, 'This question has been deleted');
     const saved = ownQuestion(session, registrationOption, known, own.length);
     if (known) {
       own[own.indexOf(known)] = saved;
@@ -56,7 +56,7 @@ export const formHandlers: Handlers<RegistrationMethods> = {
   linkRegistrationOption: ({ registrationOptionId, required, ageGroup }, session) => {
     const own = ownList(session);
     const taken = own.find((other) => matchesId(registrationOptionId, takenFrom.get(other) ?? 0));
-    refuseUnless(taken?.clubOption, 'There is no such question');
+    refuseUnless(taken?.clubOption, 'We can’t find this question');
     Object.assign(taken.clubOption, { required, ageGroup, isLive: true, edited: Date.now() });
     edited(session);
     return { registrationOption: taken };
@@ -100,7 +100,7 @@ const takenFrom = new WeakMap<RegistrationOption, number>();
  */
 function ownList(session: Session): RegistrationOption[] {
   const { clubAdmin, noTeamAdmin } = session.rights;
-  refuseUnless(clubAdmin && !noTeamAdmin, 'Only administrators may do this');
+  refuseUnless(clubAdmin && !noTeamAdmin, 'Only administrators can do this');
   const { questions } = questionsOf(session.world);
   const known = questions.get(session.club);
   if (known) return known;
@@ -143,7 +143,7 @@ function changeOption(session: Session, id: UntrustedId, change: Partial<ClubReg
   const found = ownList(session).find(({ clubOption }) =>
     matchesId(id, clubOption?.clubRegistrationOptionId ?? 0),
   );
-  refuseUnless(found?.clubOption, 'There is no such question');
+  refuseUnless(found?.clubOption, 'We can’t find this question');
   found.clubOption = { ...found.clubOption, ...change, edited: Date.now() };
   edited(session);
   return found.clubOption;
@@ -158,7 +158,7 @@ function productList(session: Session): RegistrationOption[] {
 
 function changeProduct(session: Session, id: UntrustedId, change: Partial<RegistrationOption>) {
   const found = productList(session).find(({ registrationOptionId }) => matchesId(id, registrationOptionId));
-  refuseUnless(found, 'There is no such question');
+  refuseUnless(found, 'We can’t find this question');
   return Object.assign(found, change);
 }
 

@@ -106,7 +106,7 @@ it('registers nobody twice if a form is sent again with changes, and keeps every
   ]);
   // Ana has since proved that the address is hers, so an older form can no longer change her account.
   provenAccount(world, ana.email);
-  expect(() => save('one', [person('Leo', '')], [ana])).toThrow('already has an account');
+  expect(() => save('one', [person('Leo', '')], [ana])).toThrow('already an account');
 });
 
 it('recognises a child whom a parent registers again, and shows that the child is in the waiting room', () => {
@@ -160,7 +160,7 @@ it('moves a child’s e-mail address to the mother’s new account, and keeps th
   const [ana, birthday] = [person('Ana', 'ana@people.example'), `1/2/${new Date().getFullYear() - 9}`];
   const { userAccountId } = leo;
   const child = (userHash: string) => person('Leo', '', { userAccountId, userHash, dateOfBirth: birthday });
-  expect(() => save('one', [child('guess')], [ana])).toThrow(/already has an account/);
+  expect(() => save('one', [child('guess')], [ana])).toThrow(/already an account/);
 
   const reply = save('two', [child(world.signIn(userAccountId))], [ana]);
   expect(reply.players[0]?.userAccountId).toBe(userAccountId);
@@ -189,8 +189,10 @@ it('saves the family’s address for each of its members', () => {
 it('gives nobody access to another person’s account by its e-mail address', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Wren Ito');
-  expect(() => save('one', [person('Wren', email)])).toThrow(/already has an account/);
-  expect(() => save('two', [person('Wren', email, { userAccountId, userHash: 'guess' })])).toThrow(/prove/);
+  expect(() => save('one', [person('Wren', email)])).toThrow(/already an account/);
+  expect(() => save('two', [person('Wren', email, { userAccountId, userHash: 'guess' })])).toThrow(
+    /confirm first/,
+  );
   const userHash = world.userHash(userAccountId);
   const { userHash: given } = save('three', [person('Wren', email, { userAccountId, userHash })]);
   expect(world.ownerOf(given)).toBe(userAccountId);
@@ -248,7 +250,7 @@ it('gives nobody access to an account that the club entered', () => {
   const entered = world.addAccount({ firstName: 'Ana', lastName: 'Ruiz', email: 'ana@people.example' });
   entered.registered = -1;
   world.join('saltmarsh', entered.userAccountId);
-  expect(() => save('one', [person('Ana', 'ana@people.example')])).toThrow(/already has an account/);
+  expect(() => save('one', [person('Ana', 'ana@people.example')])).toThrow(/already an account/);
 });
 
 it('adds a child’s existing account only together with the child’s parent', () => {
@@ -258,7 +260,7 @@ it('adds a child’s existing account only together with the child’s parent', 
   const child = person('Sami', '', { userAccountId });
   const [other] = save('one', [child], [person('Ana', 'ana@people.example')]).players;
   expect(other?.userAccountId).not.toBe(userAccountId);
-  expect(() => save('guess', [{ ...child, userHash: 'guess' }])).toThrow(/prove/);
+  expect(() => save('guess', [{ ...child, userHash: 'guess' }])).toThrow(/confirm first/);
   const proof = { userAccountId: noor.userAccountId, userHash: world.userHash(noor.userAccountId) };
   expect(save('two', [child], [person('Noor', noor.email, proof)]).players[0]?.userAccountId).toBe(
     userAccountId,

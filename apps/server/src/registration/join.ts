@@ -37,7 +37,7 @@ const savedOf = areaState(() => new Map<string, Saved>());
 export const joinPaths = (world: World): Paths => ({
   'GET /club/register/?forward=json': ({ rest }): ClubRegisterData => {
     const voucher = world.clubs.get(rest);
-    if (!voucher) throw new StatusRefusal(404, 'There is no such club');
+    if (!voucher) throw new StatusRefusal(404, 'We can’t find this club');
     return { voucher: openClub(voucher), registrationLabels: openGroups(labelsOf(world, rest)) };
   },
 
@@ -47,7 +47,7 @@ export const joinPaths = (world: World): Paths => ({
     // The link may be on a poster of last season. It leads to the same team in this season.
     const team = linked && world.teams.get(currentGroup(labelsOf(world, linked.club), linked.teamId) ?? 0);
     const club = world.clubs.get(team?.club ?? code);
-    refuseUnless(club, 'There is no such team');
+    refuseUnless(club, 'We can’t find this team');
     const contacts = new Contacts(world, club.club);
     const members = world
       .members(club.club)
@@ -177,18 +177,18 @@ const welcomeFrame = (language: Language) => `<!doctype html><html><body>
 
 const terms: Record<Language, string> = {
   en: `<h2>Terms and conditions</h2>
-<p>These terms are between you and the makers of Brivel. They are short, because you have a match to get to.</p>
-<h3>What you may expect</h3>
+<p>These terms are between you and the people who make Brivel. They’re short, because you have a match to get to.</p>
+<h3>What you can expect from us</h3>
 <p>The app does what it says, and your club’s data stays your club’s. We look after it as if it were our own team sheet.</p>
-<h3>What we expect</h3>
+<h3>What we expect from you</h3>
 <p>Use your own name, be kind in the chats, and register children only if you are responsible for them.</p>
 <h3>Leaving</h3>
 <p>You can leave at any time, and take your data with you.</p>`,
   es: `<h2>Términos y condiciones</h2>
 <p>Estas condiciones son entre tú y quienes hacemos Brivel. Son cortas, porque tienes un partido al que llegar.</p>
-<h3>Qué puedes esperar</h3>
+<h3>Qué puedes esperar de nosotros</h3>
 <p>La app hace lo que dice, y los datos de tu club siguen siendo de tu club. Los cuidamos como si fueran nuestra propia alineación.</p>
-<h3>Qué esperamos</h3>
+<h3>Qué esperamos de ti</h3>
 <p>Usa tu propio nombre, sé amable en los chats e inscribe a menores solo si eres responsable de ellos.</p>
 <h3>Darte de baja</h3>
 <p>Puedes irte cuando quieras y llevarte tus datos.</p>`,

@@ -183,8 +183,12 @@ it('lets a child describe in words what a parent only answered with “yes”', 
 it('keeps a “no” to photos, wherever it was given, and saves the other changes to a child’s profile', async () => {
   const { answer, record, write } = setUp({ type: 'BOOLEAN', ...photos });
   await write('Noor Haddad', { photoPermission: false, publicationConsent: false });
-  await expect(write('Sami Haddad', { photoPermission: true })).rejects.toThrow('stays a no');
-  await expect(write('Sami Haddad', { publicationConsent: true })).rejects.toThrow('stays a no');
+  await expect(write('Sami Haddad', { photoPermission: true })).rejects.toThrow(
+    'Only your parent or guardian',
+  );
+  await expect(write('Sami Haddad', { publicationConsent: true })).rejects.toThrow(
+    'Only your parent or guardian',
+  );
   expect((await answer('Sami Haddad', yes)).value).toMatchObject(no);
   await write('Sami Haddad', { photoPermission: true, city: 'The Bay' });
   expect(record()).toMatchObject({ photoPermission: false, publicationConsent: false, city: 'The Bay' });

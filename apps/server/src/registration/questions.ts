@@ -73,28 +73,28 @@ const demo: Question[] = [
   },
   {
     tag: MEDICAL_TAG,
-    title: 'First aid may be given when I can’t be asked',
+    title: 'You can give me first aid if I’m not able to agree to it',
     type: 'DECLARATION',
     answer: (dice, { userAccountId, guardianIds: [guardian] }) =>
       dice.chance(0.8) ? { booleanValue: true, userValue: guardian ?? userAccountId } : null,
   },
   {
     tag: 'Member Information',
-    title: 'How did you hear of us?',
+    title: 'How did you hear about us?',
     type: 'MULTInSINGLEANSWER',
     options: ['A friend', 'School', 'The club’s website', 'I just walked past'],
     answer: (dice) => ({ textValue: dice.pick(['A friend', 'School', 'The club’s website']) }),
   },
   {
     tag: 'Member Information',
-    title: 'Anything that our welfare officer should know?',
+    title: 'Is there anything our welfare officer should know?',
     type: 'LONG_TEXT',
     sensitive: true,
     answer: (dice) => (dice.chance(0.3) ? { textValue: 'Please ring me before the first session.' } : null),
   },
   {
     tag: 'General',
-    title: 'What could you help with?',
+    title: 'What could you help us with?',
     type: 'MULTInMULTIANSWER',
     options: ['Driving', 'Refereeing', 'Tea, cake and the bar', 'Nothing for now'],
     ageGroup: 'ADULTS',
@@ -126,7 +126,7 @@ const suggestions: Suggestion[] = [
     tag: MEDICAL_TAG,
     type: 'TEXT',
     words: {
-      en: { title: 'Who do we call in an emergency?' },
+      en: { title: 'Who should we call in an emergency?' },
       es: { title: '¿A quién llamamos en una emergencia?' },
     },
   },
@@ -136,7 +136,7 @@ const suggestions: Suggestion[] = [
     photoPermission: true,
     words: {
       en: {
-        title: 'May we use photos of you?',
+        title: 'Can we use photos of you?',
         description: '<p>!{clubName} shows its teams in the app and on its website.</p>',
       },
       es: {
@@ -158,7 +158,7 @@ const suggestions: Suggestion[] = [
     type: 'MULTInSINGLEANSWER',
     words: {
       en: {
-        title: 'How did you hear of us?',
+        title: 'How did you hear about us?',
         options: ['A friend', 'School', 'The internet', 'Something else'],
       },
       es: {
@@ -183,9 +183,9 @@ export function suggestedTo({
 
 const notice: Pick<RegistrationOption, 'tag' | 'title' | 'type' | 'description'> = {
   tag: 'Privacy Notice',
-  title: 'How we use what you tell us',
+  title: 'How we use your information',
   description:
-    '<p>!{clubName} keeps your details to run its teams, to reach you, and to look after you when you are hurt. They stay within the club.</p><p>Ask for them, or have them deleted, at any time: welfare@club.example</p>',
+    '<p>!{clubName} uses your details to run its teams, to contact you and to look after you if you get hurt. They stay within the club.</p><p>You can ask to see or delete them at any time: welfare@club.example</p>',
   type: 'STATEMENT',
 };
 

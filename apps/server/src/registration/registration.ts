@@ -71,7 +71,7 @@ export class Registration {
 
   save(): RegistrationSaveResult {
     const { world, form } = this;
-    refuseUnless(world.clubs.has(form.club) && form.players.length, 'There is no such club');
+    refuseUnless(world.clubs.has(form.club) && form.players.length, 'We can’t find this club');
 
     const family = this.findFamily();
     this.enterGuardians(family);
@@ -444,7 +444,7 @@ export class Registration {
 
 function refuseInvalidGuardians(guardians: readonly Account[], players: readonly Account[]): void {
   const isOwnGuardian = players.some((player) => guardians.includes(player) && !isAdult(ageOf(player.dob)));
-  refuseUnless(!isOwnGuardian, 'Nobody is their own guardian');
+  refuseUnless(!isOwnGuardian, 'Nobody can be their own guardian');
   const areAdults = guardians.every(({ dob }) => isAdult(ageOf(dob)));
   refuseUnless(areAdults, 'Only an adult can answer for somebody');
 }

@@ -37,7 +37,7 @@ export function brandingPaths(world: World): Paths {
       async ({ fields, userId }): Promise<{ colours: string[] }> => {
         refuseUnless(world.accounts.has(userId), 'Please sign in');
         const text = fields['address'] ?? '';
-        refuseUnless(URL.canParse(text), 'This is no address');
+        refuseUnless(URL.canParse(text), 'This isn’t a valid address');
         const address = new URL(text);
         const known = [...world.clubs.values()].find(({ websiteDomain }) =>
           websiteDomain?.includes(address.host),

@@ -4,13 +4,13 @@ import type { World } from '../world';
 
 const milestones: [heading: string, description: string, complete: boolean, milestone?: true][] = [
   ['The new app', 'Chats, calendar and contacts on every phone', true, true],
-  ['Team selection', 'Pick a team from who is available', true],
+  ['Team selection', 'Pick a team from the players who are available', true],
   ['Memberships', 'Fees by card and direct debit', true],
   ['Club website', 'Design and publish it from the app', true],
-  ['Season 2', 'All that a club’s treasurer needs', true, true],
+  ['Season 2', 'Everything a club’s treasurer needs', true, true],
   ['Drill library', 'Your saved drills, with their drawings', false],
-  ['Session planner', 'Put drills together for an evening', false],
-  ['Goodbye, Brivel 1.0', 'Everything lives here', false, true],
+  ['Session planner', 'Plan an evening’s training from your drills', false],
+  ['Goodbye, Brivel 1.0', 'Everything is in the new app', false, true],
 ];
 
 /** Stands in for the previous web app, and for support’s page about a club. */

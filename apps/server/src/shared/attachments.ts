@@ -76,9 +76,9 @@ export const attachmentPaths = (world: World): Paths => ({
   'POST /companion': ({ fields: { fileName = '', type = '' }, userId }) => {
     const isIt = (file: Announced) => file.userId === userId && isIn(file.directory, fileName);
     const file = [...announcedIn(world)].find(isIt);
-    refuseUnless(file?.mimeType === type, 'There is no such upload');
+    refuseUnless(file?.mimeType === type, 'We can’t find this upload');
     file.upload ??= { fileName, address: storageOf(world).expect(fileName, type) };
-    refuseUnless(file.upload.fileName === fileName, 'There is no such upload');
+    refuseUnless(file.upload.fileName === fileName, 'We can’t find this upload');
     return { address: file.upload.address };
   },
 });
@@ -88,7 +88,7 @@ function announce(asked: WithUntrustedIds<FileSetUp>, session: Session): SetUpRe
   const { mimeType, fileSize, fileName, isClubDocs, objectData } = asked;
   const fault = uploadProblem(mimeType, fileSize, !!isClubDocs);
   if (fault === 'tooLarge') {
-    throw new Refusal(`Files may have up to ${maxUploadMegabytes(uploadKind(mimeType) as UploadKind)} MB`);
+    throw new Refusal(`Files can be up to ${maxUploadMegabytes(uploadKind(mimeType) as UploadKind)} MB`);
   }
 
   refuseUnless(!fault, 'Only pictures, videos and PDFs can be uploaded');
@@ -163,7 +163,7 @@ function saveMedia(
   const { sketch, directory, mimeType } = arrived(session, externalFilePath, (file) =>
     matchesId(customPracticeId, file.sketch?.customPracticeId ?? 0),
   );
-  refuseUnless(sketch, 'There is no such upload');
+  refuseUnless(sketch, 'We can’t find this upload');
   const folder = directory.replace(/\/originals$/, '');
   const hasPicture = mimeType.startsWith('image') || !!storageOf(session.world).find(posterOf(folder));
   const imageSource = hasPicture ? `storage/${folder}/thumbnails/b.png` : '';
@@ -193,13 +193,16 @@ function saveDocument(
 
 function own({ world, userId }: Session, isAsked: (file: Announced) => boolean): Announced {
   const file = [...announcedIn(world)].find((known) => known.userId === userId && isAsked(known));
-  refuseUnless(file, 'There is no such upload');
+  refuseUnless(file, 'We can’t find this upload');
   return file;
 }
 
 function arrived(session: Session, path: string, isAsked: (file: Announced) => boolean): Announced {
   const file = own(session, isAsked);
-  refuseUnless(isIn(file.directory, path) && storageOf(session.world).find(path), 'The file has not arrived');
+  refuseUnless(
+    isIn(file.directory, path) && storageOf(session.world).find(path),
+    'The file hasn’t been uploaded completely',
+  );
   return file;
 }
 

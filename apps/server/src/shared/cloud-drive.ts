@@ -44,7 +44,7 @@ export const cloudDrivePaths = (world: World): Paths => {
         'text/html',
         outsideFrame(
           'Cloud drive',
-          'The local server stands in for a cloud drive. May Brivel see your files?',
+          'This is the local server’s example of a cloud drive. Can Brivel see your files?',
           `<ol>
             <li class="card"><a href="${back({ token })}">Allow</a></li>
             <li class="card"><a href="${back({ error: 'access_denied' })}">Cancel</a></li>
@@ -62,7 +62,7 @@ export const cloudDrivePaths = (world: World): Paths => {
     'POST /companion/drive/file': async ({ fields }) => {
       signedIn(fields);
       const file = files[Number(fields['id'])];
-      refuseUnless(file, 'There is no such file');
+      refuseUnless(file, 'We can’t find this file');
       return new FileResponse(file.type, await file.make());
     },
   };

@@ -12,7 +12,7 @@ const films = {
     seed: 2,
     width: 640,
     view: '0 62 1200 675',
-    caption: 'The build-up to the second goal',
+    caption: 'The build-up to our second goal',
   },
   cup: { kind: 'cup', seed: 2, width: 360, view: '300 0 450 800', caption: 'Champions! 🏆' },
   'walk-on': { kind: 'close', seed: 1, width: 360, view: '300 0 450 800', caption: '' },

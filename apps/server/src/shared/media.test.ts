@@ -40,7 +40,7 @@ it('lets members change and delete their own uploads, and administrators and man
   expect(clubMedia.originalFileName).toBe('b 🏆.png');
   const { clubMediaId, originalFileLocation } = clubMedia as ClubMedia;
   expect(await ask('Noor Haddad', 'uploadSuccess', { clubMediaId, width: 10, fileSize: 8 })).toMatch(
-    /not arrived/,
+    /hasn’t been uploaded/,
   );
   storageOf(world).receive(uploadUri.split('/').pop(), '0', Buffer.from('\x89PNG....', 'latin1'));
   storageOf(world).complete(uploadUri.split('/').pop());
@@ -48,8 +48,8 @@ it('lets members change and delete their own uploads, and administrators and man
   expect(registered.clubMedia).toMatchObject({ mediaDirectory: expect.any(String), totalStorageSize: 8 });
 
   const caption = { clubMediaId, caption: 'Ours' };
-  expect(await ask('Bo Li', 'editClubMedia', caption)).toMatch(/no such/);
-  expect(await ask('Bo Li', 'getClubMedia', all)).toMatch(/Only those/);
+  expect(await ask('Bo Li', 'editClubMedia', caption)).toMatch(/can’t find/);
+  expect(await ask('Bo Li', 'getClubMedia', all)).toMatch(/Only people/);
   expect((await ask('Maëlle Kowalczyk', 'editClubMedia', caption)).clubMedia.caption).toBe('Ours');
   const { name, clubMedia: whole } = await ask('Maëlle Kowalczyk', 'getClubMedia', all);
   expect(whole.length).toBeGreaterThan(20);
@@ -58,7 +58,7 @@ it('lets members change and delete their own uploads, and administrators and man
   expect(await again()).toEqual({ name });
   await ask('Maëlle Kowalczyk', 'editClubMedia', { clubMediaId, caption: 'Theirs' });
   expect((await again()).clubMedia).toHaveLength(whole.length);
-  expect(await ask('Bo Li', 'deleteClubMedia', { clubMediaIds: [clubMediaId] })).toMatch(/no such/);
+  expect(await ask('Bo Li', 'deleteClubMedia', { clubMediaIds: [clubMediaId] })).toMatch(/can’t find/);
   expect(await ask('Noor Haddad', 'deleteClubMedia', { clubMediaIds: [clubMediaId] })).toEqual({
     removedAssets: true,
   });
@@ -179,7 +179,7 @@ it('allows tagging a former member only on a copy of a picture that already has 
   expect(tags).toMatchObject([{ resourceId: copy!.clubMediaId, targetId, firstName: 'Sami' }]);
   await ask(admin, 'deleteClubMedia', { clubMediaIds: [picture!.clubMediaId, copy!.clubMediaId] });
   const other = (clubMedia as ClubMedia[])[2]!.clubMediaId;
-  expect(await tag(admin, other)).toMatch(/no such member/);
+  expect(await tag(admin, other)).toMatch(/can’t find this member/);
   // One request tags a former member and a current member.
   const ids = [targetId, world.personNamed('Noor Haddad').userAccountId];
   const both = ids.map((id) => ({

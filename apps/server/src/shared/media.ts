@@ -88,7 +88,7 @@ const workTakes = 1500;
 
 export const mediaHandlers: Handlers<MediaMethods> = {
   getClubMedia: ({ known }, session) => {
-    refuseUnless(managesMedia(session), 'Only those who look after the club’s media can see all of it');
+    refuseUnless(managesMedia(session), 'Only people who manage the club’s media can see all of it');
     const clubMedia = libraryOf(session);
     const name = createHash('sha256').update(JSON.stringify(clubMedia)).digest('hex');
     return name === known ? { name } : { name, clubMedia };
@@ -176,7 +176,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   initUpload: ({ fileExtension, contentType, fileSize, width, originalFileName, tags }, session) => {
     const fault = uploadProblem(contentType, fileSize);
     const kind = uploadKind(contentType) as UploadKind;
-    if (fault === 'tooLarge') throw new Refusal(`Files may have up to ${maxUploadMegabytes(kind)} MB`);
+    if (fault === 'tooLarge') throw new Refusal(`Files can be up to ${maxUploadMegabytes(kind)} MB`);
 
     refuseUnless(!fault && kind !== 'document', 'Only pictures and videos can be uploaded');
     const extension = /^\w{1,10}$/.test(fileExtension) ? fileExtension.toLowerCase() : 'bin';
@@ -202,7 +202,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     const item = media(session, clubMediaId, 'change');
     const storage = storageOf(session.world);
     const file = storage.find(item.originalFileLocation);
-    refuseUnless(file, 'The file has not arrived');
+    refuseUnless(file, 'The file hasn’t been uploaded completely');
     const folder = folderOf(item);
     Object.assign(item, {
       originalWidth: width > 0 ? width : item.originalWidth,
@@ -249,7 +249,7 @@ export const unreadable = (name: string): Refusal =>
 
 async function withoutBackground(world: World, item: ClubMedia): Promise<Buffer> {
   const original = storageOf(world).find(item.originalFileLocation);
-  refuseUnless(original, 'The file has not arrived');
+  refuseUnless(original, 'The file hasn’t been uploaded completely');
   return cutOut(Buffer.from(original.content)).catch(() => {
     throw unreadable(item.originalFileName);
   });
@@ -391,7 +391,7 @@ export function tagFor(
   if (targetType === 'USER_ACCOUNT') {
     const [{ userAccountId = 0 } = {}] = acceptedAmong(session, [targetId]);
     const person = session.world.personIn(session.club, userAccountId);
-    refuseUnless(userAccountId && person, 'There is no such member');
+    refuseUnless(userAccountId && person, 'We can’t find this member');
     return { ...tag, targetId: userAccountId, firstName: person.firstName, lastName: person.lastName };
   }
   if (targetType === 'CONTACT_LABEL') {

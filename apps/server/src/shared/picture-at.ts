@@ -13,7 +13,7 @@ import { storageOf } from './storage';
 /** Returns the picture at an address of this server. It never loads anything from elsewhere. */
 export async function pictureAt(world: World, address: string): Promise<FileResponse> {
   const read = parseUrl(address, 'http://local');
-  refuseUnless(read, 'This is no address');
+  refuseUnless(read, 'This isn’t a valid address');
   const path = decodeUriSafely(read.pathname);
   const [, file] = /^\/storage\/(.*)$/.exec(path) ?? [];
   const [, stock] = /^\/brivel\/brandGFX\/(.*)$/.exec(path) ?? [];
@@ -45,7 +45,7 @@ export function drawn(world: World, path: string): FileResponse {
       : folder === 'news'
         ? newsPicture(world, name)
         : folder === 'crests' && crest(name);
-  refuseUnless(drawing, 'There is no such picture');
+  refuseUnless(drawing, 'We can’t find this picture');
   return new FileResponse('image/svg+xml', drawing);
 }
 

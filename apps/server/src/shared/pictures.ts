@@ -47,7 +47,7 @@ export const picturePaths = (world: World): Paths => {
       const club = world
         .clubsOf(userId)
         .find((one) => calendarOf(world, one.club).events.has(eventFixtureId));
-      refuseUnless(club, 'There is no such event');
+      refuseUnless(club, 'We can’t find this event');
       const asking = session(club.club);
       const view = new EventView(asking);
       const event = view.managed(eventFixtureId);
@@ -63,11 +63,11 @@ export const picturePaths = (world: World): Paths => {
       const club = world
         .clubsOf(userId)
         .find((one) => labelsOf(world, one.club).some((label) => label.contactLabelId === contactLabelId));
-      refuseUnless(club, 'There is no such team or group');
+      refuseUnless(club, 'We can’t find this team or group');
       const session = request.session(club.club);
       const label = labelsOf(world, club.club).find((one) => one.contactLabelId === contactLabelId);
       const mayChange = session.manages(contactLabelId) || session.rights.canEditWebsite;
-      refuseUnless(label && mayChange, 'Only managers of this group may do this');
+      refuseUnless(label && mayChange, 'Only managers of this group can do this');
       const imageUrl = keep(`teams/${contactLabelId}/${randomUUID()}.png`, fields['imageData']);
       keepLabel(session, { ...label, imageUrl });
       return { contactLabelImageUrl: imageUrl };
@@ -78,7 +78,7 @@ export const picturePaths = (world: World): Paths => {
       const { addressBookId, fileName = '', replaces = '', imageData } = fields;
       const club = world.clubsOf(userId).find((one) => one.addressBookId === Number(addressBookId));
       const session = club && request.session(club.club);
-      refuseUnless(session && !session.member.waiting, 'You are not in this club');
+      refuseUnless(session && !session.member.waiting, 'You aren’t in this club');
       const makers = makersOf(world);
       const theirs = (name: string) => {
         const at = `masks/${addressBookId}/${cleanFileName(name)}`;

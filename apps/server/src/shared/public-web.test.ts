@@ -26,7 +26,7 @@ it('refuses to read a page from this machine, even if the host name points here 
   const hosts = ['127.0.0.1', '2130706433', '[::1]', 'one.example', 'two.example', 'changes.example'];
   for (const host of hosts) {
     const page = readPublicPage(new URL(`http://${host}:${port}/outbox`));
-    await expect(page, host).rejects.toThrow('This page can’t be reached');
+    await expect(page, host).rejects.toThrow('We can’t open this page');
   }
   expect(asked).toEqual([]);
   neighbour.close();

@@ -52,10 +52,8 @@ async function reach(address: URL, accept: string, longest: number): Promise<Fou
   const { hostname, protocol } = address;
   // If the address is a number, the connection doesn’t call `lookUp`, so check it here.
   const isOutside = isIP(hostname) ? isPublic(hostname) : !hostname.startsWith('[');
-  refuseUnless(isOutside && /^https?:$/.test(protocol), 'This page can’t be reached');
-  return read(address, accept, longest).catch(
-    () => refuseUnless(false, 'This page can’t be reached') as never,
-  );
+  refuseUnless(isOutside && /^https?:$/.test(protocol), 'We can’t open this page');
+  return read(address, accept, longest).catch(() => refuseUnless(false, 'We can’t open this page') as never);
 }
 
 /**

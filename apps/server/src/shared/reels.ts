@@ -10,29 +10,35 @@ const reels: [title: string, type: string, film: string, kind: SceneKind, story:
     'Social media',
     'walk-on',
     'close',
-    'Film your players <b>once</b>, and use it for every match day.',
+    'Film your players <b>once</b>, and use the videos on every match day.',
   ],
   [
     'Who can play?',
     'Selection',
     'match',
     'match',
-    'Everybody answers with one tap. You see at once who is missing.',
+    'Everybody answers with one tap, and you see at once who’s missing.',
   ],
-  ['Celebrate together', 'Newsfeed', 'cup', 'cup', 'Results, photos and thanks, for the whole club to see.'],
+  [
+    'Celebrate together',
+    'Newsfeed',
+    'cup',
+    'cup',
+    'Share results, photos and thank-yous with the whole club.',
+  ],
   [
     'Training, sorted',
     'Calendar',
     'match',
     'training',
-    'Set it up for the season. Changes reach every phone.',
+    'Plan the whole season. Any change reaches every phone.',
   ],
   [
     'Paid before kick-off',
     'Payments',
     'cup',
     'lineUp',
-    'Match fees collect themselves, and nobody has to ask.',
+    'Match fees are collected automatically, so nobody has to ask.',
   ],
 ];
 
@@ -41,7 +47,7 @@ const spanish: [title: string, type: string, story: string][] = [
   [
     'Vídeos de presentación',
     'Redes sociales',
-    'Graba a tus jugadores <b>una vez</b> y úsalo en cada partido.',
+    'Graba a tus jugadores <b>una vez</b> y usa los vídeos en cada partido.',
   ],
   ['¿Quién puede jugar?', 'Convocatoria', 'Todos responden con un toque. Ves enseguida quién falta.'],
   ['Celebrar juntos', 'Novedades', 'Resultados, fotos y agradecimientos, para que los vea todo el club.'],
@@ -50,13 +56,17 @@ const spanish: [title: string, type: string, story: string][] = [
     'Calendario',
     'Prepáralos para toda la temporada. Los cambios llegan a cada móvil.',
   ],
-  ['Pagado antes de empezar', 'Pagos', 'Las cuotas de partido se cobran solas, y nadie tiene que pedirlas.'],
+  [
+    'Pagado antes de empezar',
+    'Pagos',
+    'Las cuotas de partido se cobran automáticamente y nadie tiene que pedirlas.',
+  ],
 ];
 
 export function demoFilm(name: string): FileResponse {
   refuseUnless(
     reels.some(([, , film]) => film === name),
-    'There is no such film',
+    'We can’t find this video',
   );
   return new FileResponse('video/mp4', readFileSync(new URL(`../demo/films/${name}.mp4`, import.meta.url)));
 }
@@ -80,14 +90,14 @@ export const reelPaths: Paths = {
     if (query.get('opc'))
       return { expiringUrl: 'media/films/match.mp4', mp4LowExpiringUrl: 'media/films/match.mp4' };
     const reel = reels[Number(query.get('cpId')) - 7001];
-    refuseUnless(reel, 'There is no such reel');
+    refuseUnless(reel, 'We can’t find this reel');
     return { optimisedMp4: `media/films/${reel[2]}.mp4` };
   },
   'GET /media/films/': ({ rest }) => demoFilm(rest.replace(/\.mp4$/, '')),
   'GET /media/reels/': async ({ rest }) => {
     const [, index = '', size = ''] = /^(\d+)\/([abc])\.png$/.exec(rest) ?? [];
     const reel = reels[Number(index)];
-    refuseUnless(size && reel, 'There is no such picture');
+    refuseUnless(size && reel, 'We can’t find this picture');
     const drawn = scene(reel[3], Number(index) + 1, ['#14503f', '#ffc94d']).replace(
       'viewBox="0 0 1200 800" width="1200" height="800"',
       'viewBox="375 0 450 800" width="450" height="800"',

@@ -67,7 +67,7 @@ export class MediaStorage {
   async read(path: string, size = 0): Promise<FileResponse> {
     const [, folder = '', name = ''] = /^(.*)\/thumbnails\/(\w+)\.png$/.exec(path) ?? [];
     const file = this.find(path) ?? (folder && (await this.thumbnail(folder, name)));
-    if (!file) throw new StatusRefusal(404, 'There is no such file');
+    if (!file) throw new StatusRefusal(404, 'We can’t find this file');
     if (!sizes.includes(size)) return file;
 
     const known = this.small.get(file) ?? new Map<number, Promise<FileResponse | undefined>>();
@@ -135,13 +135,13 @@ export class MediaStorage {
     const { path, type, parts, poster } = this.upload(token);
     const ordered = Array.from({ length: parts.size }, (_, number) => parts.get(number));
     if (ordered.some((part, at) => !part || (at < parts.size - 1 && part.length !== UPLOAD_CHUNK_BYTES))) {
-      throw new StatusRefusal(409, 'A part of the file is missing');
+      throw new StatusRefusal(409, 'Part of the file is missing');
     }
 
     const content = Buffer.concat(ordered as Buffer[]);
     if (uploadProblem(type, content.length, true) || !isWhatItSays(type, content)) {
       this.uploads.delete(token);
-      throw new StatusRefusal(415, 'The file is not what its name says');
+      throw new StatusRefusal(415, 'The content of this file doesn’t match its name');
     }
 
     this.save(path, type, content);
@@ -166,7 +166,7 @@ export class MediaStorage {
 
   private upload(token: string): Upload {
     const upload = this.uploads.get(token);
-    if (!upload) throw new StatusRefusal(410, 'This upload has ended');
+    if (!upload) throw new StatusRefusal(410, 'This upload has expired. Please start again.');
     return upload;
   }
 }

@@ -10,7 +10,7 @@ export const clubPaths = (world: World): Paths => ({
   'GET /brivel/Club/Find.do': ({ query }): FoundClub[] => {
     const code = query.get('club');
     const wanted = plain(query.get('name') ?? '');
-    refuseUnless(code || wanted.length > 1, 'Too short');
+    refuseUnless(code || wanted.length > 1, 'Please enter at least two characters');
     const fits = ({ club, title }: FoundClub) => (code ? club === code : plain(title).includes(wanted));
     const rank = ({ title }: FoundClub) => (plain(title).startsWith(wanted) ? 0 : 1);
     return [...world.clubs.values()]

@@ -124,7 +124,7 @@ it('opens a club only to a person who reads messages at the invited number', asy
   const { userAccountId } = account;
   world.join('saltmarsh', userAccountId, { entered: { ...account, email: '' } });
   const open = () => new Session(world, userAccountId, 'saltmarsh').member;
-  expect(open).toThrow('to which it invited you');
+  expect(open).toThrow('that it has invited');
 
   expect(send(number).to).toBe(email);
   const { text } = world.outbox.letters.filter(({ to }) => to === number).at(-1)!;

@@ -8,11 +8,11 @@ import { safeName, sendLetterToAddress, type LetterTemplate } from '../letters';
 import type { World } from '../world';
 
 const guide = [
-  'Plan the season before the season plans you. Write down who opens the gate, who washes the shirts and who keeps the money, and give each of them a second.',
-  'Say things once, in one place. If the kick-off time stands in the calendar, nobody has to ask for it in three chats.',
-  'Collect fees early and in small parts. Most people who owe the club money have simply forgotten.',
-  'Show the neighbourhood that you are there: a photo after each match does more than a leaflet.',
-  'Ask for an hour, not for a volunteer. Many people have an hour.',
+  'Plan the season before it starts. Write down who opens the gate, who washes the shirts and who looks after the money, and find a stand-in for each of them.',
+  'Say things once, in one place. If the kick-off time is in the calendar, nobody has to ask for it in three chats.',
+  'Collect fees early and in small amounts. Most people who owe the club money have simply forgotten.',
+  'Let the neighbourhood know you’re there: a photo after each match does more than a leaflet.',
+  'Ask people for an hour, not for a whole season. Most people can spare an hour.',
 ];
 
 const handbookLetter: LetterTemplate<{ name: string; file: string }> = {
@@ -32,8 +32,7 @@ export function handbookPaths(world: World): Paths {
   return {
     'GET /bweb/handbook/BrivelHandbook.pdf': () =>
       new FileResponse('application/pdf', pdf('The Club Management Handbook', guide)),
-    'GET /bweb/privacy': () =>
-      'This is a local copy of Brivel. What you type here never leaves this computer.',
+    'GET /bweb/privacy': () => 'This is a local copy of Brivel. Nothing you type here leaves this computer.',
     'GET /bweb/handbook/images/BrivelHandbookFacebook.png': async () => {
       const cover = await readFile('apps/brivelII/src/assets/gfx/handbook.svg');
       const options = { fit: 'contain', background: '#14503f' } as const;
@@ -43,7 +42,7 @@ export function handbookPaths(world: World): Paths {
       );
     },
     'POST /outside/mailing-list/t/getsecuresubscribelink': ({ fields }) => {
-      refuseUnless(fields['data'] === Environment.mailingList.token, 'There is no such list');
+      refuseUnless(fields['data'] === Environment.mailingList.token, 'We can’t find this list');
       const link = randomUUID();
       links.add(link);
       return `${world.origin}/outside/mailing-list/t/subscribe/${link}`;
@@ -57,7 +56,7 @@ export function handbookPaths(world: World): Paths {
         name: safeName(name),
         file,
       });
-      refuseUnless(isSent, 'This address has had several emails today');
+      refuseUnless(isSent, 'We’ve already sent several emails to this address today');
       return 'You have successfully subscribed.';
     },
   };

@@ -106,7 +106,7 @@ export const marks: Handlers<SignUpMethods> = {
     const { world, club, userId, user } = session;
     const { actions, attributes } = marksOf(world);
     const isOwn = targetUserAccountId === undefined || matchesId(targetUserAccountId, userId);
-    refuseUnless(isOwn || user.isSupportUser, 'Only support staff may ask for this');
+    refuseUnless(isOwn || user.isSupportUser, 'Only support staff can do this');
     const id = isOwn ? userId : account(session, targetUserAccountId, 'see').userAccountId;
     const clubId = world.clubs.get(club)?.dravoVoucherId;
     return {
@@ -132,12 +132,12 @@ export const marks: Handlers<SignUpMethods> = {
           (userAccountId === -1 && isOurs && administrator) ||
           (userAccountId === 0 && isOurs && session.treasurer) ||
           (user.isSupportUser && attribute.name === assistantThread),
-        'This is not yours to change',
+        'You can’t change this',
       );
     }
     const account = attribute.name === monthly && !attribute.userAccountId && autoPayAccount(attribute.value);
     const isClubsOwn = !account || isClubs(world, clubRecord.club, account);
-    refuseUnless(isClubsOwn, 'This account isn’t one of your club');
+    refuseUnless(isClubsOwn, 'This account doesn’t belong to your club');
     const now = Date.now();
     const saved = {
       ...attribute,

@@ -17,13 +17,13 @@ const madeOf = areaState(() => new Map<string, { answer: NewClubAnswer; wish: st
 
 const refusals = {
   en: {
-    title: `The name of a club has 5 to ${longestTitle} letters`,
+    title: `A club’s name must have between 5 and ${longestTitle} letters`,
     email: 'This isn’t a valid email address',
     number: 'This phone number belongs to somebody else',
   },
   es: {
-    title: `El nombre de un club tiene entre 5 y ${longestTitle} letras`,
-    email: 'Esto no es una dirección de correo',
+    title: `El nombre del club debe tener entre 5 y ${longestTitle} letras`,
+    email: 'Esta dirección de correo no es válida',
     number: 'Este número de teléfono es de otra persona',
   },
 };

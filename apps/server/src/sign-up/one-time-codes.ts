@@ -64,8 +64,8 @@ export function codeLetter(code: string, language: PathRequest['language'], link
   const isSpanish = language === 'es';
   const subject = isSpanish ? `${code} es tu código de Brivel` : `${code} is your Brivel code`;
   const time = isSpanish
-    ? 'Vale una vez, durante un cuarto de hora.'
-    : 'It works once, for a quarter of an hour.';
+    ? 'Solo se puede usar una vez y caduca en 15 minutos.'
+    : 'You can use it once, within 15 minutes.';
   const open = link && `\n\n${isSpanish ? 'O ábrelo aquí' : 'Or open it here'}: ${link}`;
   const text = isSpanish ? `Tu código de un solo uso es ${code}.` : `Your one-time code is ${code}.`;
   return { subject, text: `${text} ${time}${open || ''}`, short: `${subject}. ${time}${open || ''}` };

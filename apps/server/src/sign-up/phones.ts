@@ -17,11 +17,20 @@ const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confi
 const patience = MINUTE_MS;
 
 const refusals = {
-  wrong: { errorCode: 'BRIVEL-04', errorMessage: 'This is not the code' },
-  used: { errorCode: 'BRIVEL-05', errorMessage: 'This code was used already. Ask for a new one.' },
-  old: { errorCode: 'BRIVEL-06', errorMessage: 'This code is too old. Ask for a new one.' },
-  ended: { errorCode: 'BRIVEL-08', errorMessage: 'Too many wrong codes. Ask for a new one.' },
-  busy: { errorCode: 'BRIVEL-07', errorMessage: 'Too many wrong codes. Try again in an hour.' },
+  wrong: { errorCode: 'BRIVEL-04', errorMessage: 'This code isn’t right' },
+  used: {
+    errorCode: 'BRIVEL-05',
+    errorMessage: 'This code has already been used. Please ask for a new one.',
+  },
+  old: { errorCode: 'BRIVEL-06', errorMessage: 'This code has expired. Please ask for a new one.' },
+  ended: {
+    errorCode: 'BRIVEL-08',
+    errorMessage: 'You’ve entered too many wrong codes. Please ask for a new one.',
+  },
+  busy: {
+    errorCode: 'BRIVEL-07',
+    errorMessage: 'You’ve entered too many wrong codes. Please try again in an hour.',
+  },
 };
 
 /** The rough borders of some countries: south, north, west and east. The first match counts. */
@@ -49,10 +58,10 @@ export function phonePaths(world: World): Paths {
     if (found !== 'right') return refusals[found];
 
     const account = ownerOf(world, phone);
-    refuseUnless(account, 'Nobody has this number');
+    refuseUnless(account, 'There is no account with this phone number');
     const place = placeFor(account, phone);
     const isRight = proof === answers || place === phone || account.userAccountId === asker;
-    refuseUnless(isRight, 'The code for this number goes elsewhere');
+    refuseUnless(isRight, 'We send the codes for this phone number to somebody else');
     proved(world, account, proof === answers ? place : phone, asker);
     return proofFor(world, account);
   };

@@ -91,7 +91,7 @@ export function providerPaths(world: World): Paths {
         'text/html',
         outsideFrame(
           names[provider],
-          `The local server stands in for ${names[provider]}. Who are you?`,
+          `This is the local server’s version of ${names[provider]}. Who are you?`,
           `<ol>${rows.join('')}${link({ error: 'access_denied' }, 'Cancel')}</ol>`,
         ),
       );

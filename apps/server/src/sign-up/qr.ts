@@ -8,13 +8,13 @@ export const qr: Handlers<SignUpMethods> = {
   qrLogin: allow('account', ({ qrId, targetUser }, session) => {
     const { world, userId, user, club } = session;
     const link = targetUser && world.passFor(targetUser.userHash);
-    refuseUnless(!targetUser || link?.purpose === 'link', 'This code doesn’t belong to anybody');
+    refuseUnless(!targetUser || link?.purpose === 'link', 'This code isn’t valid');
     const there = link && new Session(world, userId, link.club);
     const isInside = there && world.membership(link.club, userId);
     const mayDo = !link || user.isSupportUser || (isInside && mayActAs(there, link.userAccountId));
     refuseUnless(
       mayDo,
-      'Only administrators can sign in as somebody else, and never with more rights than their own',
+      'Only administrators can sign in as somebody else, and only if that person has no more rights than they do',
     );
     // The browser gets its own credential, so that logging out there doesn’t affect the phone.
     const target = link
@@ -25,7 +25,7 @@ export const qr: Handlers<SignUpMethods> = {
       : { userAccountId: userId, userHash: world.signIn(userId) };
     const data = { qrId, targetUser: target, ...(link && { adminLogin: true }) };
     const told = world.deliver({ method: 'qrLogin', club, data, qrId });
-    refuseUnless(told, 'This code has expired. Load the page again for a new one.');
+    refuseUnless(told, 'This code has expired. Please reload the page to get a new one.');
     return {};
   }),
   doneWithQR: allow('account', () => ({})),

@@ -14,7 +14,7 @@ const signs: Record<string, string> = {
 export function stockImage(file: string): FileResponse {
   const [, name, kind, sport = ''] = /^([a-zA-Z]+?)(Logo|BG)([A-Z][a-z]+)?Actual\.png$/.exec(file) ?? [];
   const preset = brandPresets.find(({ logo }) => logo.endsWith(`/${name}LogoActual.png`));
-  refuseUnless(preset, 'There is no such picture');
+  refuseUnless(preset, 'We can’t find this picture');
   const { bgColor, highlight } = preset;
   const cover = `<rect width="800" height="300" fill="${bgColor}"/><path d="M0 300L300 0h120L120 300zM480 300L780 0h40L520 300z" fill="${highlight}" opacity=".35"/>`;
   const logo = `<path d="M60 4l48 14v44c0 30-22 46-48 56-26-10-48-26-48-56V18z" fill="${bgColor}" stroke="${highlight}" stroke-width="5"/>${signs[sport] ?? signs['Other']}`;

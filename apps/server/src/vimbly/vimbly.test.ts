@@ -52,7 +52,7 @@ it('shows posts only to their authors, and reports if another device has saved a
   const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: post });
   const all = { authorId: -1, dravoVoucherId: vimblyPost.dravoVoucherId, joinGallery: true } as const;
   expect((await ask(player, 'findVimblyPosts', all)).vimblyPosts).toEqual([]);
-  await expect(ask(player, 'saveVimblyPost', { vimblyPost })).rejects.toThrow('no such post');
+  await expect(ask(player, 'saveVimblyPost', { vimblyPost })).rejects.toThrow('can’t find this post');
   await expect(ask(coach, 'findVimblyPosts', { ...all, dravoVoucherId: -1 })).rejects.toThrow('another club');
 
   await ask(coach, 'saveVimblyPost', { vimblyPost: { ...vimblyPost, format: 'Reel' } });
@@ -101,7 +101,7 @@ it('tells the author when a picture is ready, and returns the post to a draft if
   // If a second picture fails, the post keeps its first one.
   const wrong = { ...order({}), template_id: 'unknown' };
   const again = (await told(wrong))?.data;
-  expect(again).toMatchObject({ error: 'There is no such template', vimblyPost: { status: 'Generated' } });
+  expect(again).toMatchObject({ error: 'We can’t find this template', vimblyPost: { status: 'Generated' } });
   const next = { ...(again?.vimblyPost as VimblyPost), format: 'Reel' as const };
   const changed = await ask(coach, 'saveVimblyPost', { vimblyPost: next });
   expect(changed.vimblyPost.status).toBe('Draft');

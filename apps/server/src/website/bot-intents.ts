@@ -42,7 +42,7 @@ export const botHandlers: Handlers<WebsiteMethods> = {
   updateBotIntent: allow('account', ({ intent }, session) => {
     staffOnly(session);
     const { intentId = '' } = intent;
-    refuseUnless(intentsOf(session.world).has(intentId), 'There is no such answer');
+    refuseUnless(intentsOf(session.world).has(intentId), 'We can’t find this answer');
     return { intent: save(session, intentId, intent) };
   }),
 };
@@ -54,7 +54,7 @@ export const botHandlers: Handlers<WebsiteMethods> = {
 function staffOnly(session: Session): void {
   const hasAssistant = Environment.websiteClubs.assistant.includes(session.club);
   const isEditor = hasAssistant && readerOf(session).canEditWebsite;
-  refuseUnless(session.user.isSupportUser || isEditor, 'Only support staff may ask for this');
+  refuseUnless(session.user.isSupportUser || isEditor, 'Only support staff can do this');
 }
 
 function save({ world }: Session, intentId: string, request: IntentSaveRequest): BotIntent {

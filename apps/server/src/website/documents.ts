@@ -48,7 +48,7 @@ export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | '
     refuseUnless(rights.canEditWebsite, 'Only webmasters can change the website');
     const all = documentsOf(world).get(dravoVoucherId) ?? [];
     const document = all.find(({ id }) => matchesId(named, id));
-    refuseUnless(document, 'There is no such document');
+    refuseUnless(document, 'We can’t find this document');
     storageOf(world).remove(document.docSourceUrl.replace(/^\/storage\//, ''));
     takeFromPages(world, clubRecord, document);
     documentsOf(world).set(

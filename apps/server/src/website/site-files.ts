@@ -55,7 +55,7 @@ export const siteFilePaths = (world: World): Paths => ({
     const club = [...world.clubs.values()].find((one) => one.addressBookId === Number(addressBookId));
     const session = request.session(club?.club ?? '');
     const reader = readerOf(session);
-    refuseUnless(club && reader.isMember, 'You are not in this club');
+    refuseUnless(club && reader.isMember, 'You aren’t in this club');
     const name = fileName.replace(/^\//, '');
     refuseUnless(/^[\w+-]+(\/[\w+-]+)*\.\w+$/.test(name), 'This is no name for a file');
     const site = siteOf(world, club);

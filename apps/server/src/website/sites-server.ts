@@ -38,14 +38,14 @@ export const sitesServerPaths = (world: World): Paths => ({
   'POST /sites/': upload(async ({ rest, body, pass }) => {
     const [club = '', action = ''] = rest.split('/');
     const site = siteFor(world, club);
-    refuseUnless(site, 'There is no such site');
+    refuseUnless(site, 'We can’t find this site');
     // Only the app sends files, when it draws pages for this server. Large requests of anybody else aren’t even parsed.
     if (action === 'files') {
       refuseUnless(pass?.purpose === 'render', 'Nobody has asked for these files');
       return rendererOf(world).take(club, pass, parseForm('siteFiles', body));
     }
     if (pass?.purpose !== 'site' || (action === 'publish' && body.length > LONGEST_ORDER)) {
-      throw new StatusRefusal(403, 'You may not change this site');
+      throw new StatusRefusal(403, 'You can’t change this site');
     }
 
     const {
@@ -56,7 +56,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     const drawings = publishUrls.map((route) => parseRenderTarget(new URLSearchParams(route)));
     const routes = drawings.map(formatRenderTarget);
     if (!mayPublish(world, pass, club, action === 'publish' ? drawings : undefined)) {
-      throw new StatusRefusal(403, 'You may not change this site');
+      throw new StatusRefusal(403, 'You can’t change this site');
     }
     switch (action) {
       case 'favicon':
@@ -112,7 +112,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     const [club = '', ...path] = rest.split('/');
     if (club === 'favicons') {
       const icon = icons.get(path[0] ?? '');
-      if (!icon) throw new StatusRefusal(404, 'There is no such icon');
+      if (!icon) throw new StatusRefusal(404, 'We can’t find this icon');
       return new FileResponse('image/png', icon);
     }
     if (path[0] === '_traffic') {
@@ -136,7 +136,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     const attached = published.attached(url);
     if (attached) {
       const isThere = !attached.url || !isGone(world, club, site, attached.url);
-      if (!isThere) throw new StatusRefusal(404, 'There is no such file');
+      if (!isThere) throw new StatusRefusal(404, 'We can’t find this file');
       return attached.file;
     }
     if (url === 'sitemap.xml') return sitemap(world, club, site, `${world.origin}/sites/${club}`);

@@ -59,7 +59,7 @@ export const staticPaths: Paths = {
       const keeps = ending === 'woff2' ? 'max-age=31536000, immutable' : 'max-age=60';
       return new FileResponse(types[ending] ?? '', content, { 'cache-control': keeps });
     } catch {
-      throw new StatusRefusal(404, 'There is no such file');
+      throw new StatusRefusal(404, 'We can’t find this file');
     }
   },
   /** Stands in for the list of public reCAPTCHA keys. */

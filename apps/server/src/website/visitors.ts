@@ -56,7 +56,7 @@ const administratorsOf = (world: World, club: string): number[] =>
 export function writeToClub(visit: Visit, list: string, written: LetterText): boolean {
   const { world, club } = visit;
   const record = world.clubs.get(club);
-  refuseUnless(record, 'There is no such club');
+  refuseUnless(record, 'We can’t find this club');
   const lists = record.sitesData?.clubEmail ?? {};
   const named = (addresses: readonly string[] = []) => addresses.filter((address) => address.trim());
   // If the club has renamed its lists, pages that were published before still contain the old names.

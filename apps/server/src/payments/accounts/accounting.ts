@@ -25,13 +25,13 @@ const bankAccounts: XeroBankAccount[] = [
 ];
 
 const treasurers = ({ treasurer, world, club }: Session) => {
-  refuseUnless(treasurer, 'Only treasurers may do this');
+  refuseUnless(treasurer, 'Only treasurers can do this');
   return booksOf(world).get(club);
 };
 
 /** Refuses people who may not see the connected accounting system. All administrators and treasurers may. */
 const readers = ({ administrator, treasurer, world, club }: Session) => {
-  refuseUnless(administrator || treasurer, 'Only treasurers may do this');
+  refuseUnless(administrator || treasurer, 'Only treasurers can do this');
   return booksOf(world).get(club);
 };
 
@@ -82,7 +82,7 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
   deletePartnerAccountCode: ({ partnerAccountCodeId: id }, session) => {
     const books = treasurers(session);
     const known = books?.codes.some((one) => matchesId(id, one.partnerAccountCodeId));
-    refuseUnless(books && known, 'There is no such code');
+    refuseUnless(books && known, 'We can’t find this code');
     books.codes = books.codes.filter((one) => !matchesId(id, one.partnerAccountCodeId));
     return { partnerAccountCodes: books.codes };
   },

@@ -93,7 +93,7 @@ it('keeps the parent whose card pays for a child until that parent ends it', asy
     return asking(world)(fullName(world.accounts.get(id)!), 'updateProfile', fields, { club: 'tern' });
   };
   const payer = () => addresses.get(addressId)?.autoPayerId;
-  await expect(say(first, first)).rejects.toThrow('Somebody else pays');
+  await expect(say(first, first)).rejects.toThrow('Somebody else already pays');
   expect(payer()).toBe(second);
   await say(second, 0);
   await say(first, first);

@@ -16,7 +16,7 @@ export const mandatesOf = areaState((world) => {
   const all: Kept[] = [];
   const kept = (fits: (one: Kept) => boolean) => {
     const found = all.find(fits);
-    refuseUnless(found, 'There is no such mandate');
+    refuseUnless(found, 'We can’t find this mandate');
     return found;
   };
   return {

@@ -36,7 +36,7 @@ it.each([
   ['deleteGoCardlessAccount', { goCardlessAccountId: 1, replacementId: 0 }],
   ['oauthUrl', { sandbox: false }],
 ])('does not let ordinary members use %s', async (method, fields) => {
-  expect(await ask('Noor Haddad', method, fields)).toBe('Only treasurers may do this');
+  expect(await ask('Noor Haddad', method, fields)).toBe('Only treasurers can do this');
 });
 
 it('moves the club’s payments to another account when an account is deleted', async () => {
@@ -107,7 +107,7 @@ it('continues monthly payments with the new account, and ends them with the last
   expect(monthlyPayment(tern, 'tern')).toMatchObject({ accountId: next });
   const mark = monthlyMark(tern, club)!;
   const elsewhere = { attribute: { ...mark, value: 'STRIPE:4711' } };
-  expect(() => marks.setAttribute!(elsewhere as never, session)).toThrow('isn’t one of your club');
+  expect(() => marks.setAttribute!(elsewhere as never, session)).toThrow('doesn’t belong to your club');
   expect(monthlyPayment(tern, 'tern')!.takes(ledger.find(invoice!.stripeInvoiceId))).toBe(true);
   void remove(next, 0);
   expect(monthlyPayment(tern, 'tern')).toBeUndefined();

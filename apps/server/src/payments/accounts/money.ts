@@ -41,7 +41,7 @@ const handlers = { stripeConnectedAccountId: 'STRIPE', goCardlessAccountId: 'GOC
 const kinds = ['stripeConnectedAccountId', 'goCardlessAccountId'] as const;
 
 const accounts = (session: Session) => {
-  refuseUnless(session.treasurer, 'Only treasurers may do this');
+  refuseUnless(session.treasurer, 'Only treasurers can do this');
   return clubAccountsOf(session.world).of(session.club);
 };
 
@@ -77,7 +77,10 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
       accountLetter,
       about,
     );
-    refuseUnless(isSent, 'This address has had several emails today. Please try again tomorrow.');
+    refuseUnless(
+      isSent,
+      'We’ve already sent several emails to this address today. Please try again tomorrow.',
+    );
     return { url };
   },
 

@@ -124,12 +124,12 @@ it('sells the last ticket only once, even while a bank’s approval is pending, 
   }
   const [first, second, third] = tickets as [Invoice[], Invoice[], Invoice[]];
   const asked = (await pay('Wren Ito', first)).paymentsMade[0]!.stripeTransactionId;
-  await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
+  await expect(pay('Tomasz Quill', second)).rejects.toThrow('enough places');
   const cash = { stripeInvoiceId: second[0]!.stripeInvoiceId, collectorId: 0 };
-  await expect(ask(treasurer, 'markCashPayment', cash)).rejects.toThrow('not so many places');
+  await expect(ask(treasurer, 'markCashPayment', cash)).rejects.toThrow('enough places');
   agree(asked);
   await confirm('Wren Ito', asked);
-  await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
+  await expect(pay('Tomasz Quill', second)).rejects.toThrow('enough places');
 
   const [membership] = await charge(await named('Adult membership'), 'Wren Ito');
   const from = { existingStripeInvoiceId: first[0]!.stripeInvoiceId, amount: -1, clubIncome: -1 };
@@ -139,7 +139,7 @@ it('sells the last ticket only once, even while a bank’s approval is pending, 
 
   // People who were let in at the door have still paid.
   const atDoor = { stripeInvoiceId: third[0]!.stripeInvoiceId, collectorId: 0 };
-  await expect(ask(treasurer, 'markCashPayment', atDoor)).rejects.toThrow('not so many places');
+  await expect(ask(treasurer, 'markCashPayment', atDoor)).rejects.toThrow('enough places');
   events.set(eventFixtureId, { ...ball, spacesAvailable: sold + 1, startDate: Date.now() - 1 });
   expect((await ask(treasurer, 'markCashPayment', atDoor)).markedPaid.paidTimestamp).toBeGreaterThan(0);
 });
@@ -166,7 +166,7 @@ it('keeps the place of a deferred ticket if its card is refused, even if a bank 
   await pay('Wren Ito', first);
   clockOf(world).advanceBy(31 * DAY_MS);
   expect(kept(first[0]!).handlerChargeError).toBeTruthy();
-  await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
+  await expect(pay('Tomasz Quill', second)).rejects.toThrow('enough places');
   const { stripeInvoiceId } = second[0]!;
   expect(
     (await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: 0 })).stripeInvoice.paymentType,

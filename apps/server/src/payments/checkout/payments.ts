@@ -86,7 +86,7 @@ export function confirmPaid(
   session: Session,
 ): KeptInvoice[] {
   const payment = providerOf(session.world).intent(intentId);
-  refuseUnless(payment?.userAccountId === session.userId, 'There is no such payment');
+  refuseUnless(payment?.userAccountId === session.userId, 'We can’t find this payment');
   return booksOf(session).settle(payment);
 }
 

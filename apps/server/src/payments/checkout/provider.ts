@@ -191,7 +191,7 @@ class CardProvider {
   private find({ key, clientSecret }: Pick<IntentRequest, 'key' | 'clientSecret'>): Intent {
     const livemode = modeOf(key);
     const intent = [...this.intents.values()].find((one) => one.clientSecret === clientSecret);
-    refuseUnless(intent?.livemode === livemode, 'There is no such intent');
+    refuseUnless(intent?.livemode === livemode, 'We can’t find this intent');
     return intent;
   }
 

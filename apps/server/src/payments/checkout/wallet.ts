@@ -47,7 +47,7 @@ export class Wallet {
   }
 
   makeDefault(stripeCardId: UntrustedId | number): void {
-    refuseUnless(this.has(stripeCardId), 'There is no such card');
+    refuseUnless(this.has(stripeCardId), 'We can’t find this card');
     this.cards = this.cards.map((card) => ({
       ...card,
       defaultCard: matchesId(stripeCardId, card.stripeCardId),
@@ -56,7 +56,7 @@ export class Wallet {
 
   /** Deletes a card. If it was the default, the newest remaining card replaces it. */
   remove(stripeCardId: UntrustedId): void {
-    refuseUnless(this.has(stripeCardId), 'There is no such card');
+    refuseUnless(this.has(stripeCardId), 'We can’t find this card');
     this.cards = this.cards.filter((card) => !matchesId(stripeCardId, card.stripeCardId));
     const newest = this.cards.at(-1);
     if (newest && !this.paying) {
@@ -99,6 +99,6 @@ export const ownWallet = ({ world, userId, pass, credential }: Session): Wallet 
 /** Another member’s cards. The club may only know and charge them once the member has opened the club. */
 export function walletIn({ world, club }: Session, userAccountId: number): Wallet {
   const member = world.membership(club, userAccountId);
-  refuseUnless(member, 'There is no such member');
+  refuseUnless(member, 'We can’t find this member');
   return member.entered ? new Wallet(world, userAccountId) : walletsOf(world)(userAccountId);
 }

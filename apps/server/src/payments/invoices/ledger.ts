@@ -404,7 +404,7 @@ export class Ledger {
 
   private record(stripeInvoiceId: number): KeptInvoice {
     const invoice = this.all().find((one) => one.stripeInvoiceId === stripeInvoiceId);
-    refuseUnless(invoice, 'There is no such invoice');
+    refuseUnless(invoice, 'We can’t find this invoice');
     return invoice;
   }
 

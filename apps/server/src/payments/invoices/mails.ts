@@ -27,7 +27,7 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     const [invoice] = ledgerOf(session.world)(session.club).live(
       ({ reference, userAccountId }) => reference === dataMap['reference'] && userAccountId === member,
     );
-    refuseUnless(invoice && maySee(session, member), 'There is no such invoice');
+    refuseUnless(invoice && maySee(session, member), 'We can’t find this invoice');
     const { reference, currency, paidTimestamp, paymentType: way } = invoice;
     const wording = LocaleFormatter.of(session.clubRecord);
     const receipt = {
@@ -96,7 +96,7 @@ export const isTemplateMail = (mail: { templateId: string }): mail is Mail =>
 export function sendTemplate(mail: Mail, session: Session): object {
   const { world, club, userId } = session;
   const template = templates[mail.templateId];
-  refuseUnless(template, 'There is no such mail');
+  refuseUnless(template, 'We can’t find this mail');
   const address = mail.email.trim().toLowerCase();
   const isAsked = (id: number) => world.personIn(club, id)?.email.toLowerCase() === address;
   const { targetUserAccountId: named } = mail;

@@ -117,7 +117,7 @@ export function insistPlaces(event: KeptEvent, lines: readonly InvoiceItem[], at
   const wanted = lines.filter(isTicket).length;
   if (!wanted || spacesAvailable < 1) return;
   const taken = spacesTaken(eventFixtureId, at);
-  refuseUnless(taken + wanted <= spacesAvailable, 'There are not so many places left');
+  refuseUnless(taken + wanted <= spacesAvailable, 'There aren’t enough places left');
 }
 
 /**
@@ -142,7 +142,7 @@ export function takePlaces(
     const wanted = ticketsIn(others.filter(isPaying));
     if (!wanted) continue;
     const isLeft = ticketsIn(taken) + wanted <= spacesAvailable;
-    refuseUnless(isThere || isLeft, 'There are not so many places left');
+    refuseUnless(isThere || isLeft, 'There aren’t enough places left');
     const late = others.filter((one) => !isPaying(one) && one.paidTimestamp === -1);
     for (const invoice of late) {
       ledgerOf(world)(club).endPayment(invoice);

@@ -213,7 +213,7 @@ export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) =
 
 export function billFor(session: Session, kept: KeptInvoice): Invoice {
   const [invoice] = billsFor(session)([kept]);
-  refuseUnless(invoice, 'There is no such invoice');
+  refuseUnless(invoice, 'We can’t find this invoice');
   return invoice;
 }
 

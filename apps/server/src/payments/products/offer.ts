@@ -71,7 +71,7 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
   const isMembers = mayAskFor(session, payer, people);
   const isAsked = byEvent || isMembers;
   if (!isAsked) {
-    refuseUnless(session.canActFor(payer), 'You may not ask this member to pay');
+    refuseUnless(session.canActFor(payer), 'You can’t ask this member to pay');
   }
   for (const line of lines) {
     const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
@@ -139,7 +139,7 @@ function lineOf(
  * everything that is sold at events.
  */
 function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean): void {
-  refuseUnless(isExistingEvent(event), 'This event was deleted');
+  refuseUnless(isExistingEvent(event), 'This event has been deleted');
   const isOff = isCancelled(event) && isTicketOrFee(product.stripeProductTypeId);
   refuseUnless(!isOff, 'The event is cancelled: there is nothing to pay');
   refuseUnless(forEvents.includes(product.stripeProductTypeId), 'This is not sold at events');
@@ -184,7 +184,7 @@ function insistMayBuy(
   const { product, userAccountId } = line;
   const { world, club } = session;
   const { stripeProductTypeId, contactLabelIds, displayOptions } = product;
-  refuseUnless(stripeProductTypeId !== ProductType.Fine, 'You may not ask this member to pay');
+  refuseUnless(stripeProductTypeId !== ProductType.Fine, 'You can’t ask this member to pay');
   const shop = shopOf(world)(club);
   const season = shop.season(product.clubSeasonId);
   const isRunning = !isArchivedSeason(season) || shop.latest(false) === season;
@@ -194,7 +194,7 @@ function insistMayBuy(
   const isGuest = bringsGuests(line, event);
   if (userAccountId <= 0 || (isGuest && !session.canActFor(userAccountId))) return;
 
-  refuseUnless(session.canActFor(userAccountId), 'You may not buy this for another member');
+  refuseUnless(session.canActFor(userAccountId), 'You can’t buy this for another member');
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
   const isOn = ({ roles, waiting }: Member) =>
     teams.has(waiting?.teamId ?? 0) ||

@@ -43,7 +43,7 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
   refuseUnless(product.title, 'A product needs a title');
   refuseUnless(
     productTypes.some(({ stripeProductTypeId }) => stripeProductTypeId === product.stripeProductTypeId),
-    'There is no such kind of product',
+    'We can’t find this kind of product',
   );
   shop.season(product.clubSeasonId);
   const { title, clubSeasonId, instalmentCount, vat } = product;
@@ -63,7 +63,7 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
   const labelIds = [...product.contactLabelIds, ...(product.boughtContactLabelIds ?? [])];
   refuseUnless(
     labelIds.every((id) => teams.has(id)),
-    'There is no such team',
+    'We can’t find this team',
   );
   checkPrices(product);
   insistAccounts(shop, product, before);
@@ -165,7 +165,7 @@ function concessionOf(
   const known = product.concessionaryProducts.find(({ stripeProductId }) =>
     matchesId(sent.stripeProductId, stripeProductId),
   );
-  refuseUnless(known || isMissingId(sent.stripeProductId), 'There is no such concession');
+  refuseUnless(known || isMissingId(sent.stripeProductId), 'We can’t find this concession');
   // If the club has deleted the type of this price, the app only knows its name. The price keeps it.
   const { stripeConcessionId: typeId, concessionType: type = '' } = sent;
   const isSame =

@@ -74,7 +74,7 @@ export class Shop {
 
   season(clubSeasonId: number): ClubSeason {
     const season = this.seasons.get(clubSeasonId);
-    refuseUnless(season, 'There is no such season');
+    refuseUnless(season, 'We can’t find this season');
     return season;
   }
 

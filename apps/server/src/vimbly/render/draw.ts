@@ -42,7 +42,7 @@ const LONGEST = 1400;
 export async function render(job: RenderJob): Promise<Uint8Array> {
   const template = templates.find(({ id }) => id === job.template_id);
   const isBanner = job.template_id === lotteryBanner.id;
-  if (!template && !isBanner) throw new RenderError('There is no such template');
+  if (!template && !isBanner) throw new RenderError('We can’t find this template');
 
   const { width, height } = template ?? lotteryBanner;
   const scale = Math.min(

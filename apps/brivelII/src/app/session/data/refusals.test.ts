@@ -7,13 +7,13 @@ import es from '../i18n/refusals-es.json';
 
 it.each([
   ['This isn’t a valid date', 'Esta fecha no es válida'],
-  ['Zoë (15) is in the club already', 'Zoë (15) ya está en el club'],
+  ['Zoë (15) is already in the club', 'Zoë (15) ya está en el club'],
   [
     '“Cup.final.png” can’t be read. Please choose another picture.',
     '“Cup.final.png” no se puede leer. Elige otra imagen.',
   ],
   ['Your card was declined.', 'Tu tarjeta ha sido rechazada.'],
-  ['There is no such dragon', 'No se ha encontrado'],
+  ['We can’t find this dragon', 'No se ha encontrado'],
   ['Come back on Monday, {name}', 'Come back on Monday, {name}'],
 ])('translates “%s” into Spanish', (sentence, spanish) => {
   TestBed.configureTestingModule({

@@ -524,7 +524,7 @@ it('doesn’t let users pay for others, or mark their invoices as paid', async (
     livemode: true,
     objectData: { sentTime: 1 },
   });
-  await expect(claim).rejects.toThrow('There is no such payment');
+  await expect(claim).rejects.toThrow('We can’t find this payment');
   expect(noor.kept(invoices).paidTimestamp).toBe(-1);
 });
 
