@@ -2,7 +2,7 @@ import { Component, computed, input } from '@angular/core';
 
 const illustratedCurrencies = ['EUR', 'GBP', 'USD'];
 
-/** The icon for automatic monthly payments. It shows the club's currency if there is a drawing for it. */
+/** The icon for automatic monthly payments. It shows the club's currency, or the pound if there is no drawing of it. */
 @Component({
   selector: 'app-auto-pay-badge',
   template: `<img alt="" [src]="iconUrl()" />`,

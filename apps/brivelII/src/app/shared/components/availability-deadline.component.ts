@@ -82,8 +82,8 @@ export class AvailabilityDeadlineComponent {
   private readonly lastTickAt = signal(0);
   protected readonly currentTime = computed(() => Math.max(this.lastTickAt(), this.dates.now()));
   /**
-   * The deadline in words. If it is almost a week away or more, the date is added, because "Fri" alone would mean the
-   * coming Friday.
+   * The deadline in words. A deadline in six days or more also gets a date, because "Fri" alone would mean the coming
+   * Friday.
    */
   protected readonly deadlineText = computed(() => {
     const until = this.deadline() ?? 0;
@@ -96,7 +96,8 @@ export class AvailabilityDeadlineComponent {
       const isTonight = until > this.currentTime() && away <= DAY_MS;
       return { words: isTonight ? 'midnight' : 'endOfDay', time: format(until - 1, 'cccc', 'ccc d MMM') };
     }
-    // Without the weekday, a time last night could be mistaken for tonight.
+    // Leave out the weekday only if the deadline is near and not before today. Otherwise "22:00" could be mistaken for
+    // tonight.
     return away < DAY_MS / 2 && until >= this.dates.startOfToday()
       ? { words: 'hour', time: this.dates.toFormat(until, 'HH:mm') }
       : { words: 'day', time: format(until, 'ccc HH:mm', 'ccc d MMM HH:mm') };

@@ -1,7 +1,7 @@
 import { Component, input, type Type } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 
-/** A stack of pages with an id, so that other code can find it. */
+/** Contains pages that open on top of each other. Other code can find this component by its id. */
 @Component({
   selector: 'app-base-modal-nav',
   imports: [ionic],

@@ -7,7 +7,7 @@ import { ModalService } from '../modal.service';
 import { SafePipe } from '../pipes/safe.pipe';
 import { videoPlayer } from '../shared.screens';
 
-/** A reply from the support bot, with cards, pictures and buttons. The page around it handles taps on them. */
+/** A reply from the support bot, with cards, pictures and buttons. The page that contains this component runs the buttons' actions. */
 @Component({
   selector: 'app-bot-message',
   imports: [ionic, SafePipe],
@@ -155,7 +155,8 @@ export class BotMessageComponent {
   protected readonly toMediaUrl = toMediaUrl;
 
   /**
-   * Returns an empty list if the value is no list. People write these replies by hand, so they can contain mistakes.
+   * Leaves out empty entries, and returns an empty list if the value is no list. People write the bot's replies by hand,
+   * so they can contain mistakes.
    */
   protected toValidList<T>(items: T[] | undefined): T[] {
     return Array.isArray(items) ? items.filter(Boolean) : [];

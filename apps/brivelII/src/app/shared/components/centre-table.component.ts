@@ -38,20 +38,18 @@ export class CentreCellDirective<Row> {
 
 interface RenderedCell {
   key: string;
-  /** The left offset in pixels, if the column stays visible while the table scrolls. */
+  /** The distance in pixels from the left edge, for a column that stays visible while the table scrolls. */
   pinnedOffset?: number;
-  /** The number of hidden columns that this empty cell replaces. */
+  /** For an empty cell that is drawn in place of several hidden columns: their number. */
   replacedColumnCount?: number;
 }
 
-/** The height of a row in pixels. */
 const ROW_HEIGHT_PX = 48;
 const HEADER_HEIGHT_PX = 40;
-/** The width in pixels of a digit in the footer, and of the space around a total. */
 const DIGIT_WIDTH_PX = 8;
 const CELL_PADDING_PX = 16;
 
-/** The width of a heading in pixels, at the normal font size. */
+/** Returns the width of a heading in pixels, at the normal font size. */
 const measureHeading = (heading: string): number => {
   const canvas = document.createElement('canvas').getContext('2d');
   if (!canvas) return 0;
@@ -194,21 +192,21 @@ export class CentreTableComponent<Row> {
   readonly getRowId = input.required<(row: Row) => number>();
   readonly getRowName = input.required<(row: Row) => string>();
   readonly columns = input.required<readonly { key: string; width: number }[]>();
-  /** The start of the translation keys of all headings. The column's key follows it. */
+  /** The heading of a column is translated with this prefix, followed by the column's key. */
   readonly headingKeyPrefix = input.required<string>();
-  /** Translation keys of shorter headings, for narrow columns. */
+  /** Complete translation keys of shorter headings, by the key of their column. */
   readonly shortHeadingKeys = input<Partial<Record<string, string>>>({});
   /** The keys of columns that contain amounts or other numbers. */
   readonly numberColumns = input<readonly string[]>([]);
-  /** Returns the total of a column, which is shown in a fixed footer. */
+  /** Returns the total of a column. With this function, the table shows the totals in a row at the bottom. */
   readonly getColumnTotal = input<(column: string) => string>();
-  /** Returns true for a row that adds up other rows. */
+  /** Returns true for a row that contains the sums of other rows. */
   readonly isTotalRow = input<(row: Row) => boolean>(() => false);
   /** Returns true if a row can be selected with its checkbox. */
   readonly canSelectRow = input<(row: Row) => boolean>(() => true);
-  /** The number of columns at the start that stay visible while the table scrolls, if there is enough room. */
+  /** The number of columns at the left that stay visible while the table scrolls. */
   readonly pinnedColumnCount = input(0);
-  /** The keys of the columns at the end that stay visible while the table scrolls. */
+  /** The keys of the columns at the right that stay visible while the table scrolls. */
   readonly pinnedEndColumns = input<readonly string[]>([]);
   /** The sort key of each column. Columns without one can't be sorted. */
   readonly sortKeys = input<Partial<Record<string, string>>>({});
@@ -222,7 +220,7 @@ export class CentreTableComponent<Row> {
   readonly sortRequested = output<string>();
   readonly rowOpened = output<Row>();
   readonly rowSelectionChanged = output<{ row: Row; isTicked: boolean }>();
-  /** The ids of all selected rows, including those from earlier searches. */
+  /** Emits the ids of all selected rows, including rows that the current search hides. */
   readonly selectionReplaced = output<number[]>();
 
   protected readonly skeletons = [1, 2, 3, 4, 5];
@@ -234,8 +232,8 @@ export class CentreTableComponent<Row> {
     return new Map(withWords.map(({ key }) => [key, measureHeading(heading(key))]));
   });
   /**
-   * The columns with their widths. They grow with the font size, the totals and the headings, so that nothing is cut
-   * off.
+   * The columns with their widths. A column gets wider if its heading or its total needs more room, or if people use a
+   * larger font.
    */
   protected readonly sizedColumns = computed(() => {
     const sumOf = this.getColumnTotal() ?? (() => '');
@@ -250,19 +248,22 @@ export class CentreTableComponent<Row> {
     let start = 0;
     return this.sizedColumns().map(({ width }) => (start += width) - width);
   });
-  /** The distance in pixels between each fixed column at the end and the table's edge. */
+  /** The distance in pixels from the right edge, for each column that stays visible there. */
   protected readonly pinnedEndOffsets = computed(() => {
     let end = 0;
     const held = this.sizedColumns().filter(({ key }) => this.pinnedEndColumns().includes(key));
     return new Map(held.reverse().map(({ key, width }) => [key, (end += width) - width]));
   });
-  /** The key of the first fixed column at the end. The other columns scroll under it. */
+  /** The leftmost of the columns that stay visible at the right. Other columns disappear under its left edge. */
   protected readonly firstPinnedEndColumn = computed(() => [...this.pinnedEndOffsets().keys()].at(-1));
   protected readonly tableWidth = computed(() =>
     this.sizedColumns().reduce((sum, { width }) => sum + width, 0),
   );
   private readonly visibleColumns = new VisibleColumns();
-  /** The columns that are drawn. All others are replaced by one empty cell on each side, to keep the table fast. */
+  /**
+   * The cells of each row. Columns outside the visible part are replaced by one empty cell on each side, to keep the
+   * table fast.
+   */
   protected readonly renderedCells = computed<RenderedCell[]>(() => {
     const [columns, starts, pinned, held] = [
       this.sizedColumns(),

@@ -38,12 +38,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class ChangeSeasonComponent {
   readonly seasons = input.required<ClubSeason[]>();
   readonly clubSeasonId = input<number>();
-  /** Shows a label above the field, as for other fields of a form. */
   readonly showLabel = input(false, { transform: booleanAttribute });
   readonly changeLocalSeason = output<ClubSeason>();
 
   protected readonly isArchivedSeason = isArchivedSeason;
-  /** The seasons, with the latest first. */
   protected readonly seasonsNewestFirst = computed(() =>
     [...this.seasons()].sort((one, other) => other.startTimestamp - one.startTimestamp),
   );

@@ -14,12 +14,12 @@ import { isElementVisible } from '@app/platform/data/is-element-visible';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ShirtComponent } from './shirt.component';
 
-/** The time in milliseconds for which a code that the device filled in is shown before it is checked. */
+/** If the device fills in the whole code, people see it for this time before it is checked. */
 const FILLED_CODE_DELAY_MS = 800;
 
 /**
  * A field for a code, with a shirt for each character. People can type or paste the code, or let the device fill it in.
- * It is emitted as soon as it is complete.
+ * The component emits the code as soon as it is complete.
  */
 @Component({
   selector: 'app-code-boxes',
@@ -30,10 +30,9 @@ const FILLED_CODE_DELAY_MS = 800;
 })
 export class CodeBoxesComponent {
   readonly length = input(5);
-  /** Matches the characters that are allowed. */
   readonly allowedCharacters = input(/[0-9]/);
   readonly invalid = input(false);
-  /** True while the code is checked. It can't be changed then, and the shirts do a wave. */
+  /** True while the server checks the code. Meanwhile, people can't change it, and the shirts do a wave. */
   readonly isChecking = input(false);
   readonly codeCompleted = output<string>();
 
@@ -78,7 +77,7 @@ export class CodeBoxesComponent {
   protected handleInput(event: Event, index: number): void {
     const box = event.target as HTMLInputElement;
     const characters = this.toAllowedCharacters(box.value);
-    // The new character may stand before or after the old one, depending on where the person tapped.
+    // If the box already had a character, remove that one. It may stand before or after the new character.
     const replaced = characters.indexOf(this.characters()[index] ?? '');
     if (characters.length === 2 && replaced !== -1) {
       characters.splice(replaced, 1);
@@ -102,7 +101,7 @@ export class CodeBoxesComponent {
     }
     if (!characters.length || characters.length >= this.length()) return;
 
-    // Some old team codes are shorter than the field.
+    // Fill only the first boxes, because some old team codes are shorter than the field.
     this.characters.set(this.characters().map(() => ''));
     this.fillBoxesFrom(characters, 0);
   }
@@ -128,7 +127,9 @@ export class CodeBoxesComponent {
     }
   }
 
-  /** On a touch screen, a tap on a filled box clears it. A tap behind the first empty box moves to that empty box. */
+  /**
+   * A tap on a filled box clears the box. A tap on a box behind the first empty one moves the cursor to that empty box.
+   */
   protected handleFocus(index: number): void {
     this.focusedIndex.set(index);
     const gap = this.characters().indexOf('');
@@ -150,7 +151,7 @@ export class CodeBoxesComponent {
     return [...text.toLowerCase()].filter((character) => this.allowedCharacters().test(character));
   }
 
-  /** Fills the boxes from this index on and selects the next box. If it still has a character, typing replaces it. */
+  /** Fills the boxes from this index on. Then it selects the next box, or emits the code if it is complete. */
   private fillBoxesFrom(characters: string[], index: number): void {
     const parts = [...this.characters()];
     parts.splice(index, characters.length, ...characters);
@@ -185,7 +186,7 @@ export class CodeBoxesComponent {
     this.characters.set(this.characters().map((other, at) => (at === index ? part : other)));
   }
 
-  /** Clears a box immediately, because the next key may be pressed before Angular updates the page. */
+  /** Also clears the input element itself, because people may type before Angular updates the page. */
   private clearBox(index: number): void {
     this.setCharacter(index, '');
     const box = this.boxes()[index]?.nativeElement;

@@ -4,7 +4,7 @@ import { toMediaUrl } from '@app/platform/data/urls';
 import type { ContactLabel } from '@common/wire/contacts';
 import { teamInitials } from '../data/person';
 
-/** The picture of a team or group, or its initials on a coloured background. Content inside appears over its corner. */
+/** The picture of a team or group, or its initials on a coloured background. Child elements appear over its corner. */
 @Component({
   selector: 'app-contact-label-icon',
   template: `
@@ -30,6 +30,6 @@ export class ContactLabelIconComponent {
     return typeof imageUrl === 'string' && imageUrl ? toMediaUrl(imageUrl) : '';
   });
   protected readonly initials = computed(() => teamInitials(this.contactLabel()));
-  /** The background colour. The factor gives teams with neighbouring ids very different colours. */
+  /** The hue of the background in degrees. The factor gives teams with neighbouring ids very different colours. */
   protected readonly backgroundHue = computed(() => (this.contactLabel().contactLabelId * 137) % 360);
 }

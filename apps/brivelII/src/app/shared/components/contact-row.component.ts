@@ -12,7 +12,7 @@ import { highlightSearch } from '../data/texts';
 import { SafePipe } from '../pipes/safe.pipe';
 import { UserImageComponent } from './user-image.component';
 
-/** A member in a list. The page around it handles taps. */
+/** A member in a list. The page that contains the list handles taps. */
 @Component({
   selector: 'app-contact',
   imports: [ionic, DateTimePipe, NgTemplateOutlet, SafePipe, TranslatePipe, UserImageComponent],
@@ -26,12 +26,12 @@ export class ContactRowComponent {
   /** Shows the member's last activity instead of their teams, for support staff. */
   readonly isSupportUser = input(false);
   readonly noTeams = input(false);
-  /** With `noTeams`, the id of the team whose role is shown, or -1 for none. */
+  /** If `noTeams` is set, the row shows the member's role in the team with this id, or no role for -1. */
   readonly roleInTeam = input(-1);
-  /** The members by their id, to show the names of relatives in a role. */
+  /** All members by their id. A role can contain the name of another member, as in "Mother of Ann Lee". */
   readonly members = input<ReadonlyMap<number, Contact>>(new Map());
   readonly lastEditedTimestamp = input<number>();
-  /** The search text, which is highlighted. */
+  /** The current search text, which is highlighted in the row. */
   readonly fromSearch = input('');
   readonly allowLongP = input(false);
   readonly showCheckBox = input(false);
@@ -52,7 +52,10 @@ export class ContactRowComponent {
   readonly selected = model(false);
 
   protected readonly name = computed(() => fullName(this.contact()));
-  /** Explains why the member can't use the club yet: nobody has accepted them, or they haven't signed up. */
+  /**
+   * The translation key of the reason why the member can't use the club yet: nobody has accepted them, or they haven't
+   * signed up. It is empty for all other members.
+   */
   protected readonly pendingReason = computed(() => {
     const contact = this.contact();
     if (isWaiting(contact)) return 'shared.waitingToJoin';

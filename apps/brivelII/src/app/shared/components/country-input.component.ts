@@ -27,7 +27,6 @@ export class CountryInputComponent implements ControlValueAccessor {
   private readonly language = inject(LanguageService);
 
   readonly label = input.required<string>();
-  /** The ids of the countries at the top of the list. */
   readonly preferredCountryIds = input([1000, 1015, 1002]);
 
   protected readonly isDisabled = signal(false);
@@ -37,7 +36,7 @@ export class CountryInputComponent implements ControlValueAccessor {
     return country && countryNameFormatter(this.language)(country);
   });
 
-  /** The countries at the top of the list, starting with the one from the device's language settings. */
+  /** The ids of the countries at the top of the list. The first is the country in the device's language settings. */
   private readonly topCountryIds = computed(() => {
     const here = countryByCode(new Intl.Locale(this.language.locale()).region ?? '');
     return [...new Set([...(here ? [here.id] : []), ...this.preferredCountryIds()])];

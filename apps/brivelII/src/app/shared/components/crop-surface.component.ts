@@ -15,7 +15,7 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 import { Crop, type CropView, type Size } from '../data/images/crop-view';
 
-/** The longest side of a loaded picture in pixels. Larger pictures would be slow to move on a phone. */
+/** Larger pictures are reduced to this size, because they would be slow to move on a phone. */
 const MAX_PICTURE_SIDE_PX = 2400;
 const MIN_PICTURE_SIDE_PX = 720;
 
@@ -60,13 +60,11 @@ const arrowDirections: Record<string, [x: number, y: number]> = {
 })
 export class CropSurfaceComponent {
   readonly imageUrl = input.required<string>();
-  /** The size that the cropped picture is for. The frame has the same aspect ratio. */
+  /** The size in pixels of the cropped picture. The frame on the screen has the same aspect ratio. */
   readonly targetWidth = input.required<number>();
   readonly targetHeight = input.required<number>();
   readonly isRound = input(false);
-  /** Allows people to make the picture smaller than the frame. */
   readonly canShrinkBelowFrame = input(false);
-  /** Shows the whole picture at first. */
   readonly startsWithWholePicture = input(false);
   readonly pictureLoaded = output();
   readonly loadingFailed = output();
@@ -75,9 +73,8 @@ export class CropSurfaceComponent {
   private readonly pictureCanvas = viewChild.required<ElementRef<HTMLCanvasElement>>('picture');
 
   protected readonly pictureSize = signal<Size | undefined>(undefined);
-  /** The size of the visible area in pixels. */
   private readonly areaSize = signal<Size>({ width: 0, height: 0 });
-  /** The scale at which the frame is drawn on the screen. */
+  /** The size of the frame on the screen, divided by the size of the cropped picture. */
   protected readonly displayScale = computed(() => {
     const { width, height } = this.areaSize();
     return Math.max(0, Math.min((width - 32) / this.targetWidth(), (height - 32) / this.targetHeight()));
@@ -102,8 +99,8 @@ export class CropSurfaceComponent {
   readonly isPictureLoaded = computed(() => !!this.pictureSize());
 
   /**
-   * The part of the picture under the frame, as fractions from 0 to 1. It is only right while the picture isn't
-   * rotated.
+   * The part of the picture under the frame, as fractions of the picture's width and height. The values are only right
+   * while the picture isn't rotated.
    */
   readonly croppedRegion = computed(() => {
     const { width, height } = this.pictureSize() ?? { width: 1, height: 1 };
@@ -125,7 +122,7 @@ export class CropSurfaceComponent {
     return `translate(-50%, -50%) translate(${x * shown}px, ${y * shown}px) scale(${flipX}, ${flipY}) rotate(${turns * 90}deg) scale(${scale})`;
   });
 
-  /** The last position of each finger or of the mouse, by its pointer id. */
+  /** The last position of each finger on the screen, or of the mouse, by the pointer id of its events. */
   private readonly pointerPositions = new Map<number, { x: number; y: number }>();
 
   constructor() {
@@ -167,9 +164,9 @@ export class CropSurfaceComponent {
   }
 
   /**
-   * Draws the part of the picture in the frame. With `exact`, the result has this size. Otherwise its longer side has
-   * at most `most` pixels, and the picture isn't enlarged. `fill` is the colour for areas that the picture doesn't
-   * cover.
+   * Draws the part of the picture that is in the frame. With `exact`, the canvas has this size. Otherwise its longer
+   * side has at most `most` pixels, and the picture isn't enlarged. `fill` is the colour of areas that the picture
+   * doesn't cover.
    */
   createCroppedCanvas({
     exact,
@@ -274,13 +271,13 @@ export class CropSurfaceComponent {
     }
     if (!isCurrent()) return;
 
-    // An SVG may have no size of its own.
+    // An SVG may have no size. Then use twice the size of the result.
     const [width, height] = [
       image.naturalWidth || this.targetWidth() * 2,
       image.naturalHeight || this.targetHeight() * 2,
     ];
     const longest = Math.max(width, height);
-    // Shrink huge pictures. Enlarge small ones, because this makes an SVG sharper.
+    // Reduce huge pictures, and enlarge small ones, because an SVG gets sharper that way.
     const less = Math.min(MAX_PICTURE_SIDE_PX, Math.max(longest, MIN_PICTURE_SIDE_PX)) / longest;
     const canvas = this.pictureCanvas().nativeElement;
     canvas.width = Math.round(width * less);

@@ -61,7 +61,7 @@ export class CropperComponent extends ModalScreen<CropResult> {
     }
   });
 
-  /** Keeps the modal open while the picture is being saved, unless the server takes too long to answer. */
+  /** People can't close the modal while the picture is being saved, unless the server takes too long to answer. */
   protected override canLeave(): boolean {
     return !this.save.running() || this.delivery.isLate;
   }

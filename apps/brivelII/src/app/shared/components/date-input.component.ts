@@ -28,8 +28,8 @@ type DatePart = 'day' | 'month' | 'year';
 const FIRST_YEAR = 1930;
 
 /**
- * A form control for a date that people know by heart, such as a birthday. Its value is a text such as "1990-06-12". An
- * incomplete date, such as "-6-12", is kept, but makes the control invalid. So does a date that doesn't exist.
+ * A form control for a date that people know by heart, such as a birthday. Its value is a text such as "1990-06-12", or
+ * "-6-12" while the year is missing. Incomplete dates and dates that don't exist make the control invalid.
  */
 @Component({
   selector: 'app-date-input',
@@ -53,7 +53,7 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
   protected readonly selectedParts = signal<Record<DatePart, string>>({ day: '', month: '', year: '' });
   protected readonly focusedPart = signal<DatePart | undefined>(undefined);
   protected readonly isDisabled = signal(false);
-  /** The error of the form control, once the person has left it. */
+  /** The error below the field. It appears when people leave the field. */
   protected readonly error = signal<'needed' | 'wrong' | undefined>(undefined);
 
   protected readonly hasValue = computed(() => Object.values(this.selectedParts()).some(Boolean));

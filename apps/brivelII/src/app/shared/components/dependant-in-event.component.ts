@@ -3,7 +3,7 @@ import { fullName } from '@common/members';
 import type { Person } from '../data/person';
 import { UserImageComponent } from './user-image.component';
 
-/** Shows which member of a family something is about, with a small photo and their name. */
+/** A small photo and the name of a person. It shows parents which of their children an event or a payment is for. */
 @Component({
   selector: 'app-dependant-in-event',
   imports: [UserImageComponent],

@@ -26,8 +26,8 @@ const POPUP_WINDOW_FEATURES =
   'menubar=no,location=no,resizable=yes,scrollbars=yes,status=no,width=360,height=560';
 
 /**
- * Presents a feature with a picture, a short description and links to learn more. Content inside appears above the
- * heading.
+ * Presents a feature of the app with a picture, a short description and links to learn more. Child elements appear above
+ * the heading.
  */
 @Component({
   selector: 'app-docs-card',
@@ -43,7 +43,7 @@ export class DocsCardComponent {
   readonly heading = input('');
   readonly desc = input('');
   readonly img = input('');
-  /** A background image. The picture is placed on it with a small offset. */
+  /** The address of a background image. The picture covers a part of this image. */
   readonly imgOffsetBg = input('');
   /** With "thumbnail__photo", the picture fills the upper part of the card. */
   readonly overlay = input('');
@@ -51,20 +51,20 @@ export class DocsCardComponent {
   readonly page = input<HelpPage>();
   /** The name of an Ionicon, which the caller has to register. */
   readonly icon = input('');
-  /** The key of the feature, for the address of its help page. */
+  /** The key of the feature. The address of its help page ends with this key. */
   readonly key = input('');
-  /** Makes the card a button. The caller listens to its `click`. */
+  /** Makes the card a button. Listen to the card's `click` event. */
   readonly clickable = input(false, { transform: booleanAttribute });
   readonly desktopOnly = input(false);
-  /** The times until which the card shows the badges "updated", "new" and "beta". */
+  /** The card shows the badges "updated", "new" and "beta" until these times. */
   readonly updated = input(0);
   readonly new = input(0);
   readonly beta = input(0);
-  /** The buttons below the text. "default" adds the overview, the videos and the questions. */
+  /** The buttons below the text. "default" stands for an overview, videos, and questions with their answers. */
   readonly tabs = input<DocsCardTab[] | 'default'>([]);
   /** The name of a user action. The card is marked as done once the person has done it. */
   readonly action = input<string>();
-  /** Emits the index of the tab. */
+  /** Emits the index of the tab that was clicked. */
   readonly tabClicked = output<number>();
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;

@@ -13,8 +13,8 @@ import { GeneralUtilsService } from '../data/general-utils.service';
 import { EventDateIconComponent } from './event-date-icon.component';
 
 /**
- * An event in a list: its date, teams, title, time, place and result. Content inside appears beside or below them. In
- * the calendar, `app-event-item` adds the replies there.
+ * An event in a list, with its date, teams, title, time, venue and result. Child elements appear beside or below the
+ * event, such as the replies in the calendar.
  */
 @Component({
   selector: 'app-event-card',
@@ -27,20 +27,19 @@ export class EventCardComponent {
   private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly event = input.required<EventFixture>();
-  /** All teams of the club. The card finds those of the event by their ids. */
+  /** All teams of the club. The card finds the names of the event's teams in this list. */
   readonly contactLabels = input<readonly ContactLabel[]>([]);
   /** The address of the event's page. Without it, the card can't be tapped. */
   readonly link = input<string>();
   /** The query parameters of the link, such as the chat to return to. */
   readonly queryParams = input<Params>();
-  /** Replaces the current page in the browser history, so that one step back leaves the list. */
+  /** If true, the event replaces the list in the browser history. The back button then leads to the page before it. */
   readonly replacesCurrentPage = input(false);
   readonly hideScore = input(false, { transform: booleanAttribute });
-  /** Hides the event's place. */
   readonly hideVenue = input(false, { transform: booleanAttribute });
 
   protected readonly eventEnd = eventEnd;
-  /** True for a deleted event. Lists leave it out, but people may have its page open or have paid for it. */
+  /** Lists leave out deleted events, but people may still have the page of such an event open. */
   protected readonly isDeleted = computed(() => !isExistingEvent(this.event()));
   protected readonly isCancelledOrDeleted = computed(() => this.isDeleted() || isCancelled(this.event()));
   protected readonly visibleScore = computed(() => {

@@ -59,7 +59,7 @@ export class EventScoreComponent {
 
   protected readonly homeScore = computed(() => scoreText(this.event().homeScore));
   protected readonly awayScore = computed(() => scoreText(this.event().awayScore));
-  /** The result in words, for cricket only, because the numbers alone don't say who won. */
+  /** The result of a cricket match in words, because its numbers alone don't say who won. Empty for other sports. */
   protected readonly resultInWords = computed(() => {
     const isCricket = hasScore(this.event()) && isCricketMatch(this.event());
     return isCricket ? this.scores.sentence(this.event()) : '';

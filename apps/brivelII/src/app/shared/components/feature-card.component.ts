@@ -5,7 +5,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { FeatureBadgesComponent } from './feature-badges.component';
 
 /**
- * A card for a tool, with its icon inside. A click opens `route`, or is handled by the parent:
+ * A card for a tool. Its icon is a child element. A click opens the page with the address `route`. Without a `route`,
+ * listen to the card's `click` event:
  *
  *     <app-feature-card clickable heading="manageClub.roles" desc="manageClub.rolesMore" route="/app/manage/roles">
  *       <ion-icon name="people-outline" />
@@ -24,10 +25,10 @@ export class FeatureCardComponent {
   readonly img = input('');
   readonly route = input<string>();
   readonly clickable = input(false, { transform: booleanAttribute });
-  /** Whether the page that this card opens is shown beside it. */
+  /** True if the card's page is already open beside the list of cards. */
   readonly isPageOpen = input(false);
   readonly desktopOnly = input(false);
-  /** The times until which the card shows the badges "updated" and "new". */
+  /** The card shows the badges "updated" and "new" until these times. */
   readonly updated = input(0);
   readonly new = input(0);
 }

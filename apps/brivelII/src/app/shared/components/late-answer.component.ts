@@ -1,12 +1,13 @@
 import { Component, effect, input, signal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The delay in milliseconds before the message appears. By then, the loading indicator has disappeared. */
+/** The message appears after this time, when the loading indicator has disappeared. */
 const MESSAGE_DELAY_MS = 5000;
 
 /**
- * Explains above a disabled button that its request is still running, and that people needn't wait for it. Some
- * requests take long because the app never sends them twice.
+ * Explains above a disabled button that its request is still running, and that people can leave the page in the
+ * meantime. The app sends some requests only once, such as payments. If the connection is poor, their answer can take
+ * long.
  */
 @Component({
   selector: 'app-late-answer',

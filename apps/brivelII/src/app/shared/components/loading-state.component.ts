@@ -4,12 +4,13 @@ import type { Loadable } from '@common/loadable';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NotLoadedComponent } from './not-loaded.component';
 
-/** The time in milliseconds after which a loading indicator says that loading takes long. */
+/** After this time, people see a message that loading takes longer than usual. */
 const SLOW_LOADING_MS = 15_000;
 
 /**
- * Shows the state of data while there is nothing else to show: a placeholder while it loads, an error with a button to
- * try again, or a message that there is none. Content inside replaces the standard placeholder.
+ * Stands in for a list or a page that has no data to show. While the data is loading, it shows a placeholder, which child
+ * elements can replace. If loading has failed, it shows an error with a button to try again. If there is no data, it
+ * shows a message.
  */
 @Component({
   selector: 'app-loading-state',
@@ -67,11 +68,11 @@ const SLOW_LOADING_MS = 15_000;
 })
 export class LoadingStateComponent {
   readonly value = input.required<Loadable<unknown> | Resource<unknown>>();
-  /** The title and text of the message if there is no data. */
+  /** The translation keys of the message that appears if there is no data. */
   readonly emptyTitle = input('');
   readonly emptyText = input('');
   readonly icon = input('');
-  /** The text of the button that is shown if there is no data. */
+  /** The translation key of the button below this message. */
   readonly actionText = input('');
   readonly action = output<void>();
   readonly retry = output<void>();
@@ -82,7 +83,7 @@ export class LoadingStateComponent {
     if (known === false) return 'failed';
     return known === null || (Array.isArray(known) && !known.length) ? 'none' : 'known';
   });
-  /** True if loading takes long. The request is repeated until it is answered, so people only need to wait. */
+  /** True if loading takes long. The app repeats the request by itself, so people only need to wait. */
   protected readonly isLoadingSlowly = signal(false);
 
   constructor() {

@@ -29,12 +29,12 @@ import { renderedSignal } from '../rendered-signal';
 import { BrivelLogoComponent } from './brivel-logo.component';
 import { SkipListComponent } from './skip-list.component';
 
-/** The time in milliseconds for which a page shows its title before the search bar replaces it. */
+/** A page shows its title for this time. Then the search bar replaces the title. */
 const TITLE_DURATION_MS = 1500;
 
 /**
  * The header of the app's main pages, with a search for everything in the club. The results cover the page until the
- * person goes back or opens one of them. The page's own buttons go inside.
+ * person goes back or opens a result. Child elements appear as buttons at the right.
  */
 @Component({
   selector: 'app-mobile-header-search',
@@ -55,14 +55,14 @@ export class MobileHeaderSearchComponent {
   /** Shows only a search button at first. A tap on it opens the search bar. */
   readonly usesCondense = input(false, { transform: booleanAttribute });
   /**
-   * Shows only the search results, for pages with a header of their own. They call `showSearchNFocus` to open the
-   * search.
+   * Shows only the search bar and its results, for pages that already have another header. Such a page opens the search
+   * with `showSearchNFocus`.
    */
   readonly showsOnlyResults = input(false, { transform: booleanAttribute });
   readonly showBack = input(false, { transform: booleanAttribute });
   /** The icon of the button for the page's options. Without an icon, there is no button. */
   readonly optionsIcon = input('');
-  /** The label of that button for screen readers. */
+  /** The translation key of the options button's label, for screen readers. */
   readonly optionsLabel = input('');
   readonly showOptions = output<Event>();
   readonly backClicked = output<true>();

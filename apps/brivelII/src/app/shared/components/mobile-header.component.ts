@@ -26,7 +26,7 @@ import { ClubCrestComponent } from './club-crest.component';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 
 /**
- * The header of a club's pages, with the cover image, logo and name of its branding. The page's own buttons go inside.
+ * The header of a club's pages, with the cover image, logo and name of its branding. Child elements appear as buttons at the top.
  */
 @Component({
   selector: 'app-mobile-header',
@@ -39,15 +39,15 @@ export class MobileHeaderComponent {
   private readonly rights = inject(RightsService).rights;
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
-  /** Opens the editor of the club's branding at the cover image or the logo. */
+  /** Opens the editor of the club's branding. It is undefined if this build of the app has no such editor. */
   private readonly openBrandingEditor = actionOf(inject(AREA_SLOTS), 'appDesign');
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input<CurrentUser>();
   readonly showRefresh = input(false);
-  /** Shows the header as a preview, without any buttons. */
+  /** Hides all buttons, for the preview in the editor of the branding. */
   readonly previewOnly = input(false);
-  /** Hides the logo and the name, for wide screens where a bar at the top of the window shows them. */
+  /** Shows only the cover image. On wide screens, the bar at the top of the window already shows the logo and name. */
   readonly onlyCover = input(false);
   readonly doRefresh = output<true>();
   /**

@@ -15,8 +15,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { goBackOrDismiss } from '../data/modal-leaving';
 
 /**
- * The header of a modal, with its title and a button to close it. More buttons go inside. The screen can refuse to
- * close, for example because of unsaved changes.
+ * The header of a modal, with its title and a button to close the modal. Child elements appear as further buttons.
  */
 @Component({
   selector: 'app-modal-head',
@@ -82,15 +81,13 @@ import { goBackOrDismiss } from '../data/modal-leaving';
 export class ModalHeadComponent {
   protected readonly modal = inject(IonModalToken, { optional: true });
 
-  /** The title. Use an `h1` inside instead if it needs formatting. */
+  /** A title without formatting. For a formatted title, use a child element `h1` instead. */
   readonly title = input('');
-  /** Whether to show a back button. By default, there is one if the page was opened on top of another page. */
+  /** By default, there is a back button if the page was opened on top of another page in the same modal. */
   readonly showBackButton = input<boolean>();
   readonly backClicked = output();
   /** Shows "Cancel" on the left instead of the cross on the right, for modals that also have a "Done" button. */
   readonly showCancelButton = input(false, { transform: booleanAttribute });
-
-  /** Hides the button to close the modal. */
   readonly hideCloseButton = input(false, { transform: booleanAttribute });
 
   protected readonly hasPreviousPage = signal(false);
@@ -112,7 +109,7 @@ export class ModalHeadComponent {
     }
   }
 
-  // Closes the modal like a tap beside it, so that the screen can refuse.
+  /** Closes the modal in the same way as a tap beside it. So the screen can first ask about unsaved changes. */
   protected requestClose(): void {
     void this.modal?.dismiss(undefined, 'backdrop');
   }

@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { currencySymbol } from '../data/texts';
 
-/** The symbol of the club's currency, for the small marks that show who has paid. */
+/** The symbol of the club's currency, for the small badges on the photos of members who have paid. */
 @Component({ selector: 'app-money-sign', template: '{{ currencySign() }}' })
 export class MoneySignComponent {
   private readonly club = toSignal(inject(ClubService).currentClub);

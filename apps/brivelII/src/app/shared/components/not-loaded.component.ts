@@ -2,7 +2,7 @@ import { Component, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** An error message with a button to try again, shown in place of something that couldn't be loaded. */
+/** An error message with a button to try again, shown in place of data that couldn't be loaded. */
 @Component({
   selector: 'app-not-loaded',
   imports: [ionic, TranslatePipe],

@@ -3,7 +3,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A placeholder beside a list while nothing in it is selected. Routes can set its inputs in their `data`. */
+/** A placeholder beside a list in which nothing is selected. A route can set the inputs through its `data`. */
 @Component({
   selector: 'app-nothing-selected',
   imports: [ionic, TranslatePipe],
@@ -34,6 +34,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class NothingSelectedComponent {
   readonly icon = input<string>('people');
-  /** A hint for what to do. */
+  /** The translation key of a hint, such as "Choose a member". */
   readonly hint = input('');
 }

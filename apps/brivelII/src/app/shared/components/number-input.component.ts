@@ -16,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { pastedKeys, typedOnTill } from '../data/till';
 
 /**
- * A field for an amount of money that works like a till: people type all digits, including the pence, without a decimal
+ * A field for an amount of money. It works like a till: people type all digits including the pence, without a decimal
  * point.
  */
 @Component({
@@ -50,16 +50,16 @@ export class NumberInputComponent implements OnInit {
 
   /** The number of decimals in `amount`, such as 2 for pence. */
   readonly precision = input(2);
-  /** The initial amount in the smaller unit. For example, "1250" is 12.50. */
+  /** The initial amount in pence or cents. For example, "1250" is 12.50. */
   readonly amount = input('');
   readonly currency = input.required<string>();
-  /** Emits the amount in the smaller unit. */
+  /** Emits the amount in pence or cents. */
   readonly amountEntered = output<number>();
 
   private readonly inputElement = viewChild.required<ElementRef<HTMLInputElement>>('field');
-  /** An invisible character that keeps the field from being empty. Otherwise phones don't report the delete key. */
+  /** The field always contains this invisible character, because phones don't report the delete key in an empty field. */
   protected readonly zeroWidthSpace = '\u200b';
-  /** The number of decimals that people type. It is 0 for currencies without a smaller unit, such as the yen. */
+  /** The number of decimals that people type. It is 0 for currencies without pence or cents, such as the yen. */
   private readonly typedDecimalPlaces = computed(() =>
     Math.min(this.precision(), currencyDecimals(this.currency())),
   );
@@ -70,7 +70,7 @@ export class NumberInputComponent implements OnInit {
   });
   private digitsAfterPoint?: number;
   protected readonly isFocused = signal(false);
-  /** True when somebody returns to the field. The next digit then replaces the whole amount, as with selected text. */
+  /** True when people return to a field with an amount. The next digit then replaces the whole amount. */
   protected readonly isAmountSelected = signal(false);
   protected readonly formattedAmount = computed(() =>
     this.money.format(Number(this.typedDigits()) / 10 ** this.typedDecimalPlaces(), this.currency()),

@@ -53,7 +53,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   readonly label = input('');
   /** The two-letter codes of the countries at the top of the list. */
   readonly preferredCountries = input<string[]>(['gb']);
-  /** The code of the person's country, if it is known. The default is the country of the club. */
+  /** The two-letter code of the person's country. By default, it is the club's country. */
   readonly homeCountryCode = input('');
   /** Shows an example of a phone number of the selected country. */
   readonly showExample = input(false);
@@ -78,14 +78,14 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
     const sample = this.showExample() && getExampleNumber(this.countryCode(), examples);
     return sample ? sample.formatNational() : '';
   });
-  protected readonly formatDialCode = computed(() => formatDialCode(this.countryCode()));
+  protected readonly dialCode = computed(() => formatDialCode(this.countryCode()));
 
   protected readonly preferredCountryOptions = computed(() =>
     this.preferredCountries().map((code) => this.toCountryOption(code.toUpperCase())),
   );
   /**
-   * True if the selected country is one of those at the top. It is also in the full list below, but must be selected
-   * only once.
+   * True if the selected country is at the top of the list. The full list below contains it again, but only one of the
+   * two entries may be selected.
    */
   protected readonly isPreferred = computed(() =>
     this.preferredCountryOptions().some(({ code }) => code === this.countryCode()),
@@ -114,7 +114,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
       return PhoneNumberValidator(new FormControl({ internationalNumber }));
     },
   });
-  /** Whether it is a landline number. Some people have no other, so it is accepted. */
+  /** Landline numbers only cause a hint and no error, because some people have no mobile phone. */
   protected readonly isLandline = computed(
     () => this.numberTypeError.hasValue() && this.numberTypeError.value()?.['wrongNumber'] === 'FIXED_LINE',
   );
@@ -133,8 +133,8 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
         before = this.countryCode();
         if (!typed || !last || last === before || this.selectedCountryCode()) return;
 
-        // The person's country is known only now. If the typed number is valid there but not in the previous country,
-        // switch to it.
+        // The person's country became known after they had typed a number. If this number is only valid in the previous
+        // country, keep that country.
         if (!parsePhone(typed, before) && parsePhone(typed, last)) {
           this.selectedCountryCode.set(last);
         }

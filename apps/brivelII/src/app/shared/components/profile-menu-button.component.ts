@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BadgesService } from '../data/badges.service';
 import { UserImageComponent } from './user-image.component';
 
-/** The signed-in person's photo, which opens the side menu. Its badge shows how many payments are due. */
+/** A button with the signed-in person's photo. It opens the side menu. A badge shows how many payments are due. */
 @Component({
   selector: 'app-profile-menu-button',
   imports: [ionic, TranslatePipe, UserImageComponent],

@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, map, type Observable, of, switchMap, timer } from 'rxjs';
 import { ModalScreen } from '../modal.service';
 
-/** The time in milliseconds before a lost connection is shown. Short interruptions aren't worth a message. */
+/** People only see a message about a lost connection after this time, because most interruptions are short. */
 const OFFLINE_MESSAGE_DELAY_MS = 2000;
 
 /** Shows the progress of a series of requests. Use `ProgressService` to run them. */
@@ -61,9 +61,9 @@ export class ProgressModalComponent extends ModalScreen<'left'> {
   );
   protected readonly index = computed(() => this.latestIndex() ?? 0);
 
-  /** True if the connection is lost. The next request then waits until it is back. */
+  /** True if the connection is lost. The next request then waits until the connection is back. */
   protected readonly isOffline = toSignal(
-    // Check both, because the socket can seem open long after the network is gone.
+    // Check the network and the socket, because the socket can seem open long after the network is gone.
     combineLatest([this.wss.networkConnected, this.wss.socketConnected]).pipe(
       map(([hasNetwork, state]) => hasNetwork && state === 'isOpenWs'),
       switchMap((isConnected) =>
@@ -72,7 +72,7 @@ export class ProgressModalComponent extends ModalScreen<'left'> {
     ),
   );
 
-  /** Keeps the modal open until the work is done, unless people may stop it. */
+  /** People can't close the modal before all requests are done, unless `canStop` is set. */
   protected override canLeave(): boolean {
     return this.canStop();
   }

@@ -46,7 +46,7 @@ export class ReelsPlayerComponent implements OnInit {
   /** Hides the videos that are only for signed-in users. */
   readonly advert = input(false);
   readonly noHeader = input(false);
-  /** The ids of the videos that the member has already watched. They move to the end. */
+  /** The ids of the videos that the member has already watched. These videos come last. */
   readonly watchedBrivelReels = input<readonly string[]>();
   readonly format = input<'advert' | 'inline'>('inline');
   readonly modalFormat = input<'inline' | 'coverflow'>('inline');
@@ -60,7 +60,7 @@ export class ReelsPlayerComponent implements OnInit {
 
   protected readonly currentFormat = linkedSignal(() => this.format());
   private readonly loadedReels = signal<readonly Reel[]>([]);
-  /** The watched videos as they were first known. Later changes are ignored, so that no video moves while it plays. */
+  /** The first value of `watchedBrivelReels`. Later values are ignored, so that no video moves while it plays. */
   private readonly initiallyWatchedIds = linkedSignal<WatchedIds, WatchedIds>({
     source: this.watchedBrivelReels,
     computation: (watched, before) => before?.value ?? watched,
@@ -69,14 +69,15 @@ export class ReelsPlayerComponent implements OnInit {
   protected readonly ready = signal(false);
   protected readonly muted = signal(true);
   protected readonly isModalOpen = signal(false);
-  /** Whether the dialog exists in the page: from the first tap on a video until its closing animation is over. */
+  /** True from the tap on a video until the modal's closing animation is over. */
   protected readonly isModalRendered = signal(false);
-  /** Whether to play the animation which shows that there are more videos. */
+  /** True while the first video moves a little, to show that there are more videos beside it. */
   protected readonly bounce = signal(false);
   protected readonly fadeText = signal(false);
   protected readonly bufferingDetected = signal(false);
-  /** The index of the selected video in the coverflow, and of the one that plays in full screen. */
+  /** The index of the video in the middle of the row on the page. */
   protected readonly selectedIndex = signal(0);
+  /** The index of the video that plays in full screen, or -1. */
   protected readonly active = signal(-1);
   protected readonly isBrivel = Environment.appName === 'brivel';
   protected readonly isModalCoverflow = computed(
@@ -146,7 +147,7 @@ export class ReelsPlayerComponent implements OnInit {
     });
   }
 
-  /** Shows the next or previous video, for people without a touch screen. */
+  /** Shows the next or previous video. The arrow buttons and the arrow keys call this method. */
   protected scrollToNeighbour(direction: 1 | -1): void {
     const track = this.isModalOpen() && this.modalTrack()?.nativeElement;
     if (track) {
@@ -262,7 +263,7 @@ export class ReelsPlayerComponent implements OnInit {
     this.watched.emit(reel);
   }
 
-  /** Starts a timer, and stops the previous one of the same kind. */
+  /** Starts a timer. If there is already a timer with this name, it is stopped. */
   private startTimer(timerName: string, milliseconds: number, callback: () => void): void {
     clearTimeout(this.timers.get(timerName));
     this.timers.set(timerName, setTimeout(callback, milliseconds));
@@ -285,7 +286,7 @@ export class ReelsPlayerComponent implements OnInit {
 const scrollToSlide = (slide?: Element) =>
   slide?.scrollIntoView({ inline: 'center', block: 'nearest', behavior: 'smooth' });
 
-/** The index of the slide in the middle of a row. */
+/** Returns the index of the slide in the middle of a row. */
 function findCentredSlide(track: HTMLElement): number {
   const middle = track.scrollLeft + track.clientWidth / 2;
   const apart = [...track.children].map((slide) => {

@@ -28,18 +28,18 @@ export class RegQuestionComponent {
   readonly currentClub = input.required<ClubRecord>();
   /** Whether the question can be answered. Otherwise it is only a preview. */
   readonly liveForm = input(false);
-  /** The person whom the answer is about, and the person who gives it. */
+  /** The id of the person whom the answer is about, such as a child. */
   readonly targetUserAccountId = input(0);
+  /** The id of the person who gives the answer, such as a parent. */
   readonly authorizingUserAccountId = input(0);
-  /** Shows the existing answer. */
+  /** Fills the field with the existing answer. */
   readonly showAnswers = input(false);
   /** Shows buttons to save or cancel, for editing a single answer. */
   readonly inlineEdit = input(false);
-  /** The member's name, for texts that talk about them. Without it, the texts address the reader. */
+  /** The name that appears in the question. By default, it is the name of the signed-in person. */
   readonly fullName = input('');
-  /** Whether to show that this question still needs an answer. */
+  /** Shows an error, because this required question has no answer. */
   readonly isAnswerMissing = input(false);
-  /** Whether the answer is being saved, and whether it has been saved. */
   readonly saving = input(false);
   readonly saved = input(false);
   /**
@@ -80,7 +80,7 @@ export class RegQuestionComponent {
   private readonly allowsSeveralChoices = computed(() => this.question().type === 'MULTInMULTIANSWER');
   protected readonly isYesNo = computed(() => ['BOOLEAN', 'DECLARATION'].includes(this.question().type));
 
-  /** Whether the text contains a link. If not, a tap anywhere on the row confirms the question. */
+  /** If the question contains no link, a tap anywhere on its text ticks the checkbox. */
   protected readonly hasLink = computed(() =>
     /<a\s/i.test(this.personalisedTitle() + linkText(this.personalisedDes(), 'andFormat')),
   );
@@ -89,16 +89,16 @@ export class RegQuestionComponent {
     this.inlineEdit() || this.showAnswers() ? this.question().value : null,
   );
   /**
-   * The part of the answer that a child can't remove. If the club has changed the question since, it has to be answered
-   * again.
+   * The part of a parent's answer that their child can't remove, such as an allergy. It is undefined if the club has
+   * changed the question since, because the question then has to be answered again.
    */
   protected readonly lockedAnswer = computed(() => {
     const { kept } = this.question();
-    // Only yes/no questions can have an answer without a text. For all others, the child may still write one.
+    // An empty text isn't locked, so that the child can write an answer. Yes/no questions have no text.
     const isWhole = this.isYesNo() || !!kept?.textValue;
     return isWhole && !hasOutdatedAnswer(this.question()) ? kept : undefined;
   });
-  /** The part of a text that a child can't remove, shown before what they add. */
+  /** For text questions: the locked part of the text. The child can only add something below it. */
   protected readonly lockedText = computed(() =>
     ['TEXT', 'LONG_TEXT'].includes(this.question().type) ? (this.lockedAnswer()?.textValue ?? '') : '',
   );
@@ -150,7 +150,7 @@ export class RegQuestionComponent {
     this.answered.emit(this.question());
   }
 
-  /** Emits each change at once if the question is part of a form. A single answer is emitted by its save button. */
+  /** In a form, each change is emitted at once. A single answer is only emitted when people save it. */
   private handleChange(): void {
     this.answerRequiredError.set(false);
     if (this.liveForm() && !this.inlineEdit()) {

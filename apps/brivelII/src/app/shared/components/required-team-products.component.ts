@@ -5,7 +5,7 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MoneySignComponent } from './money-sign.component';
 
-/** Explains the small shirts on the members' photos, which stand for products that a team's members have to buy. */
+/** Explains the small shirts on members' photos. Each shirt stands for a product that the team's members have to buy. */
 @Component({
   selector: 'app-required-team-products',
   imports: [ionic, MoneySignComponent, TranslatePipe],

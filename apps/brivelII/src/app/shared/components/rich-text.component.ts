@@ -18,7 +18,7 @@ import { pasteLetter } from '../data/pasted-html';
 import { formatSelection } from '../format-selection';
 import { SafePipe } from '../pipes/safe.pipe';
 
-/** The buttons above the text: the browser's name of each command, and a letter or an SVG path as its icon. */
+/** The buttons above the text. Each has the name of a browser command, and a letter or an SVG path as its icon. */
 const formatTools = [
   { command: 'bold', letter: 'B' },
   { command: 'italic', letter: 'I' },
@@ -146,9 +146,8 @@ export class RichTextComponent {
   private readonly links = inject(LinkDialogService);
 
   readonly label = input.required<string>();
-  /** The initial text. */
   readonly initialHtml = input('');
-  /** Inserts pasted content. */
+  /** Handles the paste event. By default, it inserts the content with the formats that an email can have. */
   readonly pasteContent = input(pasteLetter);
   readonly textChanged = output();
 
@@ -177,7 +176,7 @@ export class RichTextComponent {
     this.updateActiveFormats();
   }
 
-  /** Finds out which formats apply at the cursor, to highlight their buttons. */
+  /** Highlights the buttons of the formats that the text at the cursor has. */
   protected updateActiveFormats(): void {
     type Formats = { queryCommandState: (command: string) => boolean };
     const asked = document as unknown as Formats;

@@ -8,7 +8,7 @@ export interface RingSlice {
   value: number;
 }
 
-/** A ring chart that shows how many there are of each kind, with the total in the middle and a legend beside it. */
+/** A ring chart with the total in the middle and a legend beside it. */
 @Component({
   selector: 'app-ring-chart',
   imports: [CountPipe, TranslatePipe],
@@ -64,7 +64,7 @@ export interface RingSlice {
   `,
 })
 export class RingChartComponent {
-  /** The parts of the ring. The first one gets the darkest colour. */
+  /** The parts of the ring. The first part gets the darkest colour. */
   readonly slices = input.required<readonly RingSlice[]>();
 
   protected readonly highlightedSlice = signal<RingSlice | undefined>(undefined);
@@ -80,7 +80,6 @@ export class RingChartComponent {
     return total ? `conic-gradient(${parts.join(', ')})` : 'var(--sunk)';
   });
 
-  /** Highlights the largest part. */
   highlightLargestSlice(): void {
     const [largest] = [...this.slices()].sort((one, other) => other.value - one.value);
     this.highlightedSlice.set(largest?.value ? largest : undefined);

@@ -15,8 +15,8 @@ import { UserImageComponent } from './user-image.component';
 const collator = new Intl.Collator();
 
 /**
- * Lets people choose a member. Closes with the member, with "none" if they choose nobody or want to add somebody new,
- * or with nothing if they cancel.
+ * Lets people choose a member. The result is the member, or "none" if they choose nobody or want to add somebody new. If
+ * they cancel, there is no result.
  */
 @Component({
   selector: 'app-select-contact-modal',
@@ -34,11 +34,11 @@ const collator = new Intl.Collator();
 })
 export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   readonly members = input.required<Contact[]>();
-  /** The title. "Author" also adds the option to choose no author. */
+  /** The translation key of the title. With "Author", people can also choose no author. */
   readonly title = input<string>();
-  /** The text of the option to choose nobody. */
+  /** The translation key of a button to choose nobody. */
   readonly noneOptionText = input<string>();
-  /** Offers to add somebody new if the search finds nobody. */
+  /** Shows a button to add somebody new if the search finds no member. */
   readonly canAddNewMember = input(false);
   readonly userCollection = input('contacts');
 
@@ -72,7 +72,7 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
       }));
   });
 
-  /** Shows the age and email address, to distinguish members with the same name. */
+  /** Returns the member's age and email address, which distinguish members with the same name. */
   private describeAgeAndEmail({ dob, email }: Contact): string {
     const age = ageOf(dob);
     const years = age === 'Unknown' ? '' : this.language.text('selectContact.age', { age });

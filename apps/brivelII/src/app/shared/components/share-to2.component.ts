@@ -9,7 +9,10 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ModalScreen } from '../modal.service';
 
-/** Offers places to share a picture. Closes with "newsfeed" if the caller has to post it there. */
+/**
+ * Lets people share a picture in a chat, on the newsfeed or with another app. For the newsfeed, the modal only returns
+ * "newsfeed", and its caller posts the picture.
+ */
 @Component({
   selector: 'app-share-to2',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -2,7 +2,10 @@ import { afterNextRender, Component, ElementRef, inject, signal } from '@angular
 import { isElementVisible } from '@app/platform/data/is-element-visible';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A button to skip a long list, for people who use the keyboard. It is visible only while it has the focus. */
+/**
+ * A button for people who use the keyboard. It moves the focus from a long list to the page beside the list. The button is
+ * only visible while it has the focus.
+ */
 @Component({
   selector: 'app-skip-list',
   imports: [TranslatePipe],

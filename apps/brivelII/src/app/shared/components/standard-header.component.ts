@@ -13,7 +13,7 @@ import { tryGoBack } from '../data/go-back';
 import { SafePipe } from '../pipes/safe.pipe';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 
-/** The content of a page's `ion-header`: a back button and the title. More buttons go inside. */
+/** The content of a page's `ion-header`: a back button and the title. Child elements appear as further buttons. */
 @Component({
   selector: 'app-standard-header',
   imports: [ionic, ProfileMenuButtonComponent, RouterLink, SafePipe, TranslatePipe],
@@ -42,23 +42,22 @@ export class StandardHeaderComponent {
 
   /** The title, which may contain HTML. */
   readonly title = input('');
-  /** The title as HTML. A name such as "Juniors <U12" also appears in full. */
+  /** The title as HTML. Brackets in a name such as "Juniors <U12" are escaped, because they don't begin a tag. */
   protected readonly titleHtml = computed(() => escapeTypedBrackets(this.title()));
-  /** A second line below the title. */
   readonly subtitle = input('');
   readonly backButton = input(false);
   readonly neverBackButton = input(false);
-  /** Hides the back button while the list to which it leads is visible beside the page. */
+  /** Hides the back button on wide screens, where the previous list stays visible beside the page. */
   readonly besideList = input(false, { transform: booleanAttribute });
   readonly showProfile = input(false);
-  /** Goes back one step within the page, for pages with several steps. */
+  /** For a page with several steps: what the back button does first. */
   readonly goToPreviousStep = input<() => void>();
-  /** The address to which the back button leads if no other page was open before. */
+  /** The address that the back button opens if no other page was open before. */
   readonly defaultHref = input<string>();
 
   /**
-   * The name of the area above this page, as a translation key. On wide screens, it becomes a link to `defaultHref` and
-   * replaces the back button.
+   * The translation key for the name of the parent page, such as "Settings". On wide screens, a link with this name
+   * replaces the back button. It leads to `defaultHref`.
    */
   readonly parentTitleKey = input('');
 
@@ -69,8 +68,8 @@ export class StandardHeaderComponent {
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   /**
-   * Goes back within the page, then within the modal, then to the previous page. If there is none, it opens
-   * `defaultHref` or the tab to which this page belongs.
+   * Goes back one step within the page or its modal. If that isn't possible, it opens the previous page, then
+   * `defaultHref`, and otherwise the tab to which this page belongs.
    */
   async universalBack(): Promise<void> {
     const stepBack = this.goToPreviousStep();

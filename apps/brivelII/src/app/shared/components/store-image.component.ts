@@ -14,10 +14,9 @@ import type { ImageRowRef, PictureCollection } from '../data/files/image-row-ref
 import { otherThumbnail } from '../data/files/thumbnails';
 
 interface StoredPicture {
-  /** The picture's address on the server, and the path of its copy on the device. */
   serverPath?: string;
   localPath?: string;
-  /** The record that stores the path of the copy. */
+  /** The database record that contains `localPath`. */
   rowRef?: ImageRowRef;
 }
 
@@ -57,25 +56,25 @@ export class StoreImageComponent {
   readonly contact = input<Partial<Contact>>();
   readonly club = input<Partial<ClubRecord>>();
   readonly conversation = input<{ conversationId?: number; image?: string; localImage?: string }>();
-  /** An attachment of a message. `conversation` has to be set, too. */
+  /** An attachment of a message. Set `conversation` to its chat, too. */
   readonly attachment = input<Attachment>();
-  /** The collection of the record. The record of the signed-in person is in "user". */
+  /** The database collection that contains the contact. The signed-in person is in the collection "user". */
   readonly collectionName = input<string>(StoreCollection.CONTACTS);
-  /** Replaces the address in the record. */
+  /** The address of another picture, which replaces the one of the member, club or chat. */
   readonly liveSourceChanger = input<string>();
   /** Loads the picture through the server, so that the app can draw it on a canvas. */
   readonly proxy = input(false);
-  /** Stores no copy on the device. Use it for pictures that may still change, such as a logo that isn't saved. */
+  /** Stores no copy on the device, for pictures that may still change, such as a logo that isn't saved yet. */
   readonly dontCache = input(false);
   /** Keeps the picture's aspect ratio, for example for a club's logo. */
   readonly notAvatar = input(false);
   readonly size = input('regular');
   readonly alt = input('');
   readonly loadFunc = input<() => void>();
-  /** Emits if none of the addresses works. */
+  /** Emits if the picture can't be loaded from any address. */
   readonly failed = output();
 
-  /** The addresses of the picture that are stored in the record. */
+  /** The picture of the member, club, chat or attachment, as their database record describes it. */
   private readonly recordPicture = computed((): StoredPicture => {
     const [contact, club, conversation] = [this.contact(), this.club(), this.conversation()];
     const attachment = this.attachment();
@@ -107,7 +106,10 @@ export class StoreImageComponent {
   });
   private readonly liveSource = computed(() => this.liveSourceChanger() ?? this.recordPicture().serverPath);
 
-  /** The addresses in the order in which they are tried, or undefined while the app looks for a copy on the device. */
+  /**
+   * The addresses from which the picture can be loaded, in the order in which they are tried. The list is undefined while
+   * the app looks for a copy on the device.
+   */
   private readonly candidateUrls = computed(() => {
     const live = this.liveSource();
     const sizes = live ? [live, otherThumbnail(live)] : [];
@@ -115,7 +117,8 @@ export class StoreImageComponent {
 
     const remote = sizes.map(toSafeImageUrl);
     const { serverPath: ownLive, localPath } = this.recordPicture();
-    // The record's own copy may only be used for the picture in the record. It may also be smaller than necessary.
+    // The copy in the record comes last, because it may be smaller than necessary. It doesn't show a picture that
+    // replaces the one of the record.
     const copies = [
       remote[0]?.startsWith('http') ? this.fss.copyOf(remote[0])() : '',
       localPath && (!live || live === ownLive) ? this.fss.fileOf(localPath)() : '',
@@ -123,15 +126,15 @@ export class StoreImageComponent {
     if (copies.includes(undefined)) return undefined;
     return [...new Set([...copies, ...remote])].filter((address) => !!address);
   });
-  /** The index of the address to try. It starts again at 0 when the network is back. */
+  /** The index of the candidate URL that is tried. When the network is back, the first one is tried again. */
   private readonly candidateIndex = linkedSignal({
     source: () => `${this.liveSource()} ${this.network.reconnectCount()}`,
     computation: () => 0,
   });
 
   /**
-   * The address that was loaded. It stays the same until the picture changes, because a switch to the device's copy
-   * would make it flicker.
+   * The address from which the picture was loaded. It stays the same until there is another picture. If the app switched
+   * to the copy on the device, the picture would flicker.
    */
   protected readonly loadedUrl = linkedSignal({
     source: () => this.liveSource() || this.recordPicture().localPath,

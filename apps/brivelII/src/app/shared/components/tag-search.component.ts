@@ -14,14 +14,14 @@ import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A suggested search word. If it ends in a colon, people have to complete it. */
+/** A suggested search word. If it ends with a colon, as in "team:", people have to type the rest. */
 export interface TagSuggestion {
   value: string;
   /** An explanation, as a text or a translation key. */
   explanation?: string;
 }
 
-/** A search with several words. Each one becomes a tag after Enter or a comma. People can tap on a tag to change it. */
+/** A search for several words. After Enter or a comma, the typed word becomes a tag. A tap on a tag changes it. */
 @Component({
   selector: 'app-tag-search',
   imports: [ionic, TranslatePipe],
@@ -136,13 +136,13 @@ export class TagSearchComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
 
   readonly tags = model.required<string[]>();
-  /** The text that isn't a tag yet. */
+  /** The text in the field, which isn't a tag yet. */
   readonly typedText = model.required<string>();
   readonly placeholder = input.required<string>();
   readonly suggestions = input<readonly TagSuggestion[]>([]);
   /** The heading above the suggestions, as a translation key. */
   readonly suggestionsHeading = input('');
-  /** Whether people can hide the suggestions permanently. */
+  /** Shows a button that hides the suggestions permanently. */
   readonly canHideSuggestions = input(false);
   readonly suggestionsHidden = output();
   /** Returns true for keywords, which look different from normal words. */
@@ -152,7 +152,7 @@ export class TagSearchComponent {
   protected readonly areSuggestionsOpen = signal(false);
   private readonly lowerCaseTags = computed(() => new Set(this.tags().map((tag) => tag.toLowerCase())));
 
-  /** Keeps the suggestions open if the focus moves from the field to one of them. */
+  /** The suggestions stay open if the focus moves from the field to a suggestion. */
   protected closeSuggestionsOnFocusOut({ relatedTarget }: FocusEvent): void {
     const offered = this.element.nativeElement.querySelector('ul');
     if (!offered?.contains(relatedTarget as Node | null)) {
@@ -163,7 +163,7 @@ export class TagSearchComponent {
   protected closeSuggestionsOnEscape(event: Event): void {
     if (!this.areSuggestionsOpen()) return;
     event.stopPropagation();
-    // Otherwise the browser would also clear the field.
+    // By default, the browser would also clear the field.
     event.preventDefault();
     this.areSuggestionsOpen.set(false);
   }
@@ -194,7 +194,7 @@ export class TagSearchComponent {
     this.areSuggestionsOpen.set(false);
   }
 
-  /** Also updates the field itself, because people may type the next letter before Angular does it. */
+  /** Also changes the input element itself, because people may type the next letter before Angular updates it. */
   private setFieldText(text: string): void {
     this.typedText.set(text);
     const field = this.searchBar();

@@ -15,7 +15,7 @@ interface PodiumPlace {
   score: string;
 }
 
-/** A square card with the best three members of a team. It is only used to create a picture. */
+/** A square card with the best three members of a team. `ShareToService` turns it into a picture. */
 @Component({
   selector: 'app-top-performers',
   imports: [ionic, ClubCrestComponent, TranslatePipe, UserImageComponent],

@@ -12,8 +12,8 @@ import { isImageUrl } from '../data/files/thumbnails';
 import { StoreImageDirective } from '../directives/store-image.directive';
 
 /**
- * Shows the files that are being uploaded, and attachments that will be sent with the next message. Set the folder,
- * chat or club to which they belong.
+ * Shows the files that are being uploaded to a folder, a chat or a club's newsfeed, and the attachments of the next
+ * message. Set the input for the folder, the chat or the club.
  */
 @Component({
   selector: 'app-upload-progress',
@@ -35,14 +35,14 @@ export class UploadPreviewComponent {
   readonly chatId = input<number>();
   readonly inModal = input(false);
   readonly sessionFolderId = input<number>();
-  /** Emits the number of files when it changes, because the height of the panel may have changed, too. */
+  /** Emits the number of files when it changes. The height of the panel may change with it. */
   readonly probableResize = output<number>();
   readonly removeAttachment = output<{ attachment: Attachment; index: number }>();
   /** Emits true when people open the list, and false when they close it. */
   readonly listToggled = output<boolean>();
 
   private readonly pendingFiles = toSignal(this.picker.pendingFiles, { requireSync: true });
-  /** The uploads that existed before this component. They may belong to an earlier post. */
+  /** The ids of uploads that had begun before this component was created. They may belong to an earlier post. */
   private readonly earlierUploadIds = new Set(this.pendingFiles().map(({ sendIdent }) => sendIdent));
   protected readonly files = computed(() => this.pendingFiles().filter((file) => this.isRelevantFile(file)));
   protected readonly open = signal(true);
@@ -52,12 +52,11 @@ export class UploadPreviewComponent {
       this.files().reduce((total, { progress }) => total + progress[field], 0);
     return Math.round((100 * sum('bytesUploaded')) / Math.max(1, sum('bytesTotal')));
   });
-  /** Whether the upload has started. Before that, the files wait until the post or message is sent. */
+  /** True if the upload has begun. It begins when people send the post or message. */
   protected readonly isSending = computed(() => this.files().some(({ sendIdent }) => sendIdent));
   private readonly fileCount = computed(() => this.files().length);
   /** The ids of videos that the browser can't display. */
   protected readonly unplayableVideoIds = signal<ReadonlySet<string>>(new Set());
-  /** The attachment that people want to play, and whether it is still loading. */
   protected readonly playingAttachment = signal<Attachment | undefined>(undefined);
   protected readonly working = signal(false);
 

@@ -38,13 +38,13 @@ export class UserImageComponent {
   private readonly network = inject(NetworkService);
 
   readonly contact = input<Person>();
-  /** The collection in the store that contains the person. */
+  /** The database collection that contains the person. */
   readonly collectionName = input('contacts');
   readonly size = input<'small' | 'regular' | 'big' | 'full'>('regular');
   /** The width in pixels, if none of the sizes fits. */
   readonly width = input<number>();
   readonly canZoom = input(false);
-  /** The address of a new photo, which replaces the one in the record. */
+  /** The address of a new photo that isn't in the person's record yet. */
   readonly reset = input<string>();
   readonly dontCache = input(false);
   readonly proxy = input(false);
@@ -54,12 +54,12 @@ export class UserImageComponent {
   readonly checkedMembership = input(false);
   readonly requiredTeamProducts = input<{ stripeProductId: number; title?: string }[]>();
   readonly showGuardianIcon = input(false);
-  /** The `addressBookId` of a club. People who have a guardian in this club get a badge. */
+  /** The `addressBookId` of a club. If the person has a guardian in this club, the photo gets a badge. */
   readonly showGuardianAddressBookId = input<number>();
 
   /**
-   * Identifies the photo. If only the rest of the record changes, a failed photo isn't loaded again, because it would
-   * flicker without a network.
+   * Changes when a photo that couldn't be loaded should be tried again. Other changes of the person's record don't matter:
+   * without a network, the photo would flicker each time.
    */
   private readonly photoKey = computed(() =>
     [this.contact()?.portraitSource, this.reset(), this.network.reconnectCount()].join(' '),

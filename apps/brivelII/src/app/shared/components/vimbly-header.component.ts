@@ -12,7 +12,7 @@ const titleLogos: Record<string, { file: string; name: string }> = {
   Vimbly: { file: 'VimblyLogoSm.png', name: 'Vimbly' },
 };
 
-/** The header of a modal, with its title and a button to close it. Content inside appears before this button. */
+/** The header of a modal, with its title and a button to close the modal. Child elements appear before this button. */
 @Component({
   selector: 'app-vimbly-header',
   imports: [ionic, TranslatePipe],
@@ -24,8 +24,8 @@ export class VimblyHeaderComponent {
   private readonly popovers = inject(PopoverController);
 
   /**
-   * The key of a translated heading, or the name of a logo. A child element with the attribute `content` replaces the
-   * heading.
+   * The last part of the heading's translation key, or the name of a logo. A child element with the attribute `content`
+   * replaces the heading.
    */
   readonly titleString = input<string>();
   /** A title that needs no translation. */
@@ -33,10 +33,10 @@ export class VimblyHeaderComponent {
   readonly hasDone = input(false);
   readonly noClose = input(false);
   readonly swipeClose = input(true);
-  /** On wide screens, the section that is open. The "Done" button closes it. */
+  /** Contains the name of the section that is open on a wide screen. The "Done" button closes this section. */
   readonly desktopSection = input<BehaviorSubject<string>>();
   readonly unsavedChanges = input(false);
-  /** Emits if people want to close the modal but have unsaved changes. The parent has to ask them first. */
+  /** Emits if people want to close the modal but have unsaved changes. The parent component has to ask them first. */
   readonly checkForClose = output<true>();
 
   protected readonly logo = computed(() => titleLogos[this.titleString() ?? '']);
@@ -54,7 +54,7 @@ export class VimblyHeaderComponent {
     if (this.unsavedChanges()) {
       this.checkForClose.emit(true);
     }
-    // Close the modal like a tap beside it, so that the screen can refuse.
+    // Close the modal in the same way as a tap beside it, so that the screen can keep it open.
     else {
       await this.dismissTopOverlay('backdrop');
     }

@@ -4,13 +4,13 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { closeOnBack } from '../data/close-on-back';
 
 /**
- * Marks a page that opens beside a list, or on top of it on small screens. In that case, the back button closes this
- * page first.
+ * For the details that open beside a list, or on top of the list on a small screen. On a small screen, the device's back
+ * button then closes the details instead of leaving the page.
  */
 @Directive({ selector: '[appCoversPage]' })
 export class CoversPageDirective {
   readonly appCoversPage = input.required<boolean>();
-  /** Whether there is a table beside the page, which needs more room than a list. */
+  /** True if there is a table in place of a list. A table needs more room, so the details cover it on more screens. */
   readonly besideTable = input(false, { transform: booleanAttribute });
   readonly backPressed = output();
 

@@ -1,9 +1,9 @@
 import { Directive, ElementRef, inject } from '@angular/core';
 
-/** The number of pixels from which a movement counts as dragging instead of a click. */
+/** A shorter movement counts as a click. */
 const DRAG_THRESHOLD_PX = 4;
 
-/** Lets people scroll a row by dragging it with the mouse. It has no scroll bar. */
+/** Lets people scroll a row by dragging it with the mouse, because the row has no scroll bar. */
 @Directive({
   selector: '[appDragScroll]',
   host: {
@@ -51,7 +51,7 @@ export class DragScrollDirective {
     this.row.style.scrollSnapType = '';
   }
 
-  /** Ignores the click at the end of dragging. */
+  /** The browser also reports a click when people release the mouse after dragging. Ignore this click. */
   private ignoreClickAfterDragging(event: Event): void {
     if (!this.hasDragged) return;
     this.hasDragged = false;

@@ -1,9 +1,9 @@
 import { afterRenderEffect, Directive, ElementRef, inject, input } from '@angular/core';
 
-/** Makes a text field as high as its text. It is only needed in browsers without `field-sizing: content`. */
+/** Makes a text field as high as its text, for browsers that don't support `field-sizing: content`. */
 @Directive({ selector: 'textarea[appGrows]' })
 export class GrowsDirective {
-  /** The text of the field. It is an input so that the height also changes when the text is cleared after sending. */
+  /** The current text of the field. The height has to change with it, also when the text is cleared after sending. */
   readonly appGrows = input.required<string>();
 
   constructor() {

@@ -1,7 +1,7 @@
 import { Directive, input } from '@angular/core';
 import type { ScrollCustomEvent } from '@ionic/angular';
 
-/** Makes a header smaller when the content below it is scrolled. Use it on an `ion-content` with `scrollEvents`. */
+/** Makes a header smaller when the content below is scrolled. Use the directive on an `ion-content` with `scrollEvents`. */
 @Directive({ selector: '[headerBarCondense]', host: { '(ionScroll)': 'condenseHeader($event)' } })
 export class HeaderBarCondenseDirective {
   readonly headerRef = input.required<HTMLElement | { el: HTMLElement }>();

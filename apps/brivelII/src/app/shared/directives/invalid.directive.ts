@@ -1,8 +1,8 @@
 import { Directive, input } from '@angular/core';
 
 /**
- * Shows the `errorText` of an Ionic field without a form control, for example with `[appInvalid]="isTried() &&
- * !isSound()"`. It sets the same classes as Angular's forms, because Ionic reads these after each event.
+ * Shows the `errorText` of an Ionic field that has no form control, for example with `[appInvalid]="!email()"`. Ionic looks
+ * for the CSS classes that Angular's forms set, so this directive sets the same classes.
  */
 @Directive({
   selector: '[appInvalid]',

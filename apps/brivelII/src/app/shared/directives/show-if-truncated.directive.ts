@@ -8,7 +8,7 @@ import { Directive, ElementRef, inject, input } from '@angular/core';
 export class ShowIfTruncatedDirective {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  /** The CSS selector of the text within the element. */
+  /** The CSS selector of the child element with the text. */
   readonly showIfTruncated = input.required<string>();
 
   protected updateTooltip(): void {

@@ -6,7 +6,7 @@ import { largerThumbnail, smallerThumbnail } from '../data/files/thumbnails';
 
 /**
  * Shows a picture in an `img`, or as the background of any other element. It tries the copy on the device first, then
- * the larger thumbnail and then the smaller one.
+ * the larger thumbnail and then the smaller thumbnail.
  *
  *     <div class="photo" [appStoreImage]="event.imageUrl"></div>
  */
@@ -17,7 +17,7 @@ export class StoreImageDirective {
   private readonly network = inject(NetworkService);
 
   readonly url = input<string | undefined>(undefined, { alias: 'appStoreImage' });
-  /** The number of the current picture. It prevents that a slow picture replaces a newer one. */
+  /** Grows by one for each new picture. A picture that loads slowly can so find out that it is no longer wanted. */
   private latestRequest = 0;
   private hasFailed = false;
 

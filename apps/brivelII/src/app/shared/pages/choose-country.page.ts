@@ -28,7 +28,7 @@ const otherCountryNames: Record<string, string> = { GB: 'UK, Great Britain, Gran
 export class ChooseCountryPage extends ModalScreen<Country> {
   private readonly language = inject(LanguageService);
 
-  /** The ids of the countries at the top. They also appear in the full list below. */
+  /** The ids of the countries at the top of the list. The full list below contains these countries again. */
   readonly topCountryIds = input<number[]>([]);
 
   protected readonly searchText = signal('');

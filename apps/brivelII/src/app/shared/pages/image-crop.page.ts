@@ -38,16 +38,16 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
   readonly height = input.required<number>();
   /** A text or a translation key. */
   readonly title = input('');
-  /** The address of the picture. */
+  /** The address of the picture that people crop. */
   readonly myImage = input.required<string>();
   readonly fileName = input('/upload');
-  /** The initial orientation. If it is set, people can choose between landscape and portrait. */
+  /** The initial orientation. Without it, people can't choose between landscape and portrait. */
   readonly orientation = input<Orientation>();
   readonly roundCrop = input(false);
 
   private readonly cropSurface = viewChild.required(CropSurfaceComponent);
   protected readonly selectedOrientation = linkedSignal(() => this.orientation());
-  /** The size of the result. The other orientation swaps width and height. */
+  /** The size of the result. If people choose the other orientation, width and height are swapped. */
   protected readonly resultSize = computed(() => {
     const [width, height] = [this.width(), this.height()];
     return this.selectedOrientation() === this.orientation()
@@ -83,7 +83,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
     this.selectedOrientation.set(orientation as Orientation);
   }
 
-  /** Keeps the page open while the picture is being uploaded, unless this takes too long. */
+  /** People can't close the page while the picture is being uploaded, unless the upload takes too long. */
   protected override canLeave(): boolean {
     return !this.save.running() || this.delivery.isLate;
   }

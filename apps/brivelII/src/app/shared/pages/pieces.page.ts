@@ -133,7 +133,7 @@ export class PiecesPage {
     { hasMembership: false, notRequired: true },
   ].map((checkedMembership, at) => ({ ...(this.people[at] as Person), checkedMembership }));
 
-  /** Functions that open modals, alerts and similar things. The keys are the names of their pictures. */
+  /** Functions that open modals, alerts and menus. Each key is the name of the picture in `docs/pieces.md`. */
   protected readonly demos: Record<string, (event: Event) => unknown> = {
     toast: () => this.toasts.presentToast('Jó <Baptista> is in the team', 'Saved'),
     'toast-with-options': () => this.toasts.presentToastWithOptions('The fee of Íñigo is paid'),

@@ -10,7 +10,7 @@ import type { SharedItem } from '../data/share-to.service';
 import { ModalScreen } from '../modal.service';
 import { Task } from '../task';
 
-/** Asks in which club and where to share something that came from another app. */
+/** Another app has shared a picture or a text with this app. Asks in which club and where to post it. */
 @Component({
   selector: 'app-share-received',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -45,7 +45,7 @@ export class ShareReceivedPage extends ModalScreen<void> {
     const isThere =
       this.selectedClub() === this.currentClub().club ||
       (await this.account.setCurrentClubByCode(this.selectedClub()));
-    // Otherwise it would be shared in the wrong club.
+    // Without the switch to the selected club, the item would be shared in the wrong club.
     if (!isThere) return void (await this.toasts.presentToast('changeClub.failed'));
     await this.close();
     // Each destination may open a modal of its own, for example to choose a chat.

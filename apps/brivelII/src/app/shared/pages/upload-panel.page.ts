@@ -2,7 +2,7 @@ import { Component, ElementRef, inject, input } from '@angular/core';
 import { UploadPreviewComponent } from '../components/upload-progress.component';
 import { ModalScreen } from '../modal.service';
 
-/** A panel in the corner with the files that are being uploaded to a folder. People can still use the page. */
+/** A panel in the corner with the files that are being uploaded to a folder. People can use the page behind it. */
 @Component({
   selector: 'app-upload-panel',
   imports: [UploadPreviewComponent],

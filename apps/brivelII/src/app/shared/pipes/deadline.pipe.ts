@@ -4,7 +4,7 @@ import { deadlineText } from '../data/deadline';
 
 /**
  * Shows the remaining time until a deadline. Pass the current time as `now` if the text has to be updated regularly.
- * The pipe isn't pure, so that the text changes with the language.
+ * The pipe isn't pure, because the text also has to change when people choose another language.
  */
 @Pipe({ name: 'deadline', pure: false })
 export class DeadlinePipe implements PipeTransform {

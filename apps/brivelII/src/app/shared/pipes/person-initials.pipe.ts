@@ -2,8 +2,8 @@ import { Pipe, type PipeTransform } from '@angular/core';
 import { personInitials } from '../data/person';
 
 /**
- * A person's name in one of several formats: a member, a contact from the device, or a list entry that contains a
- * member.
+ * A person's name in one of three formats: `given` and `family` for a contact from the device, `firstName` and `lastName`
+ * for a member, or a list entry that contains a member.
  */
 interface PersonName {
   given?: string;

@@ -16,7 +16,7 @@ export class RoleInTeamPipe implements PipeTransform {
   ): string {
     let members = membersByIdCache.get(allMembers);
     if (!members) {
-      // Keep the map, because a list calls this pipe for each row.
+      // Store the map, because a list calls this pipe for each row with the same members.
       members = new Map(allMembers.map((one) => [one.userAccountId, one]));
       membersByIdCache.set(allMembers, members);
     }

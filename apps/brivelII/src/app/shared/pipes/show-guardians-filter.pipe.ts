@@ -4,7 +4,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 interface GuardianFilterOptions {
   showGuardians: boolean;
-  /** If set, only roles in these teams are considered, as long as the teams belong to the current season. */
+  /** With these teams, only the members' roles in them count. Teams of other seasons are ignored. */
   contactLabels?: ContactLabel[];
 }
 
