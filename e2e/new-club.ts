@@ -28,7 +28,7 @@ export async function makeClub(world: World): Promise<string> {
   sian.registered = Date.now();
   const [team] = world.teamsOf(club).filter(({ kind }) => kind === 'team');
   if (team) {
-    world.assign(world.join(club, sian.userAccountId), team.teamId, 'Player');
+    world.assignToTeam(world.joinClub(club, sian.userAccountId), team.teamId, 'Player');
   }
   // What opens by itself on her first day has journeys of its own.
   noteAction(world, marta.userAccountId, 'openedQuickLinksDayOne');

@@ -6,7 +6,7 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
   const { userAccountId } = world.personNamed(name);
   const details = {
     userAccountId,
-    userHash: world.signIn(userAccountId),
+    userHash: world.createCredential(userAccountId),
     lastClubCode: club || (world.clubsOf(userAccountId)[0]?.club ?? ''),
     noPushTokens: true,
   };

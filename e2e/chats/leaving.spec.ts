@@ -1,5 +1,5 @@
-import { Answering } from '../../apps/server/src/answering';
 import { chatsOf } from '../../apps/server/src/chats/state';
+import { RequestDispatcher } from '../../apps/server/src/request-dispatcher';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -75,7 +75,7 @@ test('who writes to a former member sees that they have left the club', async ({
     (name) => server.world.personNamed(name).userAccountId,
   );
   const asked = { method: 'deleteContact', club: 'saltmarsh', targetUserAccountId: bo };
-  await new Answering(server.world).answer(asked, { userId: userId! });
+  await new RequestDispatcher(server.world).answer(asked, { userId: userId! });
   await page.reload();
   await expect(page.getByText('Bo is no longer in the club')).toBeVisible();
 });

@@ -65,7 +65,7 @@ test('what waited for a network goes out though the device was signed out elsewh
   await page.context().setOffline(true);
   await write(page, 'See you at the ferry');
   await expect(message(page, 'See you at').getByRole('img', { name: 'Waiting to be sent' })).toBeVisible();
-  server.world.signOut(await page.evaluate(() => localStorage.getItem('brivel.userHash') ?? ''));
+  server.world.endCredential(await page.evaluate(() => localStorage.getItem('brivel.userHash') ?? ''));
   await page.context().setOffline(false);
   await page.getByRole('button', { name: 'Sign in', exact: true }).click();
 

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { readFileSync } from 'node:fs';
 import { foldersOf } from '../../apps/server/src/club-folders/folders';
-import { pdf } from '../../apps/server/src/demo/pdf';
+import { createPdf } from '../../apps/server/src/demo/pdf';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -38,7 +38,7 @@ test('an administrator makes a folder for a team, and fills it', async ({ page, 
   await open(page, name);
   await expect(page.locator('app-club-folders:visible h1').last()).toHaveText(name);
 
-  const document = pdf('Rain', ['We play on.']);
+  const document = createPdf('Rain', ['We play on.']);
   const [chooser] = await Promise.all([
     page.waitForEvent('filechooser'),
     page.getByRole('button', { name: 'Add file' }).click(),
@@ -140,7 +140,7 @@ test('a file that is refused says so in its corner, and is tried again while the
   await expect(page.getByText('This folder is empty')).toBeVisible();
   server.trouble('folderAttachments', { refuse: 'The cupboard is full' });
   server.trouble('folderAttachments', { delay: 2000 });
-  const buffer = pdf('Rain', ['We play on.']);
+  const buffer = createPdf('Rain', ['We play on.']);
   const drop = async () => {
     const dropped = await page.evaluateHandle(
       (bytes) => {

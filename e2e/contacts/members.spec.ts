@@ -111,7 +111,7 @@ test('a coach is told that an old filter still hides members, and shows all', as
 test('a coach finds members who aren’t in any team', async ({ page, server }) => {
   const { world } = server;
   const nia = world.addAccount({ firstName: 'Nia', lastName: 'Okafor', email: 'nia@club.example' });
-  world.join('saltmarsh', nia.userAccountId, { administrator: true });
+  world.joinClub('saltmarsh', nia.userAccountId, { isAdministrator: true });
 
   await page.goto('/app/contacts');
   const search = page.getByPlaceholder(/^Search \d+ members/);

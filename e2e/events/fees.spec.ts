@@ -1,7 +1,7 @@
 import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
-import { asking } from '../../apps/server/src/testing/asking';
+import { requestSender } from '../../apps/server/src/testing/asking';
 import type { Account } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -106,7 +106,7 @@ test('an administrator charges people for a social before the day, but nobody a 
     ({ title }) => title === 'Social evening',
   )!;
   const charge = async (ids: number[]) => {
-    const { stripeInvoices } = await asking(world)('Bo Li', 'createInvoices', {
+    const { stripeInvoices } = await requestSender(world)('Bo Li', 'createInvoices', {
       targetUserAccountId: ids[0]!,
       eventFixtureId: quiz.eventFixtureId,
       description: '',

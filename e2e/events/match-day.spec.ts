@@ -1,7 +1,7 @@
 import { HOUR_MS } from '@common/time';
 import { eventsOf } from '../../apps/server/src/events/state';
-import { asking } from '../../apps/server/src/testing/asking';
-import { whole } from '../../apps/server/src/testing/whole';
+import { requestSender } from '../../apps/server/src/testing/asking';
+import { completeRequest } from '../../apps/server/src/testing/whole';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -141,7 +141,11 @@ test('a manager corrects our score while a colleague changes the opponent’s, a
   const ours = result.getByRole('textbox').first();
   await expect(ours).toHaveValue('1');
   const change = { eventFixtureId, before, updateFields: { awayScore: '2' } };
-  await asking(world)('Oluwaseun Adébáyò-Fairweather', 'saveEvent', whole('saveEvent', change));
+  await requestSender(world)(
+    'Oluwaseun Adébáyò-Fairweather',
+    'saveEvent',
+    completeRequest('saveEvent', change),
+  );
   await expect(form.getByText('Somebody else has just changed')).toBeAttached();
   await ours.fill('3');
   await result.getByRole('button', { name: 'Save result' }).click();

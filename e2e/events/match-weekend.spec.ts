@@ -20,7 +20,7 @@ const card = (page: Page) => page.locator('app-event-item').filter({ hasText: OP
 function plan(world: World, hours: number, picked: string[] = []): number {
   const member = world.membership('saltmarsh', idOf(world, 'Tomasz Quill'));
   if (member) {
-    world.assign(member, 8, 'Coach');
+    world.assignToTeam(member, 8, 'Coach');
   }
   const sami = world.membership('saltmarsh', idOf(world, 'Sami Haddad'));
   if (sami) {

@@ -103,7 +103,7 @@ test('a coach scrolls through a large squad to the last player, and the dates st
 }) => {
   const { eventFixtureId, contactLabelIds } = nextMatch(world);
   for (const member of world.members('saltmarsh').slice(0, 120)) {
-    world.assign(member, contactLabelIds[0]!, 'Player');
+    world.assignToTeam(member, contactLabelIds[0]!, 'Player');
   }
   await page.goto(`/app/events/details/${eventFixtureId}`);
   await page.getByRole('button', { name: 'Select several', exact: true }).click();

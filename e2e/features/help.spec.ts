@@ -76,7 +76,7 @@ test.describe('without a club', () => {
     page,
     server,
   }) => {
-    server.world.leave('saltmarsh', server.world.personNamed('Bo Li').userAccountId);
+    server.world.leaveClub('saltmarsh', server.world.personNamed('Bo Li').userAccountId);
     await page.goto('/features');
     await expect(page.getByRole('heading', { name: 'Plan the season' })).toBeVisible();
     await page.goto('/club/waiting');

@@ -20,7 +20,7 @@ test('ticket sales are booked once, for members only, also when the import is le
   server,
 }) => {
   const { userAccountId } = server.world.personNamed('Gwenllian Prys-Abercrombie');
-  const headers = { authorization: `Bearer ${server.world.userHash(userAccountId)}` };
+  const headers = { authorization: `Bearer ${server.world.sharedCredentialOf(userAccountId)}` };
   const sales = await page.request.get('/outside/lottery/saltmarsh/sales.csv', { headers });
   const before = ticketsOf(server.world).length;
   const file = { name: 'sales.csv', mimeType: 'text/csv', buffer: await sales.body() };

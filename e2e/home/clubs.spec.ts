@@ -77,7 +77,7 @@ test.describe('an aunt who also has a child in another club', () => {
       dob: '1/1/2016',
     });
     const { teamId } = world.teamsOf('tern').find(({ name }) => name === 'Mini Terns')!;
-    world.assign(world.join('tern', userAccountId, { guardianIds: [wren] }), teamId, 'Player');
+    world.assignToTeam(world.joinClub('tern', userAccountId, { guardianIds: [wren] }), teamId, 'Player');
 
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Change club' }).first().click();
@@ -144,7 +144,7 @@ test('a member who is removed from the current club is told so, and the app open
   await page.goto('/app/dashboard');
   await expect(page.locator('.band').getByText('Saltmarsh Athletic')).toBeVisible();
   await page.waitForLoadState('networkidle');
-  server.world.leave('saltmarsh', server.world.personNamed('Noor Haddad').userAccountId);
+  server.world.leaveClub('saltmarsh', server.world.personNamed('Noor Haddad').userAccountId);
   await page
     .getByRole('link', { name: 'Calendar', exact: true })
     .or(page.getByRole('tab', { name: 'Calendar', exact: true }))
@@ -160,7 +160,7 @@ test('a member who has just been added to another club refreshes the list of clu
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: 'Change club' }).first().click();
   const clubs = page.locator('ion-modal.show-modal', { hasText: 'Switch club' });
-  world.join('hollowood', world.personNamed('Noor Haddad').userAccountId);
+  world.joinClub('hollowood', world.personNamed('Noor Haddad').userAccountId);
   await clubs.getByRole('button', { name: 'Refresh' }).click();
   const told = page.locator('ion-modal.show-modal', { hasText: 'New club added!' });
   await told.getByRole('button', { name: 'Go', exact: true }).click();

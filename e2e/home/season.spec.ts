@@ -1,6 +1,6 @@
 import { registrationLinkFor } from '@common/registration-link';
 import { createPass } from '../../apps/server/src/passes';
-import { asking } from '../../apps/server/src/testing/asking';
+import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'brannocs' });
@@ -40,7 +40,7 @@ test('the question about the season disappears when the club removes the family'
     const targetUserAccountId = server.world.personNamed(name).userAccountId;
     const club = { club: 'brannocs' };
     const coach = 'Oluwaseun Adébáyò-Fairweather';
-    await asking(server.world)(coach, 'deleteContact', { targetUserAccountId }, club);
+    await requestSender(server.world)(coach, 'deleteContact', { targetUserAccountId }, club);
   }
   await expect(page.getByText('You’re no longer in this club')).toBeVisible();
   await expect(ask).toHaveCount(0);

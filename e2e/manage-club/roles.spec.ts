@@ -31,7 +31,7 @@ test('a member becomes the club’s treasurer, and finds the tools for that', as
 test('who gives a role tells a mother and her daughter of the same name apart', async ({ page, server }) => {
   const { world } = server;
   const noor = { firstName: 'Noor', lastName: 'Haddad', email: 'noor.junior@people.example' };
-  world.join('saltmarsh', world.addAccount({ ...noor, dob: '01/02/2012' }).userAccountId);
+  world.joinClub('saltmarsh', world.addAccount({ ...noor, dob: '01/02/2012' }).userAccountId);
   await page.goto('/app/manage');
   await page.getByText('Club roles & officers', { exact: true }).click();
   await page.getByRole('button', { name: 'Add Club Roles/Officers' }).click();

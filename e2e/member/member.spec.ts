@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { questionsOf } from '../../apps/server/src/registration/questions';
-import { asking } from '../../apps/server/src/testing/asking';
+import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 const coach = 'Oluwaseun Adébáyò-Fairweather';
@@ -116,7 +116,7 @@ test.describe('a coach', () => {
       email: 'kim@people.example',
       ...never,
     });
-    world.assign(world.join('saltmarsh', kim.userAccountId), otters.teamId, 'Player');
+    world.assignToTeam(world.joinClub('saltmarsh', kim.userAccountId), otters.teamId, 'Player');
     await page.goto(`/app/contacts/open/${kim.userAccountId}`);
     await page.getByRole('button', { name: 'Edit Profile', exact: true }).click();
     const form = page.locator('app-edit-contact');
@@ -175,7 +175,7 @@ test.describe('an administrator', () => {
     await page.locator('ion-alert').getByRole('button', { name: 'Make Admin' }).click();
     await expect(page.getByText('is now a club admin')).toBeVisible();
     const { userAccountId } = beatriz;
-    expect(server.world.membership('saltmarsh', userAccountId)?.administrator).toBe(true);
+    expect(server.world.membership('saltmarsh', userAccountId)?.isAdministrator).toBe(true);
 
     await detail(page).getByRole('button', { name: 'Delete member' }).click();
     const alert = page.locator('ion-alert');
@@ -209,11 +209,11 @@ test.describe('an administrator', () => {
     expect(server.world.personIn('saltmarsh', userAccountId)).toMatchObject(changed);
 
     // Some people have only one name.
-    server.world.membership('saltmarsh', userAccountId)!.corrected = { ...changed, lastName: '' };
+    server.world.membership('saltmarsh', userAccountId)!.correctedDetails = { ...changed, lastName: '' };
     await detail(page).getByRole('button', { name: 'More options for this member' }).click();
     await page.getByRole('button', { name: 'Edit Profile' }).click();
     await forms[0]!.getByLabel('Occupation').fill('Sailmaker');
-    server.world.leave('saltmarsh', userAccountId);
+    server.world.leaveClub('saltmarsh', userAccountId);
     await forms[0]!.getByRole('button', { name: 'Save', exact: true }).click();
     await expect(page.getByText('Beatriz is no longer in the club')).toBeVisible();
     await expect(forms[0]!.getByLabel('Occupation')).toHaveValue('Sailmaker');
@@ -262,7 +262,11 @@ test('a coach who loses his role can’t see a player’s medical information an
   const { userAccountId: targetUserId } = server.world.personNamed(coach);
   const { roles } = server.world.membership('saltmarsh', targetUserId)!;
   const { addressLabelId, teamId: contactLabelId } = roles.find(({ name }) => name === 'Coach')!;
-  await asking(server.world)(administrator, 'unLabelUser', { targetUserId, contactLabelId, addressLabelId });
+  await requestSender(server.world)(administrator, 'unLabelUser', {
+    targetUserId,
+    contactLabelId,
+    addressLabelId,
+  });
   await expect(detail(page).getByText('Only people who look after this member')).toBeVisible();
 });
 
@@ -275,7 +279,7 @@ test('a child can add to the allergies that his mother has entered, but can’t 
     .questions.get('saltmarsh')!
     .find((one) => one.medicalData)!;
   const registrationOption = { ...medical, value: { userAccountId, textValue: 'Nut allergy.' } };
-  await asking(server.world)('Noor Haddad', 'answerRegistrationOption', { registrationOption });
+  await requestSender(server.world)('Noor Haddad', 'answerRegistrationOption', { registrationOption });
   const page = await pageOf('Sami Haddad', 'saltmarsh');
   await page.goto(`/app/contacts/open/${userAccountId}`);
   await part(page, 'Medical').click();

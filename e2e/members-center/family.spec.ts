@@ -7,7 +7,7 @@ test('an administrator links a child to an aunt, and removes the link again', as
   const member = () =>
     server.world.membership('saltmarsh', server.world.personNamed('Sami Haddad').userAccountId);
   const rosa = { firstName: 'Rosa', lastName: 'Webb', email: 'rosa@people.example', dob: '1/1/1985' };
-  server.world.join('saltmarsh', server.world.addAccount(rosa).userAccountId);
+  server.world.joinClub('saltmarsh', server.world.addAccount(rosa).userAccountId);
   await page.goto('/app/manage/membersCenter');
   await page.getByPlaceholder('Search members, teams, keywords').fill('Sami Haddad');
   await page.locator('tbody').getByText('Sami', { exact: true }).click();
@@ -42,12 +42,12 @@ test('an administrator is warned that a guardian will leave the club when the la
   test.skip((page.viewportSize()?.width ?? 0) < 600, 'The table of members needs a wide window.');
   const join = (firstName: string, fields: object) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '', dob: '1/1/2016' });
-    return world.join('saltmarsh', userAccountId, fields);
+    return world.joinClub('saltmarsh', userAccountId, fields);
   };
   const { userAccountId: ana } = join('Ana', {});
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   for (const name of ['Leo', 'Mia']) {
-    world.assign(join(name, { guardianIds: [ana] }), teamId, 'Player');
+    world.assignToTeam(join(name, { guardianIds: [ana] }), teamId, 'Player');
   }
   await page.goto('/app/manage/membersCenter');
   await page.getByPlaceholder('Search members, teams, keywords').fill('Ana Ruiz');

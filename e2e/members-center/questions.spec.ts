@@ -51,7 +51,7 @@ test('two administrators edit the same question, and both changes are saved', as
   };
   const editor = await open(page);
   const wren = server.world.membership('saltmarsh', server.world.personNamed('Wren Ito').userAccountId);
-  Object.assign(wren ?? {}, { administrator: true });
+  Object.assign(wren ?? {}, { isAdministrator: true });
   const other = await open(await pageOf('Wren Ito', 'saltmarsh'));
   await other.getByRole('switch', { name: 'Members are asked this' }).click();
   await other.getByRole('button', { name: 'Save' }).click();
@@ -77,7 +77,7 @@ test('two administrators edit the same welcome email, and both changes are saved
 }) => {
   const { world } = server;
   const wren = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId);
-  Object.assign(wren ?? {}, { administrator: true });
+  Object.assign(wren ?? {}, { isAdministrator: true });
   const other = await pageOf('Wren Ito', 'saltmarsh');
   const open = async (who: Page) => {
     await who.goto('/app/manage/regForms');

@@ -6,8 +6,8 @@ import { statementsOf } from '../../apps/server/src/payments/accounts/statements
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { questionsOf } from '../../apps/server/src/registration/questions';
-import { asking } from '../../apps/server/src/testing/asking';
-import { whole } from '../../apps/server/src/testing/whole';
+import { requestSender } from '../../apps/server/src/testing/asking';
+import { completeRequest } from '../../apps/server/src/testing/whole';
 import { expect, test } from '../journey';
 import { workbook } from '../workbook';
 
@@ -165,10 +165,10 @@ test.describe('an administrator of a club with monthly payments', () => {
     )!;
     const item = { stripeInvoiceProductId: bottle.currentStripeInvoiceProductId, userAccountId };
     const wish = { targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 };
-    const { stripeInvoices } = await asking(world)(
+    const { stripeInvoices } = await requestSender(world)(
       'Wren Ito',
       'createInvoices',
-      whole('createInvoices', { ...wish, invoiceItems: [item] }),
+      completeRequest('createInvoices', { ...wish, invoiceItems: [item] }),
       { club: 'tern' },
     );
     ledger.change(stripeInvoices[0]!.stripeInvoiceId, late, { userId: 0 });

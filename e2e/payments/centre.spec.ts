@@ -1,7 +1,7 @@
 import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
-import { asking } from '../../apps/server/src/testing/asking';
+import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -168,7 +168,7 @@ test('the plan of who has left, which the treasurer had kept, is ended from the 
   server: { world },
 }, { project }) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
-  const ask = asking(world);
+  const ask = requestSender(world);
   const { userAccountId } = world.personNamed('Kemi Bianchi');
   const plan = [...shopOf(world)('saltmarsh').products.values()].find(
     ({ title }) => title === 'Adult membership in instalments',
@@ -236,7 +236,7 @@ test('a treasurer who comes back to the disputes sees what another has settled m
     one.disputed > 0 && one.userAccountId === userAccountId;
   const { autoPayStatementId, paymentDue } = [...statementsOf(world).values()].find(isHers)!;
   const settled = { autoPayStatementId, paymentDue };
-  await asking(world)('Bo Li', 'resolveAutoPayStatement', settled, { club: 'saltmarsh' });
+  await requestSender(world)('Bo Li', 'resolveAutoPayStatement', settled, { club: 'saltmarsh' });
   await page.goBack();
   await expect(disputes.getByText('There is nothing to settle.')).toBeVisible();
 });

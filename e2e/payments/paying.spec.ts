@@ -23,11 +23,11 @@ function clear(world: World) {
     ledger.change(stripeInvoiceId, { ...paid, paidById: userAccountId }, { userId: userAccountId });
   }
   // Who waits to be let in needs a membership, too.
-  world.leave('saltmarsh', world.personNamed('Laila Haddad').userAccountId);
+  world.leaveClub('saltmarsh', world.personNamed('Laila Haddad').userAccountId);
 }
 
 function ask(world: World, title: string, people: string[], club = 'saltmarsh') {
-  const { userAccountId: by } = world.members(club).find(({ administrator }) => administrator)!;
+  const { userAccountId: by } = world.members(club).find(({ isAdministrator }) => isAdministrator)!;
   const session = new Session(world, by, club);
   const product = [...shopOf(world)(club).products.values()].find((one) => one.title === title)!;
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = product;

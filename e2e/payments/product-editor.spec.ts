@@ -221,7 +221,7 @@ test.describe('a treasurer who coaches', () => {
   test('adds something to sell, and changes nothing that is sold already', async ({ page, server }) => {
     const { world } = server;
     const member = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
-    world.assign(member, world.teamsOf('saltmarsh')[0]!.teamId, 'Coach');
+    world.assignToTeam(member, world.teamsOf('saltmarsh')[0]!.teamId, 'Coach');
     await page.goto('/app/home');
     await page.locator('#quickLinksBut').click();
     const goods = page.locator('ion-modal .card', { hasText: 'Merchandise' });

@@ -3,7 +3,7 @@ import { statementsOf } from '../../apps/server/src/payments/accounts/statements
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { createInvoices } from '../../apps/server/src/payments/invoices/making';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
-import { asking } from '../../apps/server/src/testing/asking';
+import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 test('a coach sees who of the team is a member, and what a match has brought in', async ({ pageOf, server }, {
@@ -55,7 +55,7 @@ test('who is being chosen for a reminder stays chosen when somebody pays', async
   const remind = page.locator('ion-button', { hasText: /^\s*Remind \d+ members\s*$/ });
   const before = parseInt((await remind.innerText()).replace(/\D/g, ''));
 
-  const ask = asking(server.world);
+  const ask = requestSender(server.world);
   const { userAccountId: targetUserAccountId } = server.world.personNamed('Noor Haddad');
   const due = await ask('Bo Li', 'getPaymentsDue', { targetUserAccountId, livemode: true });
   for (const { stripeInvoiceId } of due.paymentsDue) {
@@ -68,7 +68,7 @@ test('nobody seems to be reminded who has left the club', async ({ pageOf, serve
   const { userAccountId: targetUserAccountId } = server.world.personNamed('Dai Delacroix');
   // The demo's books begin when somebody looks into them.
   expect(ledgerOf(server.world)('saltmarsh').live()).not.toEqual([]);
-  await asking(server.world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId });
+  await requestSender(server.world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId });
   const page = await pageOf('Bo Li', 'saltmarsh');
   await page.goto('/app/teamPayments/individuals/-1');
   await page.getByRole('button', { name: 'Remind', exact: true }).click();
@@ -152,7 +152,7 @@ test('who keeps the books of a section fines its players, also for a match', asy
   const { world } = server;
   const juniors = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
   const treasurer = world.membership('saltmarsh', world.personNamed('Tomasz Quill').userAccountId)!;
-  world.assign(treasurer, juniors.teamId, 'Member').name = 'Treasurer';
+  world.assignToTeam(treasurer, juniors.teamId, 'Member').name = 'Treasurer';
   const page = await pageOf('Tomasz Quill', 'saltmarsh');
   const allocate = async (what: string) => {
     await page.goto('/app/dashboard');
@@ -195,13 +195,13 @@ test('who keeps the books of a section gives its players a membership from the l
 }) => {
   const team = (wanted: string) => world.teamsOf('saltmarsh').find(({ name }) => name === wanted)!.teamId;
   const treasurer = world.membership('saltmarsh', world.personNamed('Tomasz Quill').userAccountId)!;
-  world.assign(treasurer, team('Juniors'), 'Member').name = 'Treasurer';
+  world.assignToTeam(treasurer, team('Juniors'), 'Member').name = 'Treasurer';
   const { userAccountId } = world.addAccount({
     firstName: 'Nia',
     lastName: 'Okoro',
     email: 'nia@mail.example',
   });
-  world.assign(world.join('saltmarsh', userAccountId), team('Under 12 Otters'), 'Player');
+  world.assignToTeam(world.joinClub('saltmarsh', userAccountId), team('Under 12 Otters'), 'Player');
   const page = await pageOf('Tomasz Quill', 'saltmarsh');
   await page.goto('/app/teamPayments/memberships/-1');
   await page.getByRole('button', { name: /Nia Okoro/ }).click();

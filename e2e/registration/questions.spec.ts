@@ -109,7 +109,7 @@ test('a parent who also plays answers the questions for parents and then those f
   const [first] = questions ?? [];
   if (!member || !first?.clubOption) throw new Error('The club asks nothing');
 
-  world.assign(member, 8, 'Guardian');
+  world.assignToTeam(member, 8, 'Guardian');
   const clubOption = { ...first.clubOption, clubRegistrationOptionId: 9001, ageGroup: 'GUARDIANS' as const };
   const ofParents = { tag: 'General', title: 'Who picks up your child?', type: 'TEXT' as const };
   questions?.push({ ...first, ...ofParents, medicalData: false, registrationOptionId: 9001, clubOption });

@@ -99,7 +99,7 @@ test('a father opens his child’s invitation, adds himself, and then uses the a
   // The club has entered the child with her father's email address.
   const ada = world.addAccount({ firstName: 'Ada', lastName: 'Ruiz', gender: 'female', email, dob });
   const [otters] = labelsOf(world, 'saltmarsh').filter(({ name }) => name === 'Under 12 Otters');
-  world.assign(world.join('saltmarsh', ada.userAccountId), otters!.contactLabelId, 'Player');
+  world.assignToTeam(world.joinClub('saltmarsh', ada.userAccountId), otters!.contactLabelId, 'Player');
   const page = await pageOf('Ada Ruiz', 'saltmarsh');
   await page.goto('/app/dashboard');
   await expect(page.getByRole('heading', { name: 'Who looks after Ada?' })).toBeVisible();

@@ -89,8 +89,8 @@ test.describe('a new club', () => {
   }) => {
     const club = await makeClub(world);
     for (const member of world.members(club)) {
-      if (!member.administrator) {
-        world.leave(club, member.userAccountId);
+      if (!member.isAdministrator) {
+        world.leaveClub(club, member.userAccountId);
       }
     }
     const founder = await pageOf('Marta López', club);

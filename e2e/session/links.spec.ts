@@ -61,7 +61,7 @@ test('a parent opens the form of the child whose declaration isn’t signed yet'
 test('a person who has left the club is told that an old link has expired', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Tomasz Quill');
   const hash = server.world.issuePass(createPass('registration', userAccountId, 'saltmarsh'));
-  server.world.leave('saltmarsh', userAccountId);
+  server.world.leaveClub('saltmarsh', userAccountId);
   await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
   await expect(page.getByText('The secure link has timed out')).toBeVisible(late);
   await expect(page).toHaveURL(/welcome/, late);
@@ -69,7 +69,7 @@ test('a person who has left the club is told that an old link has expired', asyn
 
 test('a member logs out, and the device’s credential stops working', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
-  const before = server.world.userHash(userAccountId);
+  const before = server.world.sharedCredentialOf(userAccountId);
   // This device signed in when all devices of an account still had the same credential.
   await page.addInitScript(
     (kept) => {
@@ -102,15 +102,15 @@ test('a member gets from the club’s emails to the registration form and to the
   const { world, url } = server;
   const club = 'brannocs';
   const people = world.members(club).filter(({ waiting }) => !waiting);
-  const sender = people.find(({ administrator }) => administrator)!;
+  const sender = people.find(({ isAdministrator }) => isAdministrator)!;
   const reader = people.find(
-    ({ administrator, guardianIds, userAccountId }) =>
-      !administrator && !guardianIds.length && world.accounts.get(userAccountId)?.email,
+    ({ isAdministrator, guardianIds, userAccountId }) =>
+      !isAdministrator && !guardianIds.length && world.accounts.get(userAccountId)?.email,
   )!;
   const { userAccountId } = reader;
   const linkIn = async (isSeasonOptIn: boolean) => {
     const mail = { subject: 'Hello', paragraphs: ['Please look'], userAccountIds: [userAccountId] };
-    const userHash = world.userHash(sender.userAccountId);
+    const userHash = world.sharedCredentialOf(sender.userAccountId);
     const request = { method: 'inviteEmails', club, userHash, isSeasonOptIn, ...mail };
     await fetch(`${url}/servlet/chat`, {
       method: 'POST',

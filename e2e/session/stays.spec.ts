@@ -155,7 +155,7 @@ test.describe('a member who stays signed in', () => {
     await page.goto('/');
     await expect(band(page)).toContainText('Tern Point');
     await saved(page);
-    server.world.join('hollowood', server.world.personNamed('Noor Haddad').userAccountId);
+    server.world.joinClub('hollowood', server.world.personNamed('Noor Haddad').userAccountId);
     await page.reload();
     const prompt = page.locator('ion-modal.show-modal');
     await expect(prompt).toContainText('New club added!');

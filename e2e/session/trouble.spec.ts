@@ -55,7 +55,7 @@ test.describe('a coach who has been signed out from another device', () => {
     await fillTraining(page, 'Bring the benches');
     const form = page.locator('app-edit-event');
     await form.getByRole('button', { name: 'Done', exact: true }).press('Enter');
-    server.world.signOut(await page.evaluate(() => localStorage.getItem('brivel.userHash') ?? ''));
+    server.world.endCredential(await page.evaluate(() => localStorage.getItem('brivel.userHash') ?? ''));
     // The server may already have told the app before the coach saves.
     await form.getByRole('button', { name: 'Save', exact: true }).press('Enter');
     await page.getByRole('alertdialog').getByRole('button', { name: 'Sign in' }).click();

@@ -114,8 +114,8 @@ test('a member mistypes her address, corrects it, and still gets to the page she
 test('a member enters an expired and a used code, and asks for a new one', async ({ page, server }) => {
   await askForCode(page, noor);
   const old = codeTo(server, noor);
-  for (const code of server.world.codes.values()) {
-    code.until = 0;
+  for (const code of server.world.issuedCodes.values()) {
+    code.expiresAt = 0;
   }
   await page.keyboard.type(old);
   await expect(page.getByRole('alert')).toHaveText('This code has expired. Please ask for a new one.');
@@ -123,8 +123,8 @@ test('a member enters an expired and a used code, and asks for a new one', async
   await page.getByRole('button', { name: 'Send a new code' }).click();
   await expect(page.getByText('We’ve sent you a new code')).toBeVisible();
   await expect(page.getByLabel('Character 1')).toBeFocused();
-  for (const code of server.world.codes.values()) {
-    code.used = true;
+  for (const code of server.world.issuedCodes.values()) {
+    code.isUsed = true;
   }
   await page.keyboard.type(codeTo(server, noor));
   await expect(page.getByRole('alert')).toHaveText(

@@ -240,7 +240,7 @@ test.describe('a Spanish founder in a wide window @wide', () => {
       email: 'pablo@correo.example',
     });
     const team = world.teamsOf(club).find(({ name }) => name === 'Alevín A');
-    world.assign(world.join(club, pablo.userAccountId), team!.teamId, 'Player');
+    world.assignToTeam(world.joinClub(club, pablo.userAccountId), team!.teamId, 'Player');
     const page = await pageOf('Lucía Fernández', club);
     await makeMembership(page);
 
@@ -266,7 +266,7 @@ test.describe('a Spanish founder in a wide window @wide', () => {
       email: 'pablo@correo.example',
     });
     const team = world.teamsOf(club).find(({ name }) => name === 'Alevín A');
-    world.assign(world.join(club, pablo.userAccountId), team!.teamId, 'Player');
+    world.assignToTeam(world.joinClub(club, pablo.userAccountId), team!.teamId, 'Player');
     const page = await pageOf('Lucía Fernández', club);
     await page.goto('/app/events');
     await page.getByRole('button', { name: 'Añadir evento' }).first().click();

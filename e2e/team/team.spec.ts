@@ -59,7 +59,7 @@ test.describe('a parent', () => {
     const before = await place();
     const changes = { opponent: 'Hilltop United', title: 'vs Hilltop United', editedDate: Date.now() };
     const data = { eventFixture: { ...match, ...changes } };
-    world.deliver({ method: 'saveEvent', club: 'saltmarsh', data });
+    world.sendPush({ method: 'saveEvent', club: 'saltmarsh', data });
     await expect(strip.getByText('Hilltop United')).toBeVisible();
     // The change doesn't scroll the list away from the event that the parent was looking at.
     expect(await place()).toBe(before);
@@ -98,7 +98,7 @@ test.describe('a coach of a team with a Strivo league', () => {
     const open = page.getByText('1 match has no result yet');
     await expect(open).toBeVisible();
     const eventFixture = { ...match, homeScore: '2', awayScore: '0', editedDate: Date.now() };
-    world.deliver({ method: 'saveEvent', club: 'saltmarsh', data: { eventFixture } });
+    world.sendPush({ method: 'saveEvent', club: 'saltmarsh', data: { eventFixture } });
     await expect(open).toBeHidden();
   });
 
@@ -142,7 +142,7 @@ test.describe('a coach', () => {
     const { world } = server;
     const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
     const nia = world.addAccount({ firstName: 'Nia', lastName: 'Okafor', email: 'nia@club.example' });
-    world.assign(world.join('saltmarsh', nia.userAccountId), teamId, 'Guardian');
+    world.assignToTeam(world.joinClub('saltmarsh', nia.userAccountId), teamId, 'Guardian');
 
     await page.goto(`/app/club/team/${teamId}`);
     await page.locator('app-team').getByRole('button', { name: 'Add members' }).click();

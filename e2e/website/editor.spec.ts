@@ -1,5 +1,5 @@
 import { eventsOf } from '../../apps/server/src/events/state';
-import { asking } from '../../apps/server/src/testing/asking';
+import { requestSender } from '../../apps/server/src/testing/asking';
 import { sitesOf } from '../../apps/server/src/website/demo';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -207,7 +207,7 @@ test('a page is free once its writer has left the club, and what others change o
 }) => {
   test.slow();
   const { world } = server;
-  const ask = asking(world);
+  const ask = requestSender(world);
   const { files, pages } = siteOf(world);
   const lockUserId = world.personNamed('Ravi Solanki').userAccountId;
   files.set('about_template_1.json', JSON.stringify({ ...JSON.parse(textOf(world)), lockUserId }));
@@ -256,7 +256,7 @@ test('a page that somebody deletes while it is written comes back only when its 
   server,
 }) => {
   test.slow();
-  const ask = asking(server.world);
+  const ask = requestSender(server.world);
   const about = () => [...siteOf(server.world).pages.values()].find(({ url }) => url === 'about')!;
   const remove = () => {
     const before = about();
@@ -489,7 +489,7 @@ test('who reads an article can write to its author only while they are in the cl
   await read();
   await expect(write).toBeVisible(late);
   const fields = { targetUserAccountId: article.authorId };
-  await asking(world)('Gwenllian Prys-Abercrombie', 'deleteContact', fields);
+  await requestSender(world)('Gwenllian Prys-Abercrombie', 'deleteContact', fields);
   await read();
   await expect(write).toHaveCount(0, late);
   await expect(reader.getByText('Ravi Solanki')).toHaveCount(0);

@@ -1,6 +1,6 @@
 import type { PageLayout } from '../../apps/libs/common/src/wire/website';
 import { directoryOf } from '../../apps/server/src/contacts/state';
-import { asking } from '../../apps/server/src/testing/asking';
+import { requestSender } from '../../apps/server/src/testing/asking';
 import { sitesOf } from '../../apps/server/src/website/demo';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -93,7 +93,7 @@ test('who doesn’t want to be named any more, or leaves, is gone from the websi
     const { addressBookId } = world.clubs.get('saltmarsh')!;
     const updateFields = { address: { publicationConsent } };
     const fields = { addressId, addressBookId, targetUserAccountId: wren!, updateFields };
-    return asking(world)('Wren Ito', 'updateProfile', fields);
+    return requestSender(world)('Wren Ito', 'updateProfile', fields);
   };
   await agrees(true);
   const { files } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
@@ -126,7 +126,7 @@ test('who doesn’t want to be named any more, or leaves, is gone from the websi
   expect(await named()).toEqual(['It began without a ball', 'Bo Li']);
   expect(await team()).toContain('We play on Saturdays');
   expect(await team()).not.toContain('Wren Ito');
-  await asking(world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: bo! });
+  await requestSender(world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: bo! });
   expect(await named()).toEqual(['It began without a ball']);
 });
 
@@ -141,7 +141,7 @@ test('the menu leads to no team or page that visitors don’t find any more, and
   const { labels } = directoryOf(world);
   const { files } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
   files.set('menu.json', files.get('menu.json')!.replace('"Matches"', '"Mat"'));
-  const ask = asking(world);
+  const ask = requestSender(world);
   const sitesData = { ...labels.get(id)!.sitesData, public: false };
   await ask('Gwenllian Prys-Abercrombie', 'saveUpdateContactLabel', { contactLabelId: id, sitesData });
   await expect.poll(text, late).not.toContain(`teams/team/${id}"`);

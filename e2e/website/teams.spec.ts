@@ -1,7 +1,7 @@
 import { labelsOf } from '../../apps/server/src/contacts/records';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { marksOf } from '../../apps/server/src/sign-up/marks';
-import { asking } from '../../apps/server/src/testing/asking';
+import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 // She builds the site without being an administrator, and manages another team.
@@ -39,7 +39,7 @@ test('a webmaster puts a squad in order, and visitors find it so once it is publ
   // An administrator does so, too, in the same moment.
   const { sitesData } = labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)!;
   const squadData = { lastUpdated: 1, squadInfo: [...squad()!, { subtitle: 'On loan' }] };
-  await asking(world)('Gwenllian Prys-Abercrombie', 'saveUpdateContactLabel', {
+  await requestSender(world)('Gwenllian Prys-Abercrombie', 'saveUpdateContactLabel', {
     contactLabelId: teamId,
     sitesData: { ...sitesData, squadData },
   });

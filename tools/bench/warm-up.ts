@@ -10,7 +10,7 @@ const MONTH = 30 * DAY_MS;
  */
 export async function warmUp({ url, world }: Awaited<ReturnType<typeof serve>>, name: string) {
   const { userAccountId } = world.personNamed(name);
-  const userHash = world.signIn(userAccountId);
+  const userHash = world.createCredential(userAccountId);
   const ask = async (method: string, fields: object) => {
     const metadata = { uuid: crypto.randomUUID() };
     const body = JSON.stringify({ method, userAccountId, userHash, club: 'saltmarsh', metadata, ...fields });

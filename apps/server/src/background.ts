@@ -5,5 +5,5 @@ export function runInBackground(work: () => unknown): void {
 }
 
 /** Runs work in the background after a pause, in milliseconds. It doesn’t keep the process alive. */
-export const runLater = (pause: number, work: () => unknown): NodeJS.Timeout =>
-  setTimeout(() => runInBackground(work), pause).unref();
+export const runLater = (delayMs: number, work: () => unknown): NodeJS.Timeout =>
+  setTimeout(() => runInBackground(work), delayMs).unref();

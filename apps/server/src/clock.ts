@@ -5,24 +5,24 @@ import { areaState, type World } from './world';
 
 /** Runs what areas do at certain times, such as reminders of events. */
 class Clock {
-  private last = Date.now();
+  private lastRunAt = Date.now();
 
   constructor(private readonly world: World) {}
 
   /** Advances hour by hour, as on a server that runs all the time. */
   advanceTo(time: number): void {
-    while (this.last < time) {
-      const since = this.last;
-      this.last = Math.min(time, since + HOUR_MS);
+    while (this.lastRunAt < time) {
+      const since = this.lastRunAt;
+      this.lastRunAt = Math.min(time, since + HOUR_MS);
       for (const { due } of areas) {
-        runInBackground(() => due?.(this.world, since, this.last));
+        runInBackground(() => due?.(this.world, since, this.lastRunAt));
       }
     }
   }
 
   /** Advances the clock as if this many milliseconds had passed, to see what people will receive. */
-  advanceBy(time: number): void {
-    this.advanceTo(Math.max(this.last, Date.now()) + time);
+  advanceBy(durationMs: number): void {
+    this.advanceTo(Math.max(this.lastRunAt, Date.now()) + durationMs);
   }
 }
 

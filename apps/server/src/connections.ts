@@ -2,13 +2,13 @@ import { socketPath } from '@common/wire/connection';
 import type { Frame } from '@common/wire/wire';
 import type { IncomingMessage, Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
-import type { Answering } from './answering';
 import { runInBackground } from './background';
+import type { RequestDispatcher } from './request-dispatcher';
 import { isMeant } from './sign-up/accounts';
 import type { World } from './world';
 
 /** The largest request in bytes, except for uploads. */
-export const largestRequest = 1_000_000;
+export const MAX_REQUEST_BYTES = 1_000_000;
 
 /** An open websocket. */
 export interface Connection {
@@ -25,11 +25,11 @@ export interface Connection {
 
 /** Manages the websockets: answers their requests, and sends pushes to them. */
 export class Connections {
-  readonly open = new Set<Connection>();
+  readonly openConnections = new Set<Connection>();
 
   constructor(
     private readonly world: World,
-    private readonly answering: Answering,
+    private readonly dispatcher: RequestDispatcher,
   ) {}
 
   listen(http: Server) {
@@ -39,23 +39,24 @@ export class Connections {
       perMessageDeflate: { threshold: 2000, zlibDeflateOptions: { level: 4 } },
       server: http,
       path: socketPath,
-      maxPayload: largestRequest,
+      maxPayload: MAX_REQUEST_BYTES,
       handleProtocols: () => 'brivel',
     });
-    server.on('connection', (socket, request) => this.welcome(socket, request));
+    server.on('connection', (socket, request) => this.addConnection(socket, request));
     // Without this listener, the process would end here if the port is taken, before `main.ts` can explain it.
     server.on('error', () => undefined);
-    world.devicesOf = (id) => [...this.open].filter(({ userId }) => userId === id).map(({ uuid }) => uuid);
-    world.cutOff = () => {
-      for (const connection of this.open) {
+    world.connectionUuidsOf = (id) =>
+      [...this.openConnections].filter(({ userId }) => userId === id).map(({ uuid }) => uuid);
+    world.signOutInvalidConnections = () => {
+      for (const connection of this.openConnections) {
         const { userId, credential } = connection;
         if (userId && world.ownerOf(credential) !== userId) {
           Object.assign(connection, { userId: 0, credential: '' });
         }
       }
     };
-    world.deliver = ({ method, club, data, userIds, qrId, except }) => {
-      const { uuid: originUuid } = (except ?? {}) as Partial<Connection>;
+    world.sendPush = ({ method, club, data, userIds, qrId, excludedConnection }) => {
+      const { uuid: originUuid } = (excludedConnection ?? {}) as Partial<Connection>;
       const frame: Frame = {
         method: `b_${method}`,
         club,
@@ -68,7 +69,9 @@ export class Connections {
         if (!userId || (member && !isMeant(world, member))) return false;
         return userIds ? userIds.includes(userId) : !!member && !member.waiting;
       };
-      const meant = [...this.open].filter((connection) => connection !== except && hears(connection));
+      const meant = [...this.openConnections].filter(
+        (connection) => connection !== excludedConnection && hears(connection),
+      );
       for (const connection of meant) {
         connection.socket.send(text);
         if (qrId) {
@@ -79,10 +82,10 @@ export class Connections {
     };
   }
 
-  private welcome(socket: WebSocket, { url = '', headers }: IncomingMessage) {
+  private addConnection(socket: WebSocket, { url = '', headers }: IncomingMessage) {
     const query = new URLSearchParams(url.split('?')[1]);
     const hash = /hash\.(\w+)/.exec(headers['sec-websocket-protocol'] ?? '')?.[1];
-    const userId = this.answering.prove(query.get('userId'), hash);
+    const userId = this.dispatcher.verifiedUserId(query.get('userId'), hash);
     const connection: Connection = {
       socket,
       userId,
@@ -90,34 +93,34 @@ export class Connections {
       qrId: query.get('qrId') ?? '',
       uuid: query.get('uuid') ?? '',
     };
-    this.open.add(connection);
+    this.openConnections.add(connection);
     if (userId) {
       this.world.recordActivity(userId);
     }
     socket.on('close', () => {
-      this.open.delete(connection);
+      this.openConnections.delete(connection);
       this.world.recordActivity(connection.userId);
     });
     socket.on('error', () => socket.terminate());
-    socket.on('message', (data) => runInBackground(() => this.hear(connection, String(data))));
+    socket.on('message', (data) => runInBackground(() => this.answerMessage(connection, String(data))));
   }
 
-  private async hear(connection: Connection, text: string) {
+  private async answerMessage(connection: Connection, text: string) {
     const { socket, userId } = connection;
-    const asked = parse(text);
+    const asked = parseJsonRecord(text);
     if (!asked) return socket.close(1007, 'A frame is a JSON record');
     if (asked['ping']) {
       return socket.send(JSON.stringify({ type: 'Ping', message: userId ? 'P' : 'inactive' }));
     }
 
-    const answer = await this.answering.answer(asked, connection);
+    const answer = await this.dispatcher.answer(asked, connection);
     if (answer !== undefined) {
       socket.send(answer);
     }
   }
 }
 
-export function parse(text: string): Record<string, unknown> | undefined {
+export function parseJsonRecord(text: string): Record<string, unknown> | undefined {
   try {
     const value = JSON.parse(text);
     return value && typeof value === 'object' && !Array.isArray(value) ? value : undefined;

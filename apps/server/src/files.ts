@@ -8,8 +8,8 @@ import sirv from 'sirv';
  * check-in pages, too.
  */
 export function builtFiles(watch: boolean) {
-  const club = app('brivelII', watch);
-  const checkIn = app('Kestro', watch);
+  const club = createFileHandler('brivelII', watch);
+  const checkIn = createFileHandler('Kestro', watch);
   return (request: IncomingMessage, response: ServerResponse) => {
     // While the app is being built again, a file may disappear before it is sent.
     response.once('pipe', (file) => file.once('error', () => response.destroy()));
@@ -24,11 +24,11 @@ export function builtFiles(watch: boolean) {
  * The file handlers by folder. Each journey starts a server, and reading thousands of file names again would double
  * that time.
  */
-const read = new Map<string, ReturnType<typeof sirv>>();
+const fileHandlers = new Map<string, ReturnType<typeof sirv>>();
 
-function app(name: string, watch: boolean) {
+function createFileHandler(name: string, watch: boolean) {
   const folder = `dist/${watch ? 'watch/' : ''}${name}`;
-  const known = read.get(folder);
+  const known = fileHandlers.get(folder);
   if (known) return known;
 
   // Without `dev`, `sirv` reads the list of files only once, now.
@@ -59,7 +59,7 @@ function app(name: string, watch: boolean) {
     },
   });
   if (!dev) {
-    read.set(folder, files);
+    fileHandlers.set(folder, files);
   }
   return files;
 }

@@ -19,7 +19,7 @@ function setUp() {
 it('writes to a child’s parents in the club’s language, and returns the people it reaches', () => {
   const { world, id, sender, sent } = setUp();
   const silent = world.addAccount({ firstName: 'Nobody', lastName: 'Home', email: '' });
-  world.join('saltmarsh', silent.userAccountId);
+  world.joinClub('saltmarsh', silent.userAccountId);
   const people = [id('Sami Haddad'), id('Noor Haddad'), silent.userAccountId];
   expect(sendLetter(sender, people, letter, { what: 'Kit' }).sort()).toEqual(people.slice(0, 2).sort());
   world.clubs.get('saltmarsh')!.countryCode = 'ES';
@@ -39,8 +39,8 @@ it('lets a club send only invitations to people who have never opened it, and on
     lastActive: -1,
   });
   const owner = world.accounts.get(id('Wren Ito'))!;
-  world.join('saltmarsh', stranger.userAccountId);
-  world.join('saltmarsh', owner.userAccountId, { entered: { ...owner, lastActive: -1 } });
+  world.joinClub('saltmarsh', stranger.userAccountId);
+  world.joinClub('saltmarsh', owner.userAccountId, { detailsTypedByClub: { ...owner, lastActive: -1 } });
   const people = [stranger.userAccountId, owner.userAccountId];
   expect(sendLetter(sender, people, letter, { what: 'Pay here' })).toEqual([]);
   expect(sent()).toEqual([]);

@@ -88,7 +88,7 @@ export const safeName = (name: string): string => withoutLinks(name).trim().slic
  * The name in a letter’s greeting. If the sender isn’t signed in, it is only one word, so that nobody can send a
  * message in it.
  */
-export const nameOf = ({ userId }: Pick<Sender, 'userId'>, firstName: string): string =>
+export const greetingName = ({ userId }: Pick<Sender, 'userId'>, firstName: string): string =>
   userId ? safeName(firstName) : (safeName(firstName).split(/\s+/)[0] ?? '');
 
 /** The club that writes a letter, and the person who does so in its name. */
@@ -98,7 +98,7 @@ export interface Sender {
   /** 0 if the sender isn’t signed in. */
   userId: number;
   /** The network address of a visitor who writes from the club’s website to somebody named there. */
-  visitor?: string;
+  visitorIpAddress?: string;
 }
 
 /** What a letter may say about its reader. */
@@ -115,16 +115,16 @@ export interface RecipientDetails {
   club: string;
 }
 
-export interface Choice {
+export interface LetterOptions {
   /**
    * Whether the letter invites people into the club. Then it also goes to people who have never opened the club, and to
    * parents who are still waiting.
    */
   invites?: boolean;
   /** Whether people without an email address get a text message. */
-  texts?: boolean;
+  allowsTextMessages?: boolean;
   /** Leaves out members who have turned off this kind of email. */
-  unless?: keyof MailStops;
+  unlessStopped?: keyof MailStops;
 }
 
 /** Somebody who gets a letter from the club, for themselves or for their children. */
@@ -135,60 +135,61 @@ export class Recipient {
     private readonly sender: Sender,
     private readonly account: Account,
     /** The members whom the letter is about: the reader, their children, or both. */
-    readonly people: readonly number[],
-    private readonly invited: boolean,
-    private readonly texts = false,
+    readonly concernedUserIds: readonly number[],
+    private readonly isOnlyInvited: boolean,
+    private readonly allowsTextMessages = false,
   ) {
     this.id = account.userAccountId;
   }
 
-  get dependants(): number[] {
-    return this.people.filter((id) => id !== this.id);
+  get dependantIds(): number[] {
+    return this.concernedUserIds.filter((id) => id !== this.id);
   }
 
   /** Whether the person has muted the app, so that reminders only appear there. */
-  get wantsFewer(): boolean {
+  get hasMutedApp(): boolean {
     return (this.account.notificationSettings?.brivelSettings?.silent ?? -1) > 0;
   }
 
   /** Sends a letter by email or text message. Returns false if that isn’t possible. */
   send<Values extends object>(letter: LetterTemplate<Values & RecipientDetails>, values: Values): boolean {
-    const { sender, account, id, people, dependants } = this;
+    const { sender, account, id, concernedUserIds, dependantIds } = this;
     const { world, club } = sender;
     const record = world.clubs.get(club);
     const { email, mobiles, firstName } = account;
-    const address = email || (this.texts && mobiles[0]?.number);
-    if (!record || !address || !postOf(world).takes(sender, address, this.invited)) return false;
+    const address = email || (this.allowsTextMessages && mobiles[0]?.number);
+    if (!record || !address || !letterQuotaOf(world).useOne(sender, address, this.isOnlyInvited))
+      return false;
 
     const addressed = {
-      name: nameOf(sender, firstName),
+      name: greetingName(sender, firstName),
       address,
-      isForReader: people.includes(id),
+      isForReader: concernedUserIds.includes(id),
       club: safeName(record.title),
-      children: dependants.map((child) => safeName(world.personIn(club, child)?.firstName ?? '')),
+      children: dependantIds.map((child) => safeName(world.personIn(club, child)?.firstName ?? '')),
     };
     const { subject, text } = letter[websiteLanguage(record)]({ ...values, ...addressed });
     if (email) {
-      world.outbox.mail(email, subject, text, record, sponsorsInMail(world, record));
+      world.outbox.sendEmail(email, subject, text, record, sponsorsInMail(world, record));
     } else {
-      world.outbox.text(address, text);
+      world.outbox.sendTextMessage(address, text);
     }
     return true;
   }
 
   /** Shows a notification in the reader’s app. */
   notify(name: string, news: News): void {
-    const { sender, id, dependants, invited } = this;
+    const { sender, id, dependantIds, isOnlyInvited } = this;
     const { world, club, userId } = sender;
-    if (invited) return;
-    const about = { ...news, ...(dependants.length && { dependants }) };
+    if (isOnlyInvited) return;
+    const about = { ...news, ...(dependantIds.length && { dependants: dependantIds }) };
     notificationsOf(world).add(id, club, name, userId ? [userId] : [], Date.now(), about);
   }
 }
 
 /** Whether a member has ever opened the club. Until then, they only get invitations. */
-export const hasOpened = (world: World, { club, userAccountId, entered }: Member): boolean =>
-  !entered && (world.personIn(club, userAccountId)?.lastActive ?? -1) >= 0;
+export const hasOpenedClub = (world: World, { club, userAccountId, detailsTypedByClub }: Member): boolean =>
+  !detailsTypedByClub && (world.personIn(club, userAccountId)?.lastActive ?? -1) >= 0;
 
 /**
  * Finds the people who read a letter to some members: the members themselves, and the guardians of children. People who
@@ -196,15 +197,15 @@ export const hasOpened = (world: World, { club, userAccountId, entered }: Member
  */
 export function recipientsOf(
   sender: Sender,
-  people: Iterable<number>,
-  { invites, texts, unless }: Choice = {},
+  userIds: Iterable<number>,
+  { invites, allowsTextMessages, unlessStopped }: LetterOptions = {},
 ): Recipient[] {
   const { world, club } = sender;
   const { addresses } = directoryOf(world);
   const isUnwanted = (id: number) =>
-    !!unless && (addresses.get(world.membership(club, id)?.addressId ?? 0)?.[unless] ?? -1) > 0;
+    !!unlessStopped && (addresses.get(world.membership(club, id)?.addressId ?? 0)?.[unlessStopped] ?? -1) > 0;
   const concerned = new Map<number, Set<number>>();
-  for (const id of people) {
+  for (const id of userIds) {
     if (isUnwanted(id)) continue;
     const { guardianIds = [], waiting } = world.membership(club, id) ?? {};
     const record = world.familyRecordOf(club, id);
@@ -220,8 +221,10 @@ export function recipientsOf(
     const member = world.membership(club, id);
     const account = world.personIn(club, id);
     if (!member || !account || isUnwanted(id)) return [];
-    const isInvited = !hasOpened(world, member);
-    return isInvited && !invites ? [] : new Recipient(sender, account, [...about], isInvited, texts);
+    const isInvited = !hasOpenedClub(world, member);
+    return isInvited && !invites
+      ? []
+      : new Recipient(sender, account, [...about], isInvited, allowsTextMessages);
   });
 }
 
@@ -230,13 +233,13 @@ export function recipientsOf(
  */
 export function sendLetter<Values extends object>(
   sender: Sender,
-  people: Iterable<number>,
+  userIds: Iterable<number>,
   letter: LetterTemplate<Values & RecipientDetails>,
   values: Values,
-  choice?: Choice,
+  options?: LetterOptions,
 ): number[] {
-  const reached = recipientsOf(sender, people, choice).filter((reader) => reader.send(letter, values));
-  return [...new Set(reached.flatMap((reader) => reader.people))];
+  const reached = recipientsOf(sender, userIds, options).filter((reader) => reader.send(letter, values));
+  return [...new Set(reached.flatMap((reader) => reader.concernedUserIds))];
 }
 
 /**
@@ -252,28 +255,28 @@ export function sendLetterToAddress<Values extends object>(
   isKnown = false,
 ): boolean {
   const { world, club } = sender;
-  if (!address || !postOf(world).takes(sender, address, !isKnown)) return false;
+  if (!address || !letterQuotaOf(world).useOne(sender, address, !isKnown)) return false;
 
   const written = letter[language](values);
   const record = world.clubs.get(club);
   if (!address.includes('@')) {
-    world.outbox.send(address, written);
+    world.outbox.sendMessage(address, written);
   } else {
     const { subject, text } = written;
-    world.outbox.mail(address, subject, text, record, record && sponsorsInMail(world, record));
+    world.outbox.sendEmail(address, subject, text, record, record && sponsorsInMail(world, record));
   }
   return true;
 }
 
 /** How many letters an address may receive in a day. */
-const limits = { ofOneSender: 200, ofClubsNeverOpened: 5 };
+const MAX_LETTERS_PER_DAY = { ofOneSender: 200, ofClubsNeverOpened: 5 };
 
-class Post {
+class LetterQuota {
   private readonly counts = new Map<string, { since: number; letters: number }>();
 
-  takes({ club, userId, visitor }: Sender, address: string, isStranger: boolean): boolean {
-    const sender = isStranger ? '' : (visitor ?? (userId || club));
-    const most = isStranger ? limits.ofClubsNeverOpened : limits.ofOneSender;
+  useOne({ club, userId, visitorIpAddress }: Sender, address: string, isStranger: boolean): boolean {
+    const sender = isStranger ? '' : (visitorIpAddress ?? (userId || club));
+    const most = isStranger ? MAX_LETTERS_PER_DAY.ofClubsNeverOpened : MAX_LETTERS_PER_DAY.ofOneSender;
     const key = `${sender} to ${address}`;
     const known = this.counts.get(key);
     const count = known && known.since > Date.now() - DAY_MS ? known : { since: Date.now(), letters: 0 };
@@ -285,4 +288,4 @@ class Post {
   }
 }
 
-const postOf = areaState(() => new Post());
+const letterQuotaOf = areaState(() => new LetterQuota());

@@ -1,25 +1,25 @@
 import { DAY_MS } from '@common/time';
 import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
-import { Answering } from './answering';
 import type { Chat } from './chats/chats';
 import { chatsOf } from './chats/state';
 import { directoryOf } from './contacts/state';
 import { createPass } from './passes';
-import { whole } from './testing/whole';
+import { RequestDispatcher } from './request-dispatcher';
+import { completeRequest } from './testing/whole';
 import { World } from './world';
 
 const gwen = 'Gwenllian Prys-Abercrombie';
 
 function setUp() {
   const world = new World();
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const id = (name: string) => world.personNamed(name).userAccountId;
   /** Returns the data, or the error message. */
   const ask = async (userHash: string, method: string, fields: object = {}, club = 'saltmarsh') => {
     const metadata = { uuid: crypto.randomUUID() };
-    const text = await answering.answer({
-      ...whole(method as Method, fields),
+    const text = await dispatcher.answer({
+      ...completeRequest(method as Method, fields),
       method,
       club,
       userHash,
@@ -34,12 +34,15 @@ function setUp() {
 it('gives each device its own credential, which ends when the member signs out on that device', async () => {
   const { world, id, ask } = setUp();
   const noor = id('Noor Haddad');
-  const phone = world.signIn(noor);
+  const phone = world.createCredential(noor);
   const own = async (userHash: string) => (await ask(userHash, 'initUser')).user.userHash;
   expect(await own(phone)).toBe(phone);
   // This credential is from the time when all of a member’s devices shared one.
-  const [tablet, laptop] = [await own(world.userHash(noor)), await own(world.userHash(noor))];
-  expect(new Set([phone, tablet, laptop, world.userHash(noor)]).size).toBe(4);
+  const [tablet, laptop] = [
+    await own(world.sharedCredentialOf(noor)),
+    await own(world.sharedCredentialOf(noor)),
+  ];
+  expect(new Set([phone, tablet, laptop, world.sharedCredentialOf(noor)]).size).toBe(4);
 
   await ask(laptop, 'signOut');
   expect(await ask(laptop, 'initUser')).toBe('Please sign in again');
@@ -53,7 +56,7 @@ it('gives each device its own credential, which ends when the member signs out o
 it('limits a link to its purpose, its club and its lifetime', async () => {
   vi.useFakeTimers();
   const { world, id, ask } = setUp();
-  const [administrator, noor] = [world.signIn(id(gwen)), id('Noor Haddad')];
+  const [administrator, noor] = [world.createCredential(id(gwen)), id('Noor Haddad')];
   const linkFor = async (purpose: string): Promise<string> => {
     const { userData } = await ask(administrator, 'userActivity', { userAccountIds: [noor], purpose });
     return userData[0].identifier;
@@ -101,7 +104,7 @@ it('shows no more through a treasurer’s mailed link than other members can see
     const { contacts } = await ask(credential, 'getContacts', { userAccountIds });
     return contacts.filter(({ dob }: { dob: string | null }) => dob).length;
   };
-  expect(await birthdays(world.signIn(id('Wren Ito')))).toBeGreaterThan(50);
+  expect(await birthdays(world.createCredential(id('Wren Ito')))).toBeGreaterThan(50);
   expect(await birthdays(world.issuePass(createPass('registration', id('Wren Ito'), 'saltmarsh')))).toBe(1);
 });
 
@@ -114,10 +117,10 @@ it('shows administrators only what they typed about an invited person until that
   ];
   const real = world.accounts.get(noor)!;
   Object.assign(real, { dob: '01/02/1987', occupation: 'Engineer' });
-  const own = world.signIn(tomasz);
+  const own = world.createCredential(tomasz);
   const template = world.clubs.get('saltmarsh')!;
   world.clubs.set('trap', { ...template, club: 'trap', dravoVoucherId: 900, addressBookId: 900 });
-  world.join('trap', tomasz, { administrator: true, treasurer: true });
+  world.joinClub('trap', tomasz, { isAdministrator: true, isTreasurer: true });
   const invite = { firstName: 'N.', lastName: 'H.', contactLabelId: 0, clubRoleId: 0, delayInvite: true };
   const typed = { ...invite, email: real.email };
   const { contact } = await ask(own, 'inviteUser', typed, 'trap');
@@ -155,14 +158,14 @@ it('shows administrators only what they typed about an invited person until that
     return contacts.find(({ userAccountId }: { userAccountId: number }) => userAccountId === noor);
   };
   expect(await known()).toMatchObject({ ...shown, firstName: 'X', mobiles });
-  await ask(world.signIn(noor), 'syncAddressBook', sync, 'trap');
+  await ask(world.createCredential(noor), 'syncAddressBook', sync, 'trap');
   expect(await known()).toMatchObject({ firstName: 'Noor', dob: '01/02/1987', occupation: 'Engineer' });
 });
 
 it('gives no rights and no files for an invented number', async () => {
   const { world, id, ask } = setUp();
   const tomasz = id('Tomasz Quill');
-  const own = world.signIn(tomasz);
+  const own = world.createCredential(tomasz);
   const { addressId } = world.membership('saltmarsh', tomasz)!;
   const rights = { id: addressId, isWebmaster: true, clubAccesses: { access: { isTreasurer: true } } };
   await ask(own, 'updateSubscribe', { targetUserAccountId: tomasz, addresses: { [addressId]: rights } });
@@ -180,6 +183,6 @@ it('gives no rights and no files for an invented number', async () => {
   const reader = holding.find(({ messages }) =>
     messages.some(({ attachments }) => attachments.includes(file)),
   );
-  const inside = world.signIn(reader!.members[0]!.userAccountId);
+  const inside = world.createCredential(reader!.members[0]!.userAccountId);
   expect(await ask(inside, 'getCustomPracticeJson', wish)).toHaveProperty('sketch');
 });

@@ -4,7 +4,7 @@ import type { Audience } from './handlers';
 import type { Pass } from './world';
 
 /** Methods for a page that shows a club’s calendar. */
-const calendar: Method[] = [
+const calendarMethods: Method[] = [
   'initWidgetUser',
   'syncEvents',
   'clubEvents',
@@ -13,19 +13,19 @@ const calendar: Method[] = [
   'allCompetitions',
 ];
 /** Methods for drawing the picture of an event, which may show who plays. */
-const drawing: Method[] = [
-  ...calendar,
+const drawingMethods: Method[] = [
+  ...calendarMethods,
   'phantomUser',
   'eventFixtureAddresses',
   'eventFixtureUsers',
   'getContacts',
 ];
 /** Methods that the app needs to start, and that belong to the account instead of a club. */
-const start: Method[] = ['initUser', 'syncAddressBook'];
+const startMethods: Method[] = ['initUser', 'syncAddressBook'];
 
 /** Methods for the club’s registration form. */
-const form: Method[] = [
-  ...start,
+const registrationMethods: Method[] = [
+  ...startMethods,
   'getUserActions',
   'getDravoVoucher',
   'getContacts',
@@ -40,8 +40,8 @@ const form: Method[] = [
 ];
 
 /** Methods for the pages of a club’s website. */
-const site: Method[] = [
-  ...drawing,
+const websiteMethods: Method[] = [
+  ...drawingMethods,
   'findSitesPages',
   'findFeatures',
   'getDravoVoucher',
@@ -51,29 +51,39 @@ const site: Method[] = [
 ];
 
 /** How long each kind of link works. People read their email weeks later, and open the form more than once. */
-const lasts = { registration: 60 * DAY_MS, assume: HOUR_MS, link: 15 * MINUTE_MS };
+const LIFETIMES_MS = { registration: 60 * DAY_MS, assume: HOUR_MS, link: 15 * MINUTE_MS };
 
-export const createPass = (purpose: keyof typeof lasts, userAccountId: number, club: string): Pass => ({
+export const createPass = (
+  purpose: keyof typeof LIFETIMES_MS,
+  userAccountId: number,
+  club: string,
+): Pass => ({
   purpose,
   userAccountId,
   club,
-  until: Date.now() + lasts[purpose],
+  expiresAt: Date.now() + LIFETIMES_MS[purpose],
 });
 
 /** Whether a person uses this pass, and not a page that shows the same to everybody. */
-export const isPersonal = ({ purpose }: Pass): boolean => purpose === 'registration' || purpose === 'assume';
+export const isPersonalPass = ({ purpose }: Pass): boolean =>
+  purpose === 'registration' || purpose === 'assume';
 
-export function admits(pass: Pass, method: string, asked: string, audience: Audience | undefined): boolean {
+export function doesPassAllow(
+  pass: Pass,
+  method: string,
+  requestedClub: string,
+  audience: Audience | undefined,
+): boolean {
   const { club, purpose, eventFixtureId } = pass;
   // The app doesn’t know the person’s clubs yet, so this request names none.
-  if (method === 'initUser') return isPersonal(pass);
-  if (club && club !== asked) return false;
-  if (purpose === 'registration') return form.includes(method as Method);
+  if (method === 'initUser') return isPersonalPass(pass);
+  if (club && club !== requestedClub) return false;
+  if (purpose === 'registration') return registrationMethods.includes(method as Method);
   if (purpose === 'assume') {
-    return start.includes(method as Method) || audience === 'member' || audience === 'waiting';
+    return startMethods.includes(method as Method) || audience === 'member' || audience === 'waiting';
   }
   if (purpose && purpose !== 'render') return false;
 
-  const allowed = purpose ? site : eventFixtureId ? drawing : calendar;
+  const allowed = purpose ? websiteMethods : eventFixtureId ? drawingMethods : calendarMethods;
   return allowed.includes(method as Method);
 }

@@ -22,13 +22,17 @@ export type DeepReadonly<Kept> = Kept extends string | number | boolean | null |
 export const defineRecordAccess =
   <Kept extends object, Name extends string = never>(
     kind: string,
-    find: (session: Session, id: number) => Kept | undefined,
-    sees: (session: Session, record: NoInfer<Kept>) => unknown,
+    findRecord: (session: Session, id: number) => Kept | undefined,
+    canSee: (session: Session, record: NoInfer<Kept>) => unknown,
     rights = {} as Record<Name, Right<NoInfer<Kept>>>,
   ) =>
-  <Wish extends Name | 'see'>(session: Session, named: UntrustedId | number | undefined, right: Wish) => {
-    const record = find(session, Number(named));
-    refuseUnless(record && sees(session, record), `We can’t find this ${kind}`);
+  <Wish extends Name | 'see'>(
+    session: Session,
+    requestedId: UntrustedId | number | undefined,
+    right: Wish,
+  ) => {
+    const record = findRecord(session, Number(requestedId));
+    refuseUnless(record && canSee(session, record), `We can’t find this ${kind}`);
     if (right !== 'see') {
       refuseUnless(rights[right as Name][0](session, record), rights[right as Name][1]);
     }
@@ -36,20 +40,22 @@ export const defineRecordAccess =
   };
 
 /** Whether a request names no record yet. The app sends -1 then. */
-export const isMissingId = (named: UntrustedId | number | undefined): boolean => Number(named ?? -1) < 1;
+export const isMissingId = (requestedId: UntrustedId | number | undefined): boolean =>
+  Number(requestedId ?? -1) < 1;
 
 /**
  * Compares an id from a request. Use it only for lists that have been reduced to what the person may see. An id of 0
  * never matches.
  */
-export const matchesId = (named: UntrustedId | number | undefined, id: number): boolean =>
-  id > 0 && Number(named) === id;
+export const matchesId = (requestedId: UntrustedId | number | undefined, id: number): boolean =>
+  id > 0 && Number(requestedId) === id;
 
 /** Like `matchesId`, for several ids at once. */
-export function matchesAnyId(named: readonly (UntrustedId | number)[] = []): (id: number) => boolean {
-  const ids = new Set(named.map(Number));
+export function matchesAnyId(requestedIds: readonly (UntrustedId | number)[] = []): (id: number) => boolean {
+  const ids = new Set(requestedIds.map(Number));
   return (id) => ids.has(id);
 }
 
 /** Whether a record is newer than the last one that the device has. */
-export const isAfter = (named: UntrustedId | undefined, id: number): boolean => id > Number(named ?? 0);
+export const isNewerId = (latestKnownId: UntrustedId | undefined, id: number): boolean =>
+  id > Number(latestKnownId ?? 0);

@@ -14,7 +14,7 @@ async function setUp() {
   onTestFinished(() => server.close());
   const open = async (name: string, prove = true, uuid = '') => {
     const { userAccountId } = server.world.personNamed(name);
-    const protocols = socketProtocols(prove ? server.world.userHash(userAccountId) : 'guess');
+    const protocols = socketProtocols(prove ? server.world.sharedCredentialOf(userAccountId) : 'guess');
     const socket = new WebSocket(
       `${server.url.replace('http', 'ws')}${socketPath}?ci=1&userId=${userAccountId}&uuid=${uuid}`,
       protocols,
@@ -84,7 +84,7 @@ it('answers a posted request in the same form as over the websocket', async () =
     metadata: { uuid: 'long' },
     padding: 'x'.repeat(9000),
     userAccountId,
-    userHash: server.world.userHash(userAccountId),
+    userHash: server.world.sharedCredentialOf(userAccountId),
   };
   const post = (body: string) => fetch(`${server.url}${socketPath}?uuid=mine`, { method: 'POST', body });
   expect(await (await post(JSON.stringify(asked))).json()).toMatchObject({

@@ -31,29 +31,29 @@ interface Shapes {
   shapes: Shape[];
 }
 
-const wrong = 'This can’t be what was sent';
+const WRONG_TYPE_MESSAGE = 'This can’t be what was sent';
 
 /** The longest list in a request. The largest clubs have fewer members. */
-const longestList = 10_000;
+const MAX_LIST_LENGTH = 10_000;
 /** How deeply records may be nested. */
-const deepest = 30;
+const MAX_DEPTH = 30;
 /** The largest number in a request. As a time it is in the year 2286. */
-const largestNumber = 1e13;
+const MAX_NUMBER = 1e13;
 
-const kept = '.cache/shapes.json';
-let read: Shapes | undefined;
+const SHAPES_FILE = '.cache/shapes.json';
+let loadedShapes: Shapes | undefined;
 
 /**
  * Checks a request against the type of its method, and removes fields that the type doesn’t have. Refuses missing
  * fields and wrong types.
  */
 export function checkedRequest(method: string, sent: unknown): unknown {
-  return checked(method, shapesOfTypes().requests[method as Method], sent);
+  return checkValue(method, shapesOfTypes().requests[method as Method], sent);
 }
 
 /** Like `checkedRequest`, for data that isn’t the request of a method. */
 export function checkedForm<Name extends keyof Forms>(name: Name, sent: unknown): Forms[Name] {
-  return checked(name, shapesOfTypes().forms[name], sent) as Forms[Name];
+  return checkValue(name, shapesOfTypes().forms[name], sent) as Forms[Name];
 }
 
 /** Parses JSON text and checks its type. An empty text is an empty record. */
@@ -69,7 +69,7 @@ export function parseForm<Name extends keyof Forms>(name: Name, text: string | B
 
 /** The types of all requests. They are read from the source code once, and again when it has changed. */
 export function shapesOfTypes(): Shapes {
-  if (read) return read;
+  if (loadedShapes) return loadedShapes;
 
   const folder = 'apps/libs/common/src';
   const names = readdirSync(folder, { recursive: true }).map((name) => `${folder}/${String(name)}`);
@@ -79,26 +79,27 @@ export function shapesOfTypes(): Shapes {
     hash.update(`${name} ${size} ${mtimeMs}\n`);
   }
   const stamp = hash.digest('hex');
-  read = keptShapes(stamp);
-  if (read) return read;
+  loadedShapes = readShapesFile(stamp);
+  if (loadedShapes) return loadedShapes;
 
   // The compiler needs a lot of memory. In a process of its own, the memory is freed afterwards.
-  execFileSync(process.execPath, ['tools/shapes.js', kept, stamp], { stdio: 'inherit' });
-  read = keptShapes(stamp);
-  if (!read) throw new Error('The types of requests have changed while they were read. Please start again.');
-  return read;
+  execFileSync(process.execPath, ['tools/shapes.js', SHAPES_FILE, stamp], { stdio: 'inherit' });
+  loadedShapes = readShapesFile(stamp);
+  if (!loadedShapes)
+    throw new Error('The types of requests have changed while they were read. Please start again.');
+  return loadedShapes;
 }
 
-function keptShapes(stamp: string): Shapes | undefined {
+function readShapesFile(stamp: string): Shapes | undefined {
   try {
-    const shapes = JSON.parse(readFileSync(kept, 'utf8')) as Shapes;
+    const shapes = JSON.parse(readFileSync(SHAPES_FILE, 'utf8')) as Shapes;
     return shapes.stamp === stamp ? shapes : undefined;
   } catch {
     return undefined;
   }
 }
 
-function checked(name: string, place: number | undefined, sent: unknown): unknown {
+function checkValue(name: string, place: number | undefined, sent: unknown): unknown {
   if (place === undefined) throw new Refusal(`Nobody can ask for ${name}`);
 
   const { shapes } = shapesOfTypes();
@@ -122,8 +123,8 @@ function checked(name: string, place: number | undefined, sent: unknown): unknow
     } else if (value && typeof value === 'object') {
       const records = may.filter((one): one is Fields => typeof one === 'object' && 'fields' in one);
       if (records.length) return takeFields(records, value, way, longest);
-    } else if (may.some((shape) => isSimply(shape, value))) return value;
-    throw new Refusal(`${wrong}: ${way.join('.')}`);
+    } else if (may.some((shape) => isOfSimpleShape(shape, value))) return value;
+    throw new Refusal(`${WRONG_TYPE_MESSAGE}: ${way.join('.')}`);
   }
 
   function choices(place: number): Shape[] {
@@ -139,12 +140,14 @@ function checked(name: string, place: number | undefined, sent: unknown): unknow
     const sent = new Map(Object.entries(value).filter(([, one]) => one !== undefined));
     const unfit = ({ fields }: Fields) =>
       Object.entries(fields).find(([field, { shape, optional }]) =>
-        sent.has(field) ? isOther(shapes[shape]!, sent.get(field)) : !optional,
+        sent.has(field) ? hasOtherFixedValue(shapes[shape]!, sent.get(field)) : !optional,
       )?.[0];
     const fitting = records.filter((record) => !unfit(record));
     if (!fitting.length) {
       const field = unfit(records[0]!)!;
-      throw new Refusal(`${sent.has(field) ? wrong : 'This is missing'}: ${[...way, field].join('.')}`);
+      throw new Refusal(
+        `${sent.has(field) ? WRONG_TYPE_MESSAGE : 'This is missing'}: ${[...way, field].join('.')}`,
+      );
     }
 
     const taken = [...sent].flatMap(([field, one]) => {
@@ -161,12 +164,12 @@ function checked(name: string, place: number | undefined, sent: unknown): unknow
 }
 
 /** Whether a field’s fixed values show that a record has another type. */
-const isOther = (shape: Shape, value: unknown): boolean =>
+const hasOtherFixedValue = (shape: Shape, value: unknown): boolean =>
   typeof shape === 'object' && 'values' in shape && !shape.values.includes(value);
 
 /** Refuses a list that is too long, where each entry needs a lot of time or memory. */
-export function refuseLongList(list: readonly unknown[], most: number): void {
-  if (list.length > most) throw new Refusal(`That’s too many. You can choose up to ${most}.`);
+export function refuseLongList(list: readonly unknown[], maxLength: number): void {
+  if (list.length > maxLength) throw new Refusal(`That’s too many. You can choose up to ${maxLength}.`);
 }
 
 /** Refuses values that are so long, large or deep that they could block the server for everybody else. */
@@ -175,14 +178,14 @@ function checkSize(value: unknown, way: string[], longest: number) {
     throw new Refusal(`This text is too long. You can use up to ${longest} characters.`);
   }
   if (Array.isArray(value)) {
-    refuseLongList(value, longestList);
+    refuseLongList(value, MAX_LIST_LENGTH);
   }
   // Ids of other services may be larger.
-  const largest = way.at(-1)!.endsWith('Id') ? Number.MAX_VALUE : largestNumber;
-  if (way.length > deepest || (typeof value === 'number' && Math.abs(value) > largest)) {
-    throw new Refusal(`${wrong}: ${way.join('.')}`);
+  const largest = way.at(-1)!.endsWith('Id') ? Number.MAX_VALUE : MAX_NUMBER;
+  if (way.length > MAX_DEPTH || (typeof value === 'number' && Math.abs(value) > largest)) {
+    throw new Refusal(`${WRONG_TYPE_MESSAGE}: ${way.join('.')}`);
   }
 }
 
-const isSimply = (shape: Shape, value: unknown): boolean =>
+const isOfSimpleShape = (shape: Shape, value: unknown): boolean =>
   typeof shape === 'object' ? 'values' in shape && shape.values.includes(value) : typeof value === shape;

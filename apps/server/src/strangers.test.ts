@@ -1,15 +1,15 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
-import { Answering } from './answering';
 import { areas } from './areas';
 import { chatsOf } from './chats/state';
 import { directoryOf } from './contacts/state';
 import { type Paths, Refusal, Session } from './handlers';
 import { createPass } from './passes';
+import { RequestDispatcher } from './request-dispatcher';
 import { isMeant } from './sign-up/accounts';
-import { club, familyIn } from './testing/family';
-import { whole } from './testing/whole';
+import { club, createFamily } from './testing/family';
+import { completeRequest } from './testing/whole';
 import { type Member, World } from './world';
 
 // These tests call every method of the server as people who have no connection to a family, and ask for the family’s
@@ -22,13 +22,13 @@ const strangers: Record<string, (world: World) => string> = {
   'who waits': (world) => newcomer(world, club, { waiting: { since: 1, teamId: 0, message: '' } }),
   'who was thrown out': (world) => {
     const { userAccountId } = world.personNamed('Bo Li');
-    world.leave(club, userAccountId);
-    return world.signIn(userAccountId);
+    world.leaveClub(club, userAccountId);
+    return world.createCredential(userAccountId);
   },
   'a plain member': (world) => newcomer(world, club),
-  'a coach of others': (world) => world.signIn(world.personNamed('Mateusz Łuczak').userAccountId),
+  'a coach of others': (world) => world.createCredential(world.personNamed('Mateusz Łuczak').userAccountId),
   'an officer without rights': (world) => {
-    const credential = newcomer(world, club, { administrator: true, noPayments: true });
+    const credential = newcomer(world, club, { isAdministrator: true, noPayments: true });
     const { addressId } = world.membership(club, world.ownerOf(credential))!;
     const access = { noPayments: true, noClubAdmin: true, noTeamAdmin: true, noUserDetails: true };
     const clubAccesses = { title: 'Communications', roleRef: 'commsOfficer', access };
@@ -36,12 +36,12 @@ const strangers: Record<string, (world: World) => string> = {
     return credential;
   },
   'another club’s administrator': (world) =>
-    newcomer(world, 'tern', { administrator: true, treasurer: true }),
+    newcomer(world, 'tern', { isAdministrator: true, isTreasurer: true }),
   'who only says that the club invited them': (world) => {
-    const credential = newcomer(world, club, { administrator: true, treasurer: true });
+    const credential = newcomer(world, club, { isAdministrator: true, isTreasurer: true });
     const userId = world.ownerOf(credential);
     world.unverifiedAccountIds.add(userId);
-    world.membership(club, userId)!.entered = { ...world.accounts.get(userId)!, registered: -1 };
+    world.membership(club, userId)!.detailsTypedByClub = { ...world.accounts.get(userId)!, registered: -1 };
     const child = world.membership(club, world.personNamed('Sami Haddad').userAccountId)!;
     child.guardianIds.push(userId);
     const chats = chatsOf(world);
@@ -64,8 +64,8 @@ function newcomer(world: World, to: string, fields: Partial<Member> = {}): strin
     lastName: 'Stranger',
     email: 'max@people.example',
   });
-  world.join(to, userAccountId, fields);
-  return world.signIn(userAccountId);
+  world.joinClub(to, userAccountId, fields);
+  return world.createCredential(userAccountId);
 }
 
 /**
@@ -117,23 +117,23 @@ const proofs: Record<string, string> = { 'POST /brivel/Club/Create.do': 'PushCre
 /** Sets up the data and a person who asks for the family’s records. */
 function begin(credentialOf: (world: World) => string, errors: unknown[]) {
   const world = new World();
-  const family = familyIn(world);
+  const family = createFamily(world);
   const credential = credentialOf(world);
   const pass = world.passFor(credential);
   const userId = pass?.userAccountId ?? world.ownerOf(credential);
   const pushed: unknown[] = [];
-  world.deliver = ({ userIds, data, club: from }) => {
+  world.sendPush = ({ userIds, data, club: from }) => {
     const member = world.membership(from, userId);
     if (member && !pass && !isMeant(world, member)) return;
     if (userIds ? userIds.includes(userId) : member && !member.waiting) {
       pushed.push(data);
     }
   };
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const ask = async (method: Method) => {
-    const fields = whole(method, { ...family.fields, ...family.examples[method] });
+    const fields = completeRequest(method, { ...family.fields, ...family.examples[method] });
     const asked = { ...fields, method, club, userHash: credential };
-    const text = await answering.answer({ ...asked, metadata: { uuid: crypto.randomUUID() } });
+    const text = await dispatcher.answer({ ...asked, metadata: { uuid: crypto.randomUUID() } });
     const { responseType, responseMessage } = JSON.parse(text ?? '{}');
     return responseType === 'success' ? { text } : { refusal: responseMessage };
   };
@@ -147,15 +147,15 @@ function begin(credentialOf: (world: World) => string, errors: unknown[]) {
       userHash: credential,
       recaptchaToken: localCaptchaToken(proofs[path] ?? /(\w+)\.do/.exec(path)![1]!),
     };
-    const session = (of: string) => new Session(world, userId, of, undefined, credential, pass);
+    const sessionIn = (of: string) => new Session(world, userId, of, undefined, credential, pass);
     const person = {
       userId: world.ownerOf(credential),
-      visitor: '',
+      ipAddress: '',
       pass,
-      session,
+      sessionIn,
       language: 'en' as const,
     };
-    const request = { ...person, fields, query: new URLSearchParams(fields), body: Buffer.of(), rest: '' };
+    const request = { ...person, fields, query: new URLSearchParams(fields), body: Buffer.of(), subpath: '' };
     try {
       return { text: JSON.stringify(await paths[path as keyof Paths]?.(request)) };
     } catch (error) {
@@ -244,7 +244,7 @@ it('answers the same requests from people who are allowed to make them', async (
   vi.spyOn(console, 'error').mockImplementation((error) => errors.push(error));
   vi.spyOn(console, 'warn').mockReturnValue();
   const start = (name: string) =>
-    begin((world) => world.signIn(world.personNamed(name).userAccountId), errors);
+    begin((world) => world.createCredential(world.personNamed(name).userAccountId), errors);
   const refused = new Map([...methods, ...forms].map((name) => [name, [] as unknown[]]));
   for (const name of elsewhere) {
     refused.delete(name);

@@ -6,5 +6,5 @@ export const isValidTimestamp = (value: unknown): value is number =>
   Number.isInteger(value) && (value as number) >= -1 && (value as number) < Date.UTC(2200, 0);
 
 /** Returns the value if it is a string, cut to its maximum length, and otherwise an empty string. */
-export const stringOrEmpty = (value: unknown, most = 2000): string =>
-  typeof value === 'string' ? value.slice(0, most) : '';
+export const stringOrEmpty = (value: unknown, maxLength = 2000): string =>
+  typeof value === 'string' ? value.slice(0, maxLength) : '';

@@ -74,9 +74,9 @@ export interface Member {
   addressId: number;
   userAccountId: number;
   club: string;
-  administrator: boolean;
+  isAdministrator: boolean;
   /** Whether the member may manage all of the club’s money. */
-  treasurer: boolean;
+  isTreasurer: boolean;
   /** Whether an administrator is excluded from the club’s money. */
   noPayments?: boolean;
   roles: TeamRole[];
@@ -89,18 +89,18 @@ export interface Member {
    * What the club typed about somebody who already had an account. Until that person opens the club, the club sees and
    * changes only this copy, because anybody can create a club and enter strangers.
    */
-  entered?: Account;
+  detailsTypedByClub?: Account;
   /**
    * Personal details that the club’s managers have corrected. They apply in this club only, and not in the family’s own
    * record.
    */
-  corrected?: Partial<PersonalFields>;
+  correctedDetails?: Partial<PersonalFields>;
   /**
    * The addresses and numbers to which the club sent invitations, before somebody with an emailed link changed them.
    */
-  invitedAt?: string[];
+  invitedAddresses?: string[];
   /** The invited addresses and numbers that the person had confirmed before they changed how they sign in. */
-  readAt?: string[];
+  confirmedAddresses?: string[];
   /** Set until the club accepts the member. Until then they see only the waiting room. */
   waiting?: { since: number; teamId: number; message: string };
   edited: number;
@@ -116,9 +116,9 @@ export type Purpose = 'site' | 'render' | 'registration' | 'assume' | 'link';
 
 /** A page of a club’s website while it is being drawn, and afterwards as visitors see it. */
 export interface DrawnPage {
-  since: number;
+  startedAt: number;
   /** Everybody whom the page may name. */
-  people: Set<number>;
+  namedUserIds: Set<number>;
   /**
    * The page, its text, the settings, menu and sponsors of the website, and the data of its teams when it was drawn.
    * Visitors don’t see later changes until these are published.
@@ -148,23 +148,23 @@ export interface Pass {
   /** Without a purpose, the pass belongs to a page that shows the club’s calendar or one event to everybody. */
   purpose?: Purpose;
   /** The person who received the link: the member or a guardian. */
-  readerId?: number;
+  recipientId?: number;
   /** The only event that may be drawn, with its players. */
   eventFixtureId?: number;
   /** The page that is being drawn with this pass. */
-  drawn?: DrawnPage;
+  drawnPage?: DrawnPage;
   /** When the pass expires. Without this, it is valid until it is withdrawn. */
-  until?: number;
+  expiresAt?: number;
 }
 
 interface IssuedCode {
   code: string;
   secret: string;
   /** When this code and earlier ones for the same address were sent. */
-  sent: number[];
-  until: number;
-  used: boolean;
-  wrong: number;
+  sendTimes: number[];
+  expiresAt: number;
+  isUsed: boolean;
+  wrongTries: number;
 }
 
 export interface WorldOptions {
@@ -178,20 +178,20 @@ export interface WorldOptions {
   alwaysThursday?: boolean;
 }
 
-const wrongTriesACode = 5;
+const MAX_WRONG_TRIES = 5;
 /**
  * The number of digits of a long code. Nobody can guess it, so it allows many more wrong tries, and strangers can’t
  * lock out its owner by trying.
  */
-const longCode = 8;
-const wrongTriesALongCode = 5000;
+const LONG_CODE_DIGITS = 8;
+const MAX_WRONG_TRIES_OF_LONG_CODE = 5000;
 /** How many codes an address can get in an hour without waiting. After that, it gets one a minute. */
-const codesAtOnce = 5;
-const wrongTriesAnHour = 20;
+const CODES_WITHOUT_WAITING = 5;
+const MAX_WRONG_TRIES_PER_HOUR = 20;
 
 export interface RenamedTeam {
   teamId: number;
-  before: string;
+  previousName: string;
   name: string;
 }
 
@@ -199,7 +199,7 @@ export interface RenamedTeam {
  * Codes that clubs can’t have, because Brivel uses them for its website, its support and the folder with all clubs’
  * icons.
  */
-const ownCodes = ['brivel', 'support', 'favicons'];
+const RESERVED_CLUB_CODES = ['brivel', 'support', 'favicons'];
 
 /** All data of one local server. Areas store their own records with `areaState`. */
 export class World {
@@ -218,9 +218,9 @@ export class World {
   readonly testPayments: boolean;
   readonly alwaysThursday: boolean;
   /** Sends a push, and is set by the server. Without connections, it does nothing. */
-  deliver: (push: Delivery) => unknown = () => 0;
+  sendPush: (push: OutgoingPush) => unknown = () => 0;
   /** The names of a person’s open connections, one for each device. */
-  devicesOf: (userAccountId: number) => string[] = () => [];
+  connectionUuidsOf: (userAccountId: number) => string[] = () => [];
 
   /** Called when somebody is no longer in a club. */
   readonly memberLeftListeners: ((club: string, userAccountId: number, left?: Member) => void)[] = [];
@@ -241,24 +241,24 @@ export class World {
    */
   origin = '';
 
-  private readonly key: string;
-  private readonly start = Date.now();
+  private readonly credentialKey: string;
+  private readonly startedAt = Date.now();
   /** The demo clubs, which have people and a past from the start. */
-  private readonly begun: ReadonlySet<string>;
+  private readonly demoClubCodes: ReadonlySet<string>;
   /** The ids of the demo’s people by the names that they had at the start. */
-  private readonly names: ReadonlyMap<string, number>;
-  private readonly hashes = new Map<number, string>();
-  private readonly owners = new Map<string, number>();
-  private readonly ended = new Set<string>();
+  private readonly demoUserIdsByName: ReadonlyMap<string, number>;
+  private readonly sharedCredentials = new Map<number, string>();
+  private readonly sharedCredentialOwners = new Map<string, number>();
+  private readonly endedCredentials = new Set<string>();
   /** Signs out connections whose credentials are no longer valid. It is set by the server. */
-  cutOff: () => void = () => undefined;
+  signOutInvalidConnections: () => void = () => undefined;
   private readonly passes = new Map<string, Pass>();
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
   /** Counts wrong codes and passwords. */
-  readonly failedAttempts = new WrongTries();
+  readonly failedAttempts = new FailedAttempts();
   /** The last one-time code for each address, number or other purpose, even if it was used or has expired. */
-  readonly codes = new Map<string, IssuedCode>();
+  readonly issuedCodes = new Map<string, IssuedCode>();
 
   constructor({
     size = 'usual',
@@ -269,10 +269,10 @@ export class World {
     this.size = size;
     this.testPayments = testPayments;
     this.alwaysThursday = alwaysThursday;
-    this.key = key;
+    this.credentialKey = key;
     seedClubs(this);
-    this.begun = new Set(this.clubs.keys());
-    this.names = new Map([...this.accounts].map(([id, account]) => [fullName(account), id]));
+    this.demoClubCodes = new Set(this.clubs.keys());
+    this.demoUserIdsByName = new Map([...this.accounts].map(([id, account]) => [fullName(account), id]));
   }
 
   /** The clubs that get demo data. A club that somebody creates begins empty. */
@@ -281,21 +281,23 @@ export class World {
   }
 
   isDemo(club: string): boolean {
-    return this.begun.has(club);
+    return this.demoClubCodes.has(club);
   }
 
   /** Whether a member was already in the club when the server started. Only these have demo data. */
-  hasPast({ joined }: Member): boolean {
-    return joined < this.start;
+  isDemoMember({ joined }: Member): boolean {
+    return joined < this.startedAt;
   }
 
   demoMembers(club: string): Member[] {
-    return this.members(club).filter((member) => this.hasPast(member));
+    return this.members(club).filter((member) => this.isDemoMember(member));
   }
 
   /** Whether a new club can have this code. */
-  isFree(code: string): boolean {
-    return !ownCodes.includes(code) && !this.clubs.has(code) && !this.clubsWithoutMembers.has(code);
+  isClubCodeAvailable(code: string): boolean {
+    return (
+      !RESERVED_CLUB_CODES.includes(code) && !this.clubs.has(code) && !this.clubsWithoutMembers.has(code)
+    );
   }
 
   /** The next id for a kind of record, starting at 1. So the demo data has the same ids after a restart. */
@@ -326,10 +328,10 @@ export class World {
     this.accounts.set(userAccountId, account);
     // The credential also depends on the email address. Otherwise a new account could get the same id after a restart,
     // and with it the credential of somebody else.
-    const credential = createHmac('sha256', this.key).update(`${userAccountId} ${account.email}`);
+    const credential = createHmac('sha256', this.credentialKey).update(`${userAccountId} ${account.email}`);
     const hash = credential.digest('hex');
-    this.hashes.set(userAccountId, hash);
-    this.owners.set(hash, userAccountId);
+    this.sharedCredentials.set(userAccountId, hash);
+    this.sharedCredentialOwners.set(hash, userAccountId);
     return account;
   }
 
@@ -352,7 +354,7 @@ export class World {
   personNamed(name: string): Account {
     const found =
       [...this.accounts.values()].find((account) => fullName(account) === name) ??
-      this.accounts.get(this.names.get(name) ?? 0);
+      this.accounts.get(this.demoUserIdsByName.get(name) ?? 0);
     if (!found) throw new Error(`The demo clubs have no ${name}`);
     return found;
   }
@@ -361,20 +363,20 @@ export class World {
    * The credential that all devices of an account used to share. It is still valid, so that nobody is signed out, and
    * the app exchanges it at its start. New devices don’t get it.
    */
-  userHash(userAccountId: number): string {
-    return this.hashes.get(userAccountId) ?? '';
+  sharedCredentialOf(userAccountId: number): string {
+    return this.sharedCredentials.get(userAccountId) ?? '';
   }
 
   /** Creates a credential for the device on which somebody has just signed in. It is valid until they log out there. */
-  signIn(userAccountId: number): string {
+  createCredential(userAccountId: number): string {
     const name = `${userAccountId}_${randomBytes(16).toString('hex')}`;
-    return `${name}_${this.seal(userAccountId, name)}`;
+    return `${name}_${this.signatureOf(userAccountId, name)}`;
   }
 
-  signOut(credential: string): void {
-    if (this.owners.has(credential)) return;
-    this.ended.add(credential);
-    this.cutOff();
+  endCredential(credential: string): void {
+    if (this.sharedCredentialOwners.has(credential)) return;
+    this.endedCredentials.add(credential);
+    this.signOutInvalidConnections();
   }
 
   /**
@@ -385,10 +387,10 @@ export class World {
     const account = this.accounts.get(userAccountId);
     if (!account) return;
 
-    this.owners.delete(this.userHash(userAccountId));
+    this.sharedCredentialOwners.delete(this.sharedCredentialOf(userAccountId));
     const hash = randomBytes(32).toString('hex');
-    this.hashes.set(userAccountId, hash);
-    this.owners.set(hash, userAccountId);
+    this.sharedCredentials.set(userAccountId, hash);
+    this.sharedCredentialOwners.set(hash, userAccountId);
     for (const [credential, pass] of this.passes) {
       if (pass.userAccountId === userAccountId) {
         this.passes.delete(credential);
@@ -397,34 +399,34 @@ export class World {
     for (const { club } of this.clubsOf(userAccountId)) {
       const member = this.membership(club, userAccountId);
       if (member) {
-        member.entered ??= structuredClone(account);
+        member.detailsTypedByClub ??= structuredClone(account);
       }
     }
-    this.cutOff();
+    this.signOutInvalidConnections();
   }
 
   /** Returns the account that a credential belongs to, or 0. A pass belongs to nobody. */
   ownerOf(credential: string): number {
     const [, name = '', id, seal] = /^((\d+)_[\da-f]{32})_([\da-f]{64})$/.exec(credential) ?? [];
     const userAccountId = Number(id);
-    const holds = seal && this.accounts.has(userAccountId) && seal === this.seal(userAccountId, name);
-    if (holds) return this.ended.has(credential) ? 0 : userAccountId;
-    return this.owners.get(credential) ?? 0;
+    const holds = seal && this.accounts.has(userAccountId) && seal === this.signatureOf(userAccountId, name);
+    if (holds) return this.endedCredentials.has(credential) ? 0 : userAccountId;
+    return this.sharedCredentialOwners.get(credential) ?? 0;
   }
 
   /**
    * Signs a credential with the account’s own secret. So it stays valid after a restart, but not for another account
    * with the same id.
    */
-  private seal(userAccountId: number, name: string): string {
-    return createHmac('sha256', this.userHash(userAccountId)).update(name).digest('hex');
+  private signatureOf(userAccountId: number, name: string): string {
+    return createHmac('sha256', this.sharedCredentialOf(userAccountId)).update(name).digest('hex');
   }
 
   /** Creates a credential that can only be used for the purpose of a pass. */
   issuePass(pass: Pass): string {
     const credential = randomUUID();
-    for (const [old, { until = Infinity }] of this.passes) {
-      if (until < Date.now()) {
+    for (const [old, { expiresAt = Infinity }] of this.passes) {
+      if (expiresAt < Date.now()) {
         this.passes.delete(old);
       }
     }
@@ -439,7 +441,7 @@ export class World {
   /** Returns the pass for a credential, unless it has expired. */
   passFor(credential: string): Pass | undefined {
     const pass = this.passes.get(credential);
-    return pass && (pass.until ?? Infinity) > Date.now() ? pass : undefined;
+    return pass && (pass.expiresAt ?? Infinity) > Date.now() ? pass : undefined;
   }
 
   addTeam(team: Omit<Team, 'teamId' | 'orderIndex'>): Team {
@@ -450,15 +452,15 @@ export class World {
   }
 
   /** Adds a person to a club, or changes their membership if they are in it already. */
-  join(club: string, userAccountId: number, fields: Partial<Member> = {}): Member {
+  joinClub(club: string, userAccountId: number, fields: Partial<Member> = {}): Member {
     const members = this.memberships.get(club) ?? new Map<number, Member>();
     this.memberships.set(club, members);
     const known = members.get(userAccountId) ?? {
       addressId: this.nextId('address'),
       userAccountId,
       club,
-      administrator: false,
-      treasurer: false,
+      isAdministrator: false,
+      isTreasurer: false,
       roles: [],
       guardianIds: [],
       joined: Date.now(),
@@ -469,7 +471,7 @@ export class World {
     return member;
   }
 
-  leave(club: string, userAccountId: number): void {
+  leaveClub(club: string, userAccountId: number): void {
     const left = this.membership(club, userAccountId);
     this.memberships.get(club)?.delete(userAccountId);
     for (const follow of this.memberLeftListeners) {
@@ -478,7 +480,7 @@ export class World {
   }
 
   /** Adds a member to a team, or changes their role in it. */
-  assign(member: Member, teamId: number, role: 'Player' | 'Manager' | 'Coach' | 'Guardian' | 'Member') {
+  assignToTeam(member: Member, teamId: number, role: 'Player' | 'Manager' | 'Coach' | 'Guardian' | 'Member') {
     const known = member.roles.find((other) => other.teamId === teamId);
     const fields = {
       name: role as string,
@@ -510,11 +512,11 @@ export class World {
   openedMembershipsOf(userAccountId: number): Member[] {
     return this.clubsOf(userAccountId)
       .map(({ club }) => this.membership(club, userAccountId) as Member)
-      .filter(({ entered }) => !entered);
+      .filter(({ detailsTypedByClub }) => !detailsTypedByClub);
   }
 
   /** The guardians of a member, without those who are no longer in the club. */
-  guardiansIn({ club, guardianIds }: Member): number[] {
+  currentGuardianIds({ club, guardianIds }: Member): number[] {
     return guardianIds.filter((id) => this.membership(club, id));
   }
 
@@ -522,16 +524,16 @@ export class World {
    * The parents of a child in all clubs: people whom the family named as parents, and who are still guardians in one of
    * the memberships in `clubs`. By default, these are the memberships that the family has opened.
    */
-  parentsOf(userAccountId: number, clubs = this.openedMembershipsOf(userAccountId)): number[] {
+  parentIdsOf(userAccountId: number, clubs = this.openedMembershipsOf(userAccountId)): number[] {
     const { parentIds = [] } = this.accounts.get(userAccountId) ?? {};
-    return parentIds.filter((id) => clubs.some((member) => this.guardiansIn(member).includes(id)));
+    return parentIds.filter((id) => clubs.some((member) => this.currentGuardianIds(member).includes(id)));
   }
 
   /** A person’s details as this club shows them, with the corrections of its managers. */
   personIn(club: string, userAccountId: number): Account | undefined {
-    const { corrected } = this.membership(club, userAccountId) ?? {};
+    const { correctedDetails } = this.membership(club, userAccountId) ?? {};
     const record = this.familyRecordOf(club, userAccountId);
-    return record && corrected ? { ...record, ...corrected } : record;
+    return record && correctedDetails ? { ...record, ...correctedDetails } : record;
   }
 
   /**
@@ -539,7 +541,7 @@ export class World {
    * decide who is a child, because managers can’t change it.
    */
   familyRecordOf(club: string, userAccountId: number): Account | undefined {
-    return this.membership(club, userAccountId)?.entered ?? this.accounts.get(userAccountId);
+    return this.membership(club, userAccountId)?.detailsTypedByClub ?? this.accounts.get(userAccountId);
   }
 
   /**
@@ -548,11 +550,11 @@ export class World {
    */
   recordClubOpened(club: string, userAccountId: number): Member[] {
     const isTheirs = ({ userAccountId: id }: Member) =>
-      id === userAccountId || this.parentsOf(id).includes(userAccountId);
-    const known = this.members(club).filter((member) => member.entered && isTheirs(member));
+      id === userAccountId || this.parentIdsOf(id).includes(userAccountId);
+    const known = this.members(club).filter((member) => member.detailsTypedByClub && isTheirs(member));
     for (const member of known) {
-      delete member.entered;
-      delete member.readAt;
+      delete member.detailsTypedByClub;
+      delete member.confirmedAddresses;
       member.edited = Date.now();
     }
     const own = this.newcomers.delete(userAccountId) && this.membership(club, userAccountId);
@@ -564,14 +566,14 @@ export class World {
   }
 
   /** Whether somebody manages a team: administrators manage all teams, and managers their own and those below. */
-  manages(club: string, userAccountId: number, teamId: number): boolean {
+  canManageTeam(club: string, userAccountId: number, teamId: number): boolean {
     const member = this.membership(club, userAccountId);
     if (!member || member.waiting || this.teams.get(teamId)?.club !== club) return false;
-    return member.administrator || this.managesTeam(member, teamId);
+    return member.isAdministrator || this.isManagerOfTeam(member, teamId);
   }
 
   /** Whether a member is a manager of the team or of a section above it. Being an administrator isn’t enough. */
-  managesTeam(member: Pick<Member, 'roles'>, teamId: number): boolean {
+  isManagerOfTeam(member: Pick<Member, 'roles'>, teamId: number): boolean {
     const led = this.withSectionsAbove(teamId);
     return member.roles.some((role) => role.isManager && led.has(role.teamId));
   }
@@ -588,41 +590,42 @@ export class World {
 
   /** Sends a push to all connected members of a club, or only to some people. */
   push<M extends Method>(method: M, club: string, data: Push<M>, userIds?: number[]): void {
-    this.deliver({ method, club, data, userIds });
+    this.sendPush({ method, club, data, userIds });
   }
 
   /**
    * Creates a one-time code that is valid for 15 minutes, and replaces the previous one. `proves` is what the code
    * confirms, such as an email address. The secret does the same in a link.
    */
-  issueCode(proves: string, digits = 5): { code: string; secret: string } {
+  issueCode(codeKey: string, digits = 5): { code: string; secret: string } {
     const code = String(randomInt(10 ** digits)).padStart(digits, '0');
     const secret = randomBytes(16).toString('hex');
     const now = Date.now();
-    const before = this.codes.get(proves)?.sent.filter((time) => time > now - HOUR_MS) ?? [];
+    const before = this.issuedCodes.get(codeKey)?.sendTimes.filter((time) => time > now - HOUR_MS) ?? [];
     const issued = {
       code,
       secret,
-      sent: [...before, now],
-      until: now + 15 * MINUTE_MS,
-      used: false,
-      wrong: 0,
+      sendTimes: [...before, now],
+      expiresAt: now + 15 * MINUTE_MS,
+      isUsed: false,
+      wrongTries: 0,
     };
-    this.codes.set(proves, issued);
+    this.issuedCodes.set(codeKey, issued);
     return { code, secret };
   }
 
   /** How many digits a new code needs. After many wrong tries, it is longer. */
-  digitsFor(proves: string): number {
-    return this.failedAttempts.areTooMany(proves) ? longCode : 5;
+  nextCodeLength(codeKey: string): number {
+    return this.failedAttempts.areTooMany(codeKey) ? LONG_CODE_DIGITS : 5;
   }
 
   /** The length of the current code, if it is still valid. A short code no longer counts after a wrong try. */
-  untriedCode(proves: string): number | undefined {
-    const issued = this.codes.get(proves);
-    const isLong = issued?.code.length === longCode;
-    const isUntried = !!issued && (isLong ? issued.wrong < wrongTriesALongCode : !issued.wrong);
-    const holds = isUntried && !issued.used && issued.until > Date.now();
+  usableCodeLength(codeKey: string): number | undefined {
+    const issued = this.issuedCodes.get(codeKey);
+    const isLong = issued?.code.length === LONG_CODE_DIGITS;
+    const isUntried =
+      !!issued && (isLong ? issued.wrongTries < MAX_WRONG_TRIES_OF_LONG_CODE : !issued.wrongTries);
+    const holds = isUntried && !issued.isUsed && issued.expiresAt > Date.now();
     return holds ? issued.code.length : undefined;
   }
 
@@ -630,40 +633,42 @@ export class World {
    * Whether an address must wait for another code, because it got several in the last hour and the latest is still
    * valid.
    */
-  hasEnoughCodes(proves: string): boolean {
-    const { code = '', sent = [], used, wrong = 0 } = this.codes.get(proves) ?? {};
-    const isLong = code.length >= longCode;
-    const most = isLong ? wrongTriesALongCode : wrongTriesACode;
-    const holds = !used && wrong < most && (isLong || !this.failedAttempts.areTooMany(proves));
-    return holds && sent.length >= codesAtOnce && (sent.at(-1) ?? 0) > Date.now() - MINUTE_MS;
+  mustWaitForCode(codeKey: string): boolean {
+    const { code = '', sendTimes = [], isUsed, wrongTries = 0 } = this.issuedCodes.get(codeKey) ?? {};
+    const isLong = code.length >= LONG_CODE_DIGITS;
+    const most = isLong ? MAX_WRONG_TRIES_OF_LONG_CODE : MAX_WRONG_TRIES;
+    const holds = !isUsed && wrongTries < most && (isLong || !this.failedAttempts.areTooMany(codeKey));
+    return (
+      holds && sendTimes.length >= CODES_WITHOUT_WAITING && (sendTimes.at(-1) ?? 0) > Date.now() - MINUTE_MS
+    );
   }
 
   /** Returns what the secret in a link confirms, unless a newer code has replaced it. */
-  provenBy(secret: string): string | undefined {
-    return [...this.codes].find(([, issued]) => issued.secret === secret)?.[0];
+  codeKeyOfSecret(secret: string): string | undefined {
+    return [...this.issuedCodes].find(([, issued]) => issued.secret === secret)?.[0];
   }
 
   /** Checks a code or the secret of a link. Each can be used once. */
-  redeemCode(proves: string, tried: string): 'right' | 'wrong' | 'used' | 'old' | 'ended' | 'busy' {
-    const issued = this.codes.get(proves);
-    const isLink = !!issued && tried === issued.secret;
-    const isLong = !!issued && issued.code.length >= longCode;
-    if (!isLink && !isLong && this.failedAttempts.areTooMany(proves)) return 'busy';
+  redeemCode(codeKey: string, enteredCode: string): 'right' | 'wrong' | 'used' | 'old' | 'ended' | 'busy' {
+    const issued = this.issuedCodes.get(codeKey);
+    const isLink = !!issued && enteredCode === issued.secret;
+    const isLong = !!issued && issued.code.length >= LONG_CODE_DIGITS;
+    if (!isLink && !isLong && this.failedAttempts.areTooMany(codeKey)) return 'busy';
 
-    const most = isLong ? wrongTriesALongCode : wrongTriesACode;
-    if (!isLink && issued && issued.wrong >= most) return 'ended';
-    if (!isLink && tried !== issued?.code) {
-      this.failedAttempts.add(proves);
+    const most = isLong ? MAX_WRONG_TRIES_OF_LONG_CODE : MAX_WRONG_TRIES;
+    if (!isLink && issued && issued.wrongTries >= most) return 'ended';
+    if (!isLink && enteredCode !== issued?.code) {
+      this.failedAttempts.add(codeKey);
       if (issued) {
-        issued.wrong++;
+        issued.wrongTries++;
       }
       return 'wrong';
     }
-    if (issued.used) return 'used';
-    if (issued.until < Date.now()) return 'old';
+    if (issued.isUsed) return 'used';
+    if (issued.expiresAt < Date.now()) return 'old';
 
-    issued.used = true;
-    this.failedAttempts.forget(proves);
+    issued.isUsed = true;
+    this.failedAttempts.forget(codeKey);
     return 'right';
   }
 }
@@ -672,32 +677,32 @@ export class World {
  * Counts wrong tries for each address or account separately, so that nobody is locked out by guesses at somebody else’s
  * code.
  */
-class WrongTries {
+class FailedAttempts {
   private readonly times = new Map<string, number[]>();
 
-  areTooMany(what: string): boolean {
-    return this.recent(what).length >= wrongTriesAnHour;
+  areTooMany(key: string): boolean {
+    return this.recentTimes(key).length >= MAX_WRONG_TRIES_PER_HOUR;
   }
 
-  add(what: string): void {
+  add(key: string): void {
     for (const known of this.times.keys()) {
-      if (!this.recent(known).length) {
+      if (!this.recentTimes(known).length) {
         this.times.delete(known);
       }
     }
-    this.times.set(what, [...this.recent(what), Date.now()]);
+    this.times.set(key, [...this.recentTimes(key), Date.now()]);
   }
 
-  forget(what: string): void {
-    this.times.delete(what);
+  forget(key: string): void {
+    this.times.delete(key);
   }
 
-  private recent(what: string): number[] {
-    return (this.times.get(what) ?? []).filter((time) => time > Date.now() - HOUR_MS);
+  private recentTimes(key: string): number[] {
+    return (this.times.get(key) ?? []).filter((time) => time > Date.now() - HOUR_MS);
   }
 }
 
-export interface Delivery {
+export interface OutgoingPush {
   method: string;
   club: string;
   data: unknown;
@@ -705,12 +710,12 @@ export interface Delivery {
   /** Sends the push only to the browser that shows this QR code and waits to be signed in. */
   qrId?: string;
   /** The connection whose request caused the push, and that doesn’t need it. */
-  except?: unknown;
+  excludedConnection?: unknown;
 }
 
-const allStates = new WeakMap<World, unknown[]>();
+const statesOfWorlds = new WeakMap<World, unknown[]>();
 /** The data of all areas that have been used so far. */
-export const statesOf = (world: World): readonly unknown[] => allStates.get(world) ?? [];
+export const statesOf = (world: World): readonly unknown[] => statesOfWorlds.get(world) ?? [];
 
 /**
  * The records of an area. Demo data is created when somebody first asks for them, so an area can use the demo data of
@@ -720,16 +725,16 @@ export const statesOf = (world: World): readonly unknown[] => allStates.get(worl
  *     // in a handler, of any area
  *     eventsOf(world).get(eventFixtureId)
  */
-export function areaState<State>(seed: (world: World) => State): (world: World) => State {
+export function areaState<State>(createState: (world: World) => State): (world: World) => State {
   const states = new WeakMap<World, State>();
   const seeding = new WeakSet<World>();
   return (world) => {
     if (!states.has(world)) {
       if (seeding.has(world)) throw new Error('Two areas wait for the demo data of each other');
       seeding.add(world);
-      const state = seed(world);
+      const state = createState(world);
       states.set(world, state);
-      allStates.set(world, [...statesOf(world), state]);
+      statesOfWorlds.set(world, [...statesOf(world), state]);
     }
     return states.get(world) as State;
   };

@@ -11,13 +11,13 @@ import { refuseUnless } from './handlers';
 export function allowedChanges<Fields extends object, Who extends string = never>(
   changes: { readonly [Name in keyof Fields]?: unknown },
   writers: Writers<Fields, Who>,
-  may: (who: keyof Rights | Who) => boolean,
+  isWriter: (who: keyof Rights | Who) => boolean,
   refusal?: string,
 ): Partial<Fields> {
   const allowed = Object.entries(changes).filter(([name]) => {
     const who = Object.hasOwn(writers, name) ? writers[name as keyof Fields] : 'nobody';
     if (who === 'nobody') return false;
-    const isTheirs = may(who as keyof Rights | Who);
+    const isTheirs = isWriter(who as keyof Rights | Who);
     refuseUnless(isTheirs || !refusal, refusal ?? '');
     return isTheirs;
   });

@@ -3,24 +3,24 @@ import { HOUR_MS } from '@common/time';
 import { ChatStatusMessage, type ConversationUser } from '@common/wire/chats';
 import type { Method } from '@common/wire/wire';
 import { describe, expect, it } from 'vitest';
-import { Answering } from '../answering';
 import { clockOf } from '../clock';
 import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
+import { RequestDispatcher } from '../request-dispatcher';
 import { storageOf } from '../shared/storage';
-import { whole } from '../testing/whole';
+import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 import { chatsOf } from './state';
 
 function server() {
   const world = new World();
   const pushed: { userIds?: number[]; method: string; data?: unknown }[] = [];
-  world.deliver = (push) => pushed.push(push);
-  const answering = new Answering(world);
+  world.sendPush = (push) => pushed.push(push);
+  const dispatcher = new RequestDispatcher(world);
   const ask = async (name: string, method: string, fields: object = {}) => {
     const { userAccountId } = world.personNamed(name);
-    const answer = await answering.answer(
-      { ...whole(method as Method, fields), method, club: 'saltmarsh' },
+    const answer = await dispatcher.answer(
+      { ...completeRequest(method as Method, fields), method, club: 'saltmarsh' },
       { userId: userAccountId },
     );
     const { responseType, responseMessage, responseData } = JSON.parse(answer ?? '{}');
@@ -93,7 +93,7 @@ it('shows new members only later messages, and former members only earlier ones'
   noor.waiting = { since: 0, teamId: 0, message: '' };
   expect(await ask('Noor Haddad', 'getConversation', key)).toContain('can’t find');
   noor.waiting = undefined;
-  world.leave('saltmarsh', id('Wren Ito'));
+  world.leaveClub('saltmarsh', id('Wren Ito'));
   expect(await ask('Wren Ito', 'sendMessage', { ...said, ...key })).toContain('no longer');
 });
 
@@ -225,7 +225,7 @@ it('reports a conversation only to administrators who are not in it', async () =
   };
   // She is the only administrator.
   expect((await report(conversationId)).map(({ to }) => to)).toEqual(['support@club.example']);
-  world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!.administrator = true;
+  world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!.isAdministrator = true;
   const letters = await report(conversationId);
   expect(letters.map(({ to }) => to)).toContain('wren@club.example');
   expect(letters.map(({ to }) => to)).not.toContain(world.accounts.get(userAccountId)?.email);
@@ -423,8 +423,8 @@ describe('a child is never alone in a conversation', () => {
     const { ask, world } = server();
     const [sami, wren] = ['Sami Haddad', 'Wren Ito'].map((name) => world.personNamed(name));
     world.clubs.set('trap', { ...world.clubs.get('tern')!, club: 'trap', addressBookId: 999 });
-    world.join('trap', wren!.userAccountId, { administrator: true });
-    world.join('trap', sami!.userAccountId, { entered: { ...sami!, dob: '' } });
+    world.joinClub('trap', wren!.userAccountId, { isAdministrator: true });
+    world.joinClub('trap', sami!.userAccountId, { detailsTypedByClub: { ...sami!, dob: '' } });
     const wish = { club: 'trap', localId: 1, userAccountIds: [sami!.userAccountId], title: '', image: '' };
     const { conversationId } = await ask('Wren Ito', 'createConversation', wish);
     // His mother isn’t in that club, so she finds the conversation in the club where he plays.
@@ -450,7 +450,7 @@ describe('a child is never alone in a conversation', () => {
       return ask('Tomasz Quill', 'createConversation', wish);
     };
     const [child, adult] = [await write(sami), await write(wren)];
-    world.leave('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
+    world.leaveClub('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
     expect(await ask('Tomasz Quill', 'sendMessage', { ...said, ...child })).toContain('no longer');
     expect(await ask('Tomasz Quill', 'sendMessage', { ...said, ...adult })).toMatchObject({ sentLocal: 5 });
   });
@@ -592,7 +592,7 @@ it('hides a group’s later title and members from people who have left the grou
 it('creates the demo conversations even if a founder has left before the first request', async () => {
   const { ask, world } = server();
   for (const name of ['Gwenllian Prys-Abercrombie', 'Wren Ito']) {
-    world.leave('saltmarsh', world.personNamed(name).userAccountId);
+    world.leaveClub('saltmarsh', world.personNamed(name).userAccountId);
   }
   const { conversations } = await ask('Noor Haddad', 'syncConversations', {
     syncTimestamp: -1,
@@ -789,8 +789,8 @@ it('saves a message only once if a device sends it again after a restart of the 
   const written = { ...said, ...key, sentLocal: 77 };
   const first = await ask('Noor Haddad', 'sendMessageMkII', written);
   const { userAccountId } = world.personNamed('Noor Haddad');
-  const anew = await new Answering(world).answer(
-    { ...whole('sendMessageMkII', written), method: 'sendMessageMkII', club: 'saltmarsh' },
+  const anew = await new RequestDispatcher(world).answer(
+    { ...completeRequest('sendMessageMkII', written), method: 'sendMessageMkII', club: 'saltmarsh' },
     { userId: userAccountId },
   );
   expect(JSON.parse(anew ?? '{}').responseData).toEqual(first);
@@ -801,8 +801,8 @@ it('lets the support team write to several people who contacted it, and to nobod
   const { world, chat } = server();
   const asSupport = async (userAccountIds: number[]) => {
     const fields = { ...said, broadcast: true, userAccountIds, conversationHash: 'broadcast' };
-    const answer = await new Answering(world).answer(
-      { ...whole('sendMessageMkII', fields), method: 'sendMessageMkII', club: 'support' },
+    const answer = await new RequestDispatcher(world).answer(
+      { ...completeRequest('sendMessageMkII', fields), method: 'sendMessageMkII', club: 'support' },
       { userId: 1 },
     );
     return JSON.parse(answer ?? '{}').responseType;

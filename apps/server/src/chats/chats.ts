@@ -61,7 +61,7 @@ export class Chats {
   start(club: string, userIds: number[], fields: Partial<Chat['record']> = {}, time = Date.now()): Chat {
     const conversationId = this.world.nextId('conversation');
     const creatorId = fields.creatorId ?? userIds[0] ?? 0;
-    const secret = `${this.world.userHash(creatorId)} ${conversationId}`;
+    const secret = `${this.world.sharedCredentialOf(creatorId)} ${conversationId}`;
     const chat: Chat = {
       record: {
         conversationId,
@@ -144,21 +144,25 @@ export class Chats {
     if (club === support.club || !account || !isGuarded(account)) return [];
 
     const here = world.membership(club, userAccountId);
-    const guardians = here ? world.guardiansIn(here) : [];
+    const guardians = here ? world.currentGuardianIds(here) : [];
     const firstDay = ({ joined, firstJoined }: Member) => firstJoined ?? joined;
-    const isNew = (member: Member) => !!here && !here.entered && firstDay(member) >= firstDay(here);
+    const isNew = (member: Member) =>
+      !!here && !here.detailsTypedByClub && firstDay(member) >= firstDay(here);
     const before = world
       .openedMembershipsOf(userAccountId)
       .filter((member) => member !== here && !isNew(member))
       .sort((one, other) => firstDay(one) - firstDay(other));
     const [first] = account.parentIds || !isByChoice ? [] : before;
     const parents = first
-      ? world.guardiansIn(first).filter((id) => !world.membership(first.club, id)?.administrator)
-      : world.parentsOf(userAccountId, before);
+      ? world.currentGuardianIds(first).filter((id) => !world.membership(first.club, id)?.isAdministrator)
+      : world.parentIdsOf(userAccountId, before);
     const isHere = (id: number) => {
       const member = guardians.includes(id) ? world.membership(club, id) : undefined;
       return (
-        !!member && !member.entered && !member.administrator && isClaimed(world, world.accounts.get(id)!)
+        !!member &&
+        !member.detailsTypedByClub &&
+        !member.isAdministrator &&
+        isClaimed(world, world.accounts.get(id)!)
       );
     };
     return (account.parentIds ?? parents).some(isHere) ? guardians : [...guardians, ...parents];
@@ -253,7 +257,7 @@ export class Chats {
       // aren’t on it.
       const isHost =
         creatorId === userAccountId &&
-        !!labels?.some(({ contactLabelId }) => this.world.manages(club, userAccountId, contactLabelId));
+        !!labels?.some(({ contactLabelId }) => this.world.canManageTeam(club, userAccountId, contactLabelId));
       const stays = isOn || isHost || this.answersFor(chat, userAccountId);
       if (!stays && takesPartNow) {
         this.leave(chat, own);
@@ -275,9 +279,9 @@ export class Chats {
   }
 
   /** Renames the chats that have the same title as their team. */
-  renameTeam({ teamId, before, name }: RenamedTeam): void {
+  renameTeam({ teamId, previousName, name }: RenamedTeam): void {
     for (const chat of this.ofTeam(teamId)) {
-      if (chat.record.title === before) {
+      if (chat.record.title === previousName) {
         Object.assign(chat, { edited: Date.now() }).record.title = name;
       }
     }
@@ -498,7 +502,7 @@ export class Chats {
       ...(sentToAll && { broadcastConversationMessage: record as ConversationMessage }),
     };
     const isLive = !message.deleted || message.deleted === -1;
-    if (isLive || message.deletorId === userId || this.world.membership(club, userId)?.administrator) {
+    if (isLive || message.deletorId === userId || this.world.membership(club, userId)?.isAdministrator) {
       return shown;
     }
     return { ...message, message: '', attachments: [], resourceTags: [] };

@@ -98,7 +98,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const { world, user, userId } = session;
     const { record, members } = chat;
     const isApart = record.conversationType === 'Standard';
-    const administrators = world.members(chat.club).filter(({ administrator }) => administrator);
+    const administrators = world.members(chat.club).filter(({ isAdministrator }) => isAdministrator);
     // The report may be about one of the administrators, so those in the conversation don’t get it.
     const outside = administrators.filter(
       (one) => !members.some(({ userAccountId }) => userAccountId === one.userAccountId),
@@ -215,7 +215,7 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
   }
 
   for (const id of labels) {
-    const isOn = session.member.roles.some(({ teamId }) => teamId === id) || session.manages(id);
+    const isOn = session.member.roles.some(({ teamId }) => teamId === id) || session.canManageTeam(id);
     refuseUnless(isOn, 'Only members of a team can start its chat');
   }
   const picked = match ? selectedFor({ world, club }, match.eventFixtureId) : [];

@@ -3,8 +3,8 @@ import { DAY_MS, MINUTE_MS } from '@common/time';
 import { type Attachment, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 import { randomUUID } from 'node:crypto';
-import { pdf } from '../demo/pdf';
-import { at, Dice } from '../demo/tools';
+import { createPdf } from '../demo/pdf';
+import { daysFromToday, Dice } from '../demo/tools';
 import { eventsOf, type KeptEvent, linkChat, selectedFor } from '../events/state';
 import { FileResponse } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
@@ -30,7 +30,7 @@ export function seedChats(world: World, chats: Chats): void {
 class Telling {
   private readonly dice: Dice;
   private readonly team;
-  private time = at(-9, 12);
+  private time = daysFromToday(-9, 12);
 
   constructor(
     private readonly world: World,
@@ -64,7 +64,7 @@ class Telling {
         ...(match && { eventFixtureId: match.eventFixtureId }),
         ...(!script.title && { description: 'individual chat', image: '' }),
       },
-      at(-400, 9),
+      daysFromToday(-400, 9),
     );
     if (match) {
       linkChat({ world, club }, match.eventFixtureId, chat.record.conversationId);
@@ -90,7 +90,7 @@ class Telling {
       /^(?:-(\d+)d (\d+:\d+) |-(\d+)m )?([^:(]+?)(?: \(to "(.+?)"\))?: (.*)$/.exec(line) ?? [];
     const [hours, minutes] = clock?.split(':').map(Number) ?? [];
     if (days) {
-      this.time = at(-Number(days), hours, minutes);
+      this.time = daysFromToday(-Number(days), hours, minutes);
     } else if (ago) {
       this.time = Math.max(this.time + MINUTE_MS, Date.now() - Number(ago) * MINUTE_MS);
     } else {
@@ -199,7 +199,10 @@ class Telling {
     const path = `chats/${randomUUID()}/document.pdf`;
     const heading = title.replace(/\.pdf$/, '');
     const words = ['Please read it before the weekend, and ask in the chat if anything is unclear.'];
-    storageOf(this.world).promise(path, () => new FileResponse('application/pdf', pdf(heading, words)));
+    storageOf(this.world).saveWhenNeeded(
+      path,
+      () => new FileResponse('application/pdf', createPdf(heading, words)),
+    );
     const sessionData = {
       sessionEntityId,
       title,
@@ -269,12 +272,16 @@ function manyMessages(world: World, chats: Chats): void {
   const dice = new Dice(10_000);
   const members = world.members('saltmarsh').filter(({ waiting }) => !waiting);
   const people = members.map(({ userAccountId }) => userAccountId).slice(0, 40);
-  const chat = chats.start('saltmarsh', people, { title: 'Everybody’s touchline' }, at(-1000));
+  const chat = chats.start('saltmarsh', people, { title: 'Everybody’s touchline' }, daysFromToday(-1000));
   const step = (999 * DAY_MS) / 10_000;
   for (let count = 0; count < 10_000; count++) {
     const message = Array.from({ length: dice.between(1, 3) }, () => dice.pick(chatter)).join('. ');
     const quotedMessageId = dice.chance(0.05) ? chat.messages.at(-2)?.conversationMessageId : -1;
-    chats.add(chat, { userAccountId: dice.pick(people), message, quotedMessageId }, at(-1000) + count * step);
+    chats.add(
+      chat,
+      { userAccountId: dice.pick(people), message, quotedMessageId },
+      daysFromToday(-1000) + count * step,
+    );
   }
   const last = chat.messages.at(-1)?.conversationMessageId ?? 0;
   for (const member of chat.members) {

@@ -40,8 +40,8 @@ export const gifPaths = (world: World): Paths => ({
       })),
     };
   },
-  'GET /outside/gifs/media/': ({ rest }) => {
-    const [sign] = moving[rest.replace('/giphy.gif', '')] ?? [];
+  'GET /outside/gifs/media/': ({ subpath }) => {
+    const [sign] = moving[subpath.replace('/giphy.gif', '')] ?? [];
     if (!sign) throw new Refusal('We can’t find this picture');
     return new FileResponse('image/svg+xml', draw(sign));
   },

@@ -10,7 +10,7 @@ import {
   type OutgoingMessage,
   type SentMessage,
 } from '@common/wire/chats';
-import { cameHere } from '../check-in/rights';
+import { haveCheckedIn } from '../check-in/rights';
 import { reachableAmong } from '../contacts/record-access';
 import { wantsMessages } from '../events/tell';
 import {
@@ -24,7 +24,7 @@ import {
 import { recipientsOf, safeName } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 import { mayAsk } from '../payments/invoices/rights';
-import { isAfter, isMissingId, matchesAnyId, matchesId } from '../record-access';
+import { isMissingId, isNewerId, matchesAnyId, matchesId } from '../record-access';
 import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type KeptMessage, type NewMessage, support, takesPart } from './chats';
 import { copyLetter } from './letters';
@@ -51,7 +51,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
         ? since(syncTimestamp).slice(-MOST)
         : isMissingId(last)
           ? seen.slice(-BATCH)
-          : seen.filter(({ conversationMessageId }) => isAfter(last, conversationMessageId)).slice(-MOST);
+          : seen.filter(({ conversationMessageId }) => isNewerId(last, conversationMessageId)).slice(-MOST);
       return {
         conversationMessages: asked.map((message) => chats.showMessage(chat, message, session.userId)),
       };
@@ -62,7 +62,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const { chats, chat } = reading(key, session);
     const older = chats
       .seenBy(chat, session.userId)
-      .filter(({ conversationMessageId: id }) => !isAfter(before, id) && !matchesId(before, id));
+      .filter(({ conversationMessageId: id }) => !isNewerId(before, id) && !matchesId(before, id));
     return {
       conversationMessages: older
         .slice(-BATCH)
@@ -128,7 +128,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const message = seenMessage(session, access, conversationMessageId);
     const mayDelete =
       message.userAccountId === session.userId ||
-      session.world.membership(chat.club, session.userId)?.administrator;
+      session.world.membership(chat.club, session.userId)?.isAdministrator;
     refuseUnless(mayDelete, 'You can only delete your own messages');
     if (!isDeletedMessage(message)) {
       hide(access, message, session);
@@ -362,8 +362,8 @@ function postToEach(
   const near = members.every(
     (one) =>
       one.userAccountId === userId ||
-      one.administrator ||
-      one.treasurer ||
+      one.isAdministrator ||
+      one.isTreasurer ||
       one.roles.some(({ teamId }) => teams.has(teamId)),
   );
   refuseUnless(
@@ -371,7 +371,7 @@ function postToEach(
       near ||
       people.length === 1 ||
       people.every((id) => mayAsk(session, id)) ||
-      cameHere(session, people),
+      haveCheckedIn(session, people),
     'Only managers may write to many people outside their teams',
   );
 
@@ -457,14 +457,14 @@ function mailCopies(
       members.filter(takesPart).map((one) => [one.userAccountId, record.conversationId]),
     ),
   );
-  const readers = recipientsOf(session, userIds, { unless: 'stopBrivelNewMessageTimestamp' }).filter(
+  const readers = recipientsOf(session, userIds, { unlessStopped: 'stopBrivelNewMessageTimestamp' }).filter(
     (reader) => {
       const place = places.get(reader.id);
       const link = place && `${session.world.origin}/app/chats/open/${place}`;
       return reader.send(copyLetter, { ...copy, ...(link && { link }) });
     },
   );
-  const reached = [...new Set(readers.flatMap(({ people }) => people))];
+  const reached = [...new Set(readers.flatMap(({ concernedUserIds }) => concernedUserIds))];
   const { title } = session.clubRecord;
   const kept = { name: '…', address: '', isForReader: true, children: [], club: title };
   const { subject, text } = copyLetter[websiteLanguage(session.clubRecord)]({ ...copy, ...kept });

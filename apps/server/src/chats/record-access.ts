@@ -1,7 +1,7 @@
 import type { Attachment } from '@common/wire/chats';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { defineRecordAccess } from '../record-access';
-import { fileOfMessage } from '../shared/attachments';
+import { findAttachedFile } from '../shared/attachments';
 import { chatsOf } from './state';
 
 /**
@@ -18,7 +18,7 @@ export function attachedFile(
   // To forward a photo, the app sends only its id, because the server has the rest.
   if (wasSent && !sketchData && !sessionData) return { contentType, contentId };
 
-  const own = fileOfMessage(attachment, session);
+  const own = findAttachedFile(attachment, session);
   if (own) return { contentType, ...own };
 
   refuseUnless(wasSent, 'We can’t find this file');

@@ -1,12 +1,12 @@
 import type { CheckInData, CheckInReportRow } from '@common/wire/check-in';
 import { expect, it } from 'vitest';
-import { Answering } from '../answering';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
-import { asking } from '../testing/asking';
+import { RequestDispatcher } from '../request-dispatcher';
+import { requestSender } from '../testing/asking';
 import { World } from '../world';
-import { checkInAt, checkInsOf, locationData } from './locations';
+import { checkInAtVenue, checkInsOf, locationData } from './locations';
 
 const kestroUrl = 'saltmarsh-ground';
 
@@ -24,26 +24,28 @@ it('lets visitors check in only themselves, and counts a repeated check-in once'
     eventFixtureId: 0,
     checkIn: 7,
   };
-  checkInAt(world, data, 0);
-  checkInAt(world, data, 0);
+  checkInAtVenue(world, data, 0);
+  checkInAtVenue(world, data, 0);
   expect(rows.length - before).toBe(1);
   // A visitor who got no reply corrects the form and sends it again.
-  checkInAt(world, { ...data, number: '2' }, 0);
-  checkInAt(world, { ...data, number: '2', name: 'Tom Bo' }, 0);
+  checkInAtVenue(world, { ...data, number: '2' }, 0);
+  checkInAtVenue(world, { ...data, number: '2', name: 'Tom Bo' }, 0);
   expect(rows.slice(before).map(({ name, number }) => [name, number])).toEqual([['Tom Bo', '2']]);
-  checkInAt(world, { ...data, number: '3' }, 0);
+  checkInAtVenue(world, { ...data, number: '3' }, 0);
   expect(rows.length - before).toBe(2);
-  expect(checkInAt(world, { ...data, userAccountId: sami }, 0).userAccountId).toBe(0);
-  expect(checkInAt(world, { ...data, name: 'Sami', userAccountId: sami }, noor).userAccountId).toBe(sami);
-  expect(() => checkInAt(world, { ...data, kestroUrl: 'nowhere' }, noor)).toThrow();
+  expect(checkInAtVenue(world, { ...data, userAccountId: sami }, 0).userAccountId).toBe(0);
+  expect(checkInAtVenue(world, { ...data, name: 'Sami', userAccountId: sami }, noor).userAccountId).toBe(
+    sami,
+  );
+  expect(() => checkInAtVenue(world, { ...data, kestroUrl: 'nowhere' }, noor)).toThrow();
 });
 
 it('treats a member of another club as a visitor with a phone number', async () => {
   const world = new World();
   const { userAccountId } = world.personNamed('Laila Haddad');
   const data = { kestroUrl, userAccountId, name: 'Laila Haddad', number: '0770', eventFixtureId: 0 };
-  checkInAt(world, data, world.personNamed('Noor Haddad').userAccountId);
-  const { checkIns } = await asking(world)('Gwenllian Prys-Abercrombie', 'kestroCheckIns', {
+  checkInAtVenue(world, data, world.personNamed('Noor Haddad').userAccountId);
+  const { checkIns } = await requestSender(world)('Gwenllian Prys-Abercrombie', 'kestroCheckIns', {
     kestroUrl,
     startDate: -1,
     endDate: -1,
@@ -53,13 +55,13 @@ it('treats a member of another club as a visitor with a phone number', async () 
     mobileNumber: '0770',
   });
   // She is also the guardian of another child there, who checks in with her number.
-  const [child] = world.members('tern').filter((one) => !one.entered && !one.guardianIds.length);
+  const [child] = world.members('tern').filter((one) => !one.detailsTypedByClub && !one.guardianIds.length);
   child!.guardianIds = [world.personNamed('Noor Haddad').userAccountId];
   const rows = checkInsOf(world)('saltmarsh');
   const before = rows.length;
   const together = { ...data, checkIn: 7 };
   for (const one of [together, { ...together, userAccountId: child!.userAccountId, name: 'Bo' }]) {
-    checkInAt(world, one, world.personNamed('Noor Haddad').userAccountId);
+    checkInAtVenue(world, one, world.personNamed('Noor Haddad').userAccountId);
   }
   expect(rows.slice(before).map(({ name }) => name)).toEqual(['Laila Haddad', 'Bo']);
 });
@@ -70,7 +72,7 @@ it('shows a section’s check-ins to its treasurer, and other members only their
   const request = { method: 'kestroCheckIns', club: 'saltmarsh', kestroUrl: '', startDate: -1, endDate: -1 };
   const count = async () => {
     const metadata = { uuid: crypto.randomUUID() };
-    const text = await new Answering(world).answer({ ...request, metadata }, { userId });
+    const text = await new RequestDispatcher(world).answer({ ...request, metadata }, { userId });
     return JSON.parse(text ?? '').responseData.checkIns.length;
   };
   const all = checkInsOf(world)('saltmarsh').length;
@@ -78,7 +80,7 @@ it('shows a section’s check-ins to its treasurer, and other members only their
   const section = labelsOf(world, 'saltmarsh').find(({ displayAddressBook }) => displayAddressBook)!;
   const member = world.membership('saltmarsh', userId)!;
   const own = await count();
-  world.assign(member, section.contactLabelId, 'Member').name = 'Treasurer';
+  world.assignToTeam(member, section.contactLabelId, 'Member').name = 'Treasurer';
   expect(await count()).toBeGreaterThan(own);
   expect(await count()).toBeLessThan(all);
 });
@@ -89,7 +91,7 @@ it('still finds the check-ins at a venue after it was renamed', async () => {
   const request = { method: 'kestroCheckIns', club: 'saltmarsh', kestroUrl, startDate: -1, endDate: -1 };
   const count = async () => {
     const metadata = { uuid: crypto.randomUUID() };
-    const text = await new Answering(world).answer({ ...request, metadata }, { userId });
+    const text = await new RequestDispatcher(world).answer({ ...request, metadata }, { userId });
     return JSON.parse(text ?? '').responseData.checkIns.length;
   };
   const before = await count();
@@ -112,7 +114,7 @@ it('hides phone numbers and health information from administrators without acces
       startDate: -1,
       endDate: -1,
     };
-    const text = await new Answering(world).answer(
+    const text = await new RequestDispatcher(world).answer(
       { ...request, metadata: metadata() },
       { userId: userAccountId },
     );
@@ -138,7 +140,7 @@ it('lets people check in only at their own events, and only on the day', async (
   )!;
   const checkInData = { userAccountId, name: 'Sami Haddad', number: '', eventFixtureId: past.eventFixtureId };
   const request = { method: 'kestroCheckIn', club: 'saltmarsh', checkInData, metadata: { uuid: '1' } };
-  const text = await new Answering(world).answer(request, { userId: userAccountId });
+  const text = await new RequestDispatcher(world).answer(request, { userId: userAccountId });
   expect(JSON.parse(text ?? '').responseMessage).toContain('can’t check in');
 });
 
@@ -154,7 +156,7 @@ it('shows no personal details of an event’s members on the public check-in pag
 
 it('lets check-in administrators write only to people who checked in', async () => {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const id = (name: string) => world.personNamed(name).userAccountId;
   const officer = 'Tomasz Quill';
   const { addressId } = world.membership('saltmarsh', id(officer))!;

@@ -4,7 +4,7 @@ import { DAY_MS, MINUTE_MS } from '@common/time';
 import { Dice } from '../demo/tools';
 import { eventsOf } from '../events/state';
 import type { World } from '../world';
-import type { KeptRow } from './locations';
+import type { StoredCheckIn } from './locations';
 
 const visitors = [
   ['Agnieszka Łuczak', '07700 900417', 'agnieszka@visitor.example'],
@@ -14,7 +14,7 @@ const visitors = [
 ] as const;
 
 /** Makes up who was at the club’s venues in the last two weeks. */
-export function demoCheckIns(world: World, club: string): KeptRow[] {
+export function demoCheckIns(world: World, club: string): StoredCheckIn[] {
   const dice = new Dice(24);
   const events = [...eventsOf(world)(club).values()].filter(
     (event) =>
@@ -36,7 +36,7 @@ export function demoCheckIns(world: World, club: string): KeptRow[] {
         .demoMembers(club)
         .filter(({ roles }) => roles.some(({ teamId }) => event.contactLabelIds.includes(teamId)))
         .filter(() => dice.chance(0.35))
-        .flatMap(({ userAccountId }): KeptRow[] => {
+        .flatMap(({ userAccountId }): StoredCheckIn[] => {
           const account = world.accounts.get(userAccountId);
           if (!account) return [];
           const number = account.mobiles[0]?.number ?? '';
@@ -57,7 +57,7 @@ export function demoCheckIns(world: World, club: string): KeptRow[] {
           ];
         });
       const [name, number, email] = dice.pick(visitors);
-      const visitor: KeptRow = {
+      const visitor: StoredCheckIn = {
         ...place,
         userAccountId: 0,
         name,

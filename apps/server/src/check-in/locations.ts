@@ -11,17 +11,17 @@ import { stringOrEmpty } from '../values';
 import { areaState, type World } from '../world';
 import { demoCheckIns } from './demo';
 
-export interface KeptRow extends CheckInReportRow {
+export interface StoredCheckIn extends CheckInReportRow {
   /** The id of the venue. Its name may change later. */
   addressId?: number;
   /** When the person began to check in, by the clock of their device. */
-  begun?: number;
+  startedAt?: number;
 }
 
 /** The check-ins at the venues of each club. */
 export const checkInsOf = areaState((world) => {
-  const clubs = new Map<string, KeptRow[]>();
-  return (club: string): KeptRow[] => {
+  const clubs = new Map<string, StoredCheckIn[]>();
+  return (club: string): StoredCheckIn[] => {
     const rows = clubs.get(club) ?? demoCheckIns(world, club);
     clubs.set(club, rows);
     return rows;
@@ -46,11 +46,11 @@ export function locationData(world: World, kestroUrl: unknown): CheckInLocationD
       sportCodeId,
       clientSettings: { hideEhParticipation },
     },
-    eventFixtures: todaysEvents(location).map((event) => shownEvent(location.calendar, event)),
+    eventFixtures: todaysEvents(location).map((event) => venueEvent(location.calendar, event)),
   };
 }
 
-export function shownEvent({ world, club }: Calendar, event: KeptEvent): VenueEvent {
+export function venueEvent({ world, club }: Calendar, event: KeptEvent): VenueEvent {
   const labels = labelsById(labelsOf(world, club));
   const { eventFixtureId, eventType, title, homeFixture, startDate, matchTime, endDate = -1 } = event;
   return {
@@ -76,7 +76,7 @@ export type SentCheckIn = Omit<CheckInData, 'userAccountId' | 'eventFixtureId'> 
 };
 
 /** Checks somebody in at a venue. `userId` is 0 for visitors without an account, who can’t check in as a member. */
-export function checkInAt(world: World, data: SentCheckIn, userId: number): CheckInReportRow {
+export function checkInAtVenue(world: World, data: SentCheckIn, userId: number): CheckInReportRow {
   const location = venueAt(world, data.kestroUrl);
   refuseUnless(location, 'We can’t find this check-in location');
   const { calendar, venue } = location;
@@ -84,12 +84,12 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
   refuseUnless(typeof name === 'string' && name.trim(), 'A check-in needs a name');
   const userAccountId = isMissingId(data.userAccountId)
     ? 0
-    : accountFor(calendar, userId, data.userAccountId);
+    : ownOrDependantId(calendar, userId, data.userAccountId);
   const event = todaysEvents(location).find((one) => matchesId(data.eventFixtureId, one.eventFixtureId));
   refuseUnless(event || isMissingId(data.eventFixtureId), 'This event doesn’t take place here today');
   const { eventFixtureId = 0 } = event ?? {};
   const rows = checkInsOf(world)(calendar.club);
-  const row: KeptRow = {
+  const row: StoredCheckIn = {
     userAccountId,
     name: stringOrEmpty(name, 200).trim(),
     email: stringOrEmpty(data.email, 200),
@@ -106,7 +106,7 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
     selfCheckIn: data.who === 'myself',
     managerCheckIn: false,
     checkInType: userId ? 'APP' : 'WEB',
-    begun: checkIn,
+    startedAt: checkIn,
   };
   // A parent may bring two children who aren’t members of this club. Both have the parent’s phone number, so only their
   // names tell them apart.
@@ -116,7 +116,7 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
   const known = rows.find(
     (one) =>
       checkIn > 0 &&
-      one.begun === checkIn &&
+      one.startedAt === checkIn &&
       one.userAccountId === userAccountId &&
       (one.name === row.name ||
         ((isVisitor || userAccountId > 0) &&
@@ -129,23 +129,23 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
     rows.push(row);
   }
   if (event && !wasThere) {
-    tellOfArrival(calendar, event);
+    pushAttendance(calendar, event);
   }
-  return shownRow(calendar, row);
+  return toReportRow(calendar, row);
 }
 
 /** Updates the list of managers who are marking who is present. */
-export function tellOfArrival({ world, club }: Calendar, event: KeptEvent): void {
+export function pushAttendance({ world, club }: Calendar, event: KeptEvent): void {
   world.push('pushEventUpdate', club, { eventFixture: told(event) }, managersOf(world, club, event));
 }
 
 /** Prepares a check-in for sending. People who aren’t accepted members appear as visitors. */
-export function shownRow(calendar: Calendar, kept: KeptRow): CheckInReportRow {
+export function toReportRow(calendar: Calendar, kept: StoredCheckIn): CheckInReportRow {
   const member = calendar.world.membership(calendar.club, kept.userAccountId);
   const userAccountId = member && !member.waiting ? kept.userAccountId : 0;
-  const row = { ...kept, userAccountId, begun: undefined, addressId: undefined };
+  const row = { ...kept, userAccountId, startedAt: undefined, addressId: undefined };
   const event = calendar.events.get(row.eventFixtureId);
-  return event ? { ...row, eventFixture: shownEvent(calendar, event) } : row;
+  return event ? { ...row, eventFixture: venueEvent(calendar, event) } : row;
 }
 
 /**
@@ -174,7 +174,7 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
  * Returns the account for a check-in: the person’s own, or that of a dependant in this club. Everybody else is a
  * visitor, and gets 0.
  */
-function accountFor({ world, club }: Calendar, userId: number, named: UntrustedId | number): number {
+function ownOrDependantId({ world, club }: Calendar, userId: number, named: UntrustedId | number): number {
   if (matchesId(named, userId)) return userId;
   const child = world
     .members(club)

@@ -1,6 +1,6 @@
 import type { FolderContents } from '@common/wire/club-folders';
 import { expect, it } from 'vitest';
-import { asking } from '../testing/asking';
+import { requestSender } from '../testing/asking';
 import { World } from '../world';
 
 const administrator = 'Gwenllian Prys-Abercrombie';
@@ -9,7 +9,7 @@ const player = 'Wren Ito';
 
 async function setUp() {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const look = async (sessionFolderId: number) =>
     (await ask(administrator, 'getFolder', { sessionFolderId })).docs;
   const idOf = (name: string, { folders }: FolderContents) =>

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { photo } from '../chats/photos';
-import { pdf } from '../demo/pdf';
-import { at, Dice } from '../demo/tools';
+import { createPdf } from '../demo/pdf';
+import { daysFromToday, Dice } from '../demo/tools';
 import { FileResponse } from '../handlers';
 import { type FilmName, storeFilm } from '../shared/demo-media';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
-import type { Folders, KeptFolder } from './folders';
-import { texts } from './texts';
+import type { Folders, StoredFolder } from './folders';
+import { documentParagraphs } from './texts';
 
 /**
  * The demo’s documents, with their folders by indentation. Only the teams in brackets can open a folder. After "=" is
@@ -83,34 +83,34 @@ const documents: Record<string, string> = {
 };
 
 /** Drills that new clubs can get for free. The app recognises these folders by their ids. */
-const packs = [
+const freePacks = [
   { sessionFolderId: 13981681, freeFolderCode: 'cricketPack', folderName: 'FREE Cricket Drills', count: 13 },
   { sessionFolderId: 13996909, freeFolderCode: 'rugbyPack', folderName: 'FREE Rugby Drills', count: 15 },
 ];
 
 export function seedFolders(world: World, folders: Folders): void {
   for (const [club, outline] of Object.entries(documents)) {
-    new Cabinet(world, folders, club).fill(outline);
+    new DemoFolderBuilder(world, folders, club).addOutline(outline);
   }
-  for (const { count, ...pack } of packs) {
+  for (const { count, ...pack } of freePacks) {
     // The parent folder belongs to Brivel, and nobody can open it.
-    const folder = folders.add({ ...pack, dravoVoucherId: 0, parentSessionFolderId: 13000000 });
-    const cabinet = new Cabinet(world, folders, '');
+    const folder = folders.addFolder({ ...pack, dravoVoucherId: 0, parentSessionFolderId: 13000000 });
+    const cabinet = new DemoFolderBuilder(world, folders, '');
     for (let drill = 1; drill <= count; drill++) {
-      cabinet.file(folder, `Drill ${drill}.pdf`);
+      cabinet.addFile(folder, `Drill ${drill}.pdf`);
     }
   }
   if (world.size === 'big') {
-    const cabinet = new Cabinet(world, folders, 'saltmarsh');
-    const [archive] = cabinet.fill('Archive');
+    const cabinet = new DemoFolderBuilder(world, folders, 'saltmarsh');
+    const [archive] = cabinet.addOutline('Archive');
     for (let number = 1; archive && number <= 500; number++) {
-      cabinet.file(archive, number % 5 ? `Team sheet ${number}.pdf` : `Photo ${number}.jpg = boots`);
+      cabinet.addFile(archive, number % 5 ? `Team sheet ${number}.pdf` : `Photo ${number}.jpg = boots`);
     }
   }
 }
 
 /** Creates the documents of one club. */
-class Cabinet {
+class DemoFolderBuilder {
   private readonly dice = new Dice(7);
   private readonly dravoVoucherId: number;
   private readonly authors: number[];
@@ -123,31 +123,31 @@ class Cabinet {
     this.dravoVoucherId = world.clubs.get(club)?.dravoVoucherId ?? 0;
     this.authors = world
       .members(club)
-      .filter(({ administrator, roles }) => administrator || roles.some(({ isManager }) => isManager))
+      .filter(({ isAdministrator, roles }) => isAdministrator || roles.some(({ isManager }) => isManager))
       .map(({ userAccountId }) => userAccountId);
   }
 
   /** Creates the folders and files of an outline. Returns the last folder at each level. */
-  fill(outline: string): KeptFolder[] {
+  addOutline(outline: string): StoredFolder[] {
     const lines = outline.split('\n').filter((line) => line.trim());
     const margin = Math.min(...lines.map((line) => line.search(/\S/)));
-    const path = [this.folders.top(this.dravoVoucherId)];
+    const path = [this.folders.topFolderOf(this.dravoVoucherId)];
     for (const line of lines) {
       const depth = (line.search(/\S/) - margin) / 2;
-      const parent = path[depth] as KeptFolder;
+      const parent = path[depth] as StoredFolder;
       if (/\.(pdf|jpg|mp4)\b/.test(line)) {
-        this.file(parent, line.trim());
+        this.addFile(parent, line.trim());
       } else {
-        path.splice(depth + 1, Infinity, this.folder(parent, line.trim()));
+        path.splice(depth + 1, Infinity, this.addFolder(parent, line.trim()));
       }
     }
     return path.slice(1);
   }
 
-  file(folder: KeptFolder, line: string): void {
+  addFile(folder: StoredFolder, line: string): void {
     const [name = '', scene] = line.split(' = ');
     const title = name.replace(/\.\w+$/, '');
-    const day = new Date(at(-this.dice.between(3, 700))).toLocaleDateString('en-GB');
+    const day = new Date(daysFromToday(-this.dice.between(3, 700))).toLocaleDateString('en-GB');
     const about = {
       sessionFolderId: folder.sessionFolderId,
       title,
@@ -168,18 +168,21 @@ class Cabinet {
     } else {
       const path = `${place}/document.pdf`;
       const { title: clubName = 'Brivel' } = this.world.clubs.get(this.club) ?? {};
-      storage.promise(path, () => new FileResponse('application/pdf', pdf(title, texts(title, clubName))));
+      storage.saveWhenNeeded(
+        path,
+        () => new FileResponse('application/pdf', createPdf(title, documentParagraphs(title, clubName))),
+      );
       this.folders.addSession({ ...about, externalFilePath: path, resourceLocation: path, pdfUrl: path });
     }
   }
 
-  private folder(parent: KeptFolder, line: string): KeptFolder {
+  private addFolder(parent: StoredFolder, line: string): StoredFolder {
     const [, folderName = line, locks = ''] = /^(.*?)(?: \[(.*)\])?$/.exec(line) ?? [];
     const teams = this.world.teamsOf(this.club);
     const contactLabelIds = locks
       .split(', ')
       .flatMap((name) => teams.find((team) => team.name === name)?.teamId ?? []);
-    return this.folders.add({
+    return this.folders.addFolder({
       dravoVoucherId: this.dravoVoucherId,
       parentSessionFolderId: parent.sessionFolderId,
       folderName,

@@ -2,7 +2,7 @@ import type { CustomPractice, FolderContents, SessionEntity, SessionFolder } fro
 import { areaState, type World } from '../world';
 import { seedFolders } from './demo';
 
-export interface KeptFolder extends SessionFolder {
+export interface StoredFolder extends SessionFolder {
   /** The club to which the folder belongs, or 0 for a free pack. */
   dravoVoucherId: number;
   /** The code of a free pack. Clubs with this pack can open the folder. */
@@ -11,22 +11,24 @@ export interface KeptFolder extends SessionFolder {
 
 /** The folders and files of all clubs. */
 export class Folders {
-  readonly folders = new Map<number, KeptFolder>();
+  readonly folders = new Map<number, StoredFolder>();
   readonly sessions = new Map<number, SessionEntity>();
   readonly media = new Map<number, CustomPractice>();
 
   constructor(private readonly world: World) {}
 
   /** Returns the top folder of a club, and creates it if necessary. */
-  top(dravoVoucherId: number): KeptFolder {
+  topFolderOf(dravoVoucherId: number): StoredFolder {
     for (const folder of this.folders.values()) {
       if (folder.dravoVoucherId === dravoVoucherId && !folder.parentSessionFolderId) return folder;
     }
-    return this.add({ dravoVoucherId, folderName: 'club home' });
+    return this.addFolder({ dravoVoucherId, folderName: 'club home' });
   }
 
-  add(fields: Partial<KeptFolder> & Pick<KeptFolder, 'dravoVoucherId' | 'folderName'>): KeptFolder {
-    const folder: KeptFolder = {
+  addFolder(
+    fields: Partial<StoredFolder> & Pick<StoredFolder, 'dravoVoucherId' | 'folderName'>,
+  ): StoredFolder {
+    const folder: StoredFolder = {
       sessionFolderId: fields.sessionFolderId ?? this.world.nextId('sessionFolder'),
       parentSessionFolderId: 0,
       contactLabelIds: [],
@@ -60,7 +62,7 @@ export class Folders {
     return media;
   }
 
-  contents({ sessionFolderId }: SessionFolder): FolderContents & { folders: KeptFolder[] } {
+  contentsOf({ sessionFolderId }: SessionFolder): FolderContents & { folders: StoredFolder[] } {
     const isHere = (file: { sessionFolderId: number }) => file.sessionFolderId === sessionFolderId;
     return {
       folders: [...this.folders.values()].filter(
@@ -72,9 +74,9 @@ export class Folders {
   }
 
   /** Returns the folder and all folders that contain it, from the inside out. */
-  around(folder: KeptFolder): KeptFolder[] {
+  withParents(folder: StoredFolder): StoredFolder[] {
     const parent = this.folders.get(folder.parentSessionFolderId);
-    return parent ? [folder, ...this.around(parent)] : [folder];
+    return parent ? [folder, ...this.withParents(parent)] : [folder];
   }
 }
 

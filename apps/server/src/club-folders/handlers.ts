@@ -3,44 +3,47 @@ import { mergeChanges } from '@common/merge-changes';
 import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
 import { type Handlers, refuseUnless } from '../handlers';
 import { matchesAnyId, matchesId } from '../record-access';
-import type { KeptFolder } from './folders';
-import { FolderDesk } from './record-access';
+import type { StoredFolder } from './folders';
+import { FolderAccess } from './record-access';
 
 export default (): Handlers<ClubFoldersMethods> => ({
   getFolder: ({ sessionFolderId }, session) => {
-    const desk = new FolderDesk(session);
-    const folder = desk.open(sessionFolderId);
-    const { folders, ...files } = desk.all.contents(folder);
-    return { sessionFolderId: folder.sessionFolderId, docs: { folders: folders.map(shown), ...files } };
+    const desk = new FolderAccess(session);
+    const folder = desk.openFolder(sessionFolderId);
+    const { folders, ...files } = desk.storage.contentsOf(folder);
+    return {
+      sessionFolderId: folder.sessionFolderId,
+      docs: { folders: folders.map(toSessionFolder), ...files },
+    };
   },
 
   findFolder: ({ sessionFolderId }, session) => {
-    const desk = new FolderDesk(session);
-    const folder = desk.find(sessionFolderId);
-    if (folder) return { folder: shown(folder) };
-    const other = desk.elsewhere(sessionFolderId);
+    const desk = new FolderAccess(session);
+    const folder = desk.findFolder(sessionFolderId);
+    if (folder) return { folder: toSessionFolder(folder) };
+    const other = desk.otherClubOf(sessionFolderId);
     return other ? { expectedDravoVoucherId: other } : {};
   },
 
   addFolder: ({ parentSessionFolderId, folderName }, session) => {
-    const desk = new FolderDesk(session);
-    const parent = desk.target(parentSessionFolderId);
+    const desk = new FolderAccess(session);
+    const parent = desk.openFolderToFill(parentSessionFolderId);
     refuseUnless(cleanFolderName(folderName), 'A folder needs a name');
-    const folder = desk.all.add({
+    const folder = desk.storage.addFolder({
       dravoVoucherId: parent.dravoVoucherId,
       parentSessionFolderId: parent.sessionFolderId,
       folderName: cleanFolderName(folderName),
       authorId: session.userId,
     });
-    return { folder: shown(folder) };
+    return { folder: toSessionFolder(folder) };
   },
 
   updateFolder: (
     { sessionFolderId, folderName, parentSessionFolderId, contactLabelIds, before },
     session,
   ) => {
-    const desk = new FolderDesk(session);
-    const folder = desk.edit(sessionFolderId);
+    const desk = new FolderAccess(session);
+    const folder = desk.openFolderToChange(sessionFolderId);
     const changed = { ...folder };
     if (folderName !== undefined) {
       changed.folderName = cleanFolderName(folderName);
@@ -48,8 +51,8 @@ export default (): Handlers<ClubFoldersMethods> => ({
     }
     const isMoved = parentSessionFolderId && !matchesId(parentSessionFolderId, folder.parentSessionFolderId);
     if (isMoved) {
-      const parent = desk.target(parentSessionFolderId);
-      refuseUnless(!desk.all.around(parent).includes(folder), 'A folder can’t be inside itself');
+      const parent = desk.openFolderToFill(parentSessionFolderId);
+      refuseUnless(!desk.storage.withParents(parent).includes(folder), 'A folder can’t be inside itself');
       changed.parentSessionFolderId = parent.sessionFolderId;
     }
     if (contactLabelIds) {
@@ -62,45 +65,45 @@ export default (): Handlers<ClubFoldersMethods> => ({
       changed.contactLabelIds = mergeChanges(seen, chosen, folder.contactLabelIds);
       changed.isEncrypted = changed.contactLabelIds.length > 0;
       refuseUnless(
-        desk.opens(changed),
+        desk.canOpen(changed),
         'Choose a team of yours, too: you could not open the folder yourself',
       );
     }
-    return { folder: shown(Object.assign(folder, changed)) };
+    return { folder: toSessionFolder(Object.assign(folder, changed)) };
   },
 
   deleteFolder: ({ sessionFolderId }, session) => {
-    const desk = new FolderDesk(session);
-    const folder = desk.edit(sessionFolderId);
-    const { folders, sessions, media } = desk.all.contents(folder);
+    const desk = new FolderAccess(session);
+    const folder = desk.openFolderToChange(sessionFolderId);
+    const { folders, sessions, media } = desk.storage.contentsOf(folder);
     const file = sessions[0]?.sessionEntityId ?? media[0]?.customPracticeId;
     if (file) return { sessionEntityId: file };
     if (folders.length) return { subFolderIds: folders.map((inside) => inside.sessionFolderId) };
 
-    desk.all.folders.delete(folder.sessionFolderId);
+    desk.storage.folders.delete(folder.sessionFolderId);
     return { success: true };
   },
 
   moveFolderFile: ({ sessionFolderId, ...key }, session) => {
-    const desk = new FolderDesk(session);
-    const file = desk.file(key);
-    file.sessionFolderId = desk.target(sessionFolderId).sessionFolderId;
+    const desk = new FolderAccess(session);
+    const file = desk.openFileToChange(key);
+    file.sessionFolderId = desk.openFolderToFill(sessionFolderId).sessionFolderId;
     return { moved: true };
   },
 
   deleteFolderFile: (key, session) => {
-    const desk = new FolderDesk(session);
-    const file = desk.file(key);
+    const desk = new FolderAccess(session);
+    const file = desk.openFileToChange(key);
     if ('sessionEntityId' in file) {
-      desk.all.sessions.delete(file.sessionEntityId);
+      desk.storage.sessions.delete(file.sessionEntityId);
     } else {
-      desk.all.media.delete(file.customPracticeId);
+      desk.storage.media.delete(file.customPracticeId);
     }
     return { deleted: true };
   },
 });
 
-function shown({ dravoVoucherId, freeFolderCode, ...folder }: KeptFolder): SessionFolder {
+function toSessionFolder({ dravoVoucherId, freeFolderCode, ...folder }: StoredFolder): SessionFolder {
   void [dravoVoucherId, freeFolderCode];
   return folder;
 }

@@ -1,5 +1,5 @@
 /** The texts of documents, by a word in their title. */
-const said: [RegExp, string[]][] = [
+const paragraphsByTitle: [RegExp, string[]][] = [
   [
     /safeguard|conduct|equality/i,
     [
@@ -43,12 +43,12 @@ const said: [RegExp, string[]][] = [
   ],
 ];
 
-const usual = [
+const defaultParagraphs = [
   'This page is kept up to date by the committee. If something on it is wrong, tell any of us.',
   'You find us at the end of Harbour Lane. Park on the left, the right belongs to the rowing club and they do notice.',
   'Boots off at the door, please.',
 ];
 
-export function texts(title: string, club: string): string[] {
-  return [club, ...(said.find(([words]) => words.test(title))?.[1] ?? usual)];
+export function documentParagraphs(title: string, club: string): string[] {
+  return [club, ...(paragraphsByTitle.find(([words]) => words.test(title))?.[1] ?? defaultParagraphs)];
 }

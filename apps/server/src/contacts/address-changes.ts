@@ -199,6 +199,6 @@ function updatePaymentRights({ member, fields }: AddressChange): void {
   if (!fields.clubAccesses) return;
 
   const { isTreasurer, noPayments } = fields.clubAccesses.access ?? {};
-  member.treasurer = !!isTreasurer;
+  member.isTreasurer = !!isTreasurer;
   member.noPayments = !!noPayments;
 }

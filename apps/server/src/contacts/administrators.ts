@@ -5,7 +5,7 @@ import { Contacts } from './records';
 export const administratorIdsOf = ({ world, club }: Session): number[] =>
   world
     .members(club)
-    .filter(({ administrator }) => administrator)
+    .filter(({ isAdministrator }) => isAdministrator)
     .map(({ userAccountId }) => userAccountId);
 
 /** Whether this member is the only one who can set up the club. Without them, nobody could give that right to others. */

@@ -9,8 +9,8 @@ import type { FileResponse, PathRequest } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { questionsOf } from '../registration/questions';
 import { provenAccount } from '../sign-up/accounts';
-import { asking } from '../testing/asking';
-import { whole } from '../testing/whole';
+import { requestSender } from '../testing/asking';
+import { completeRequest } from '../testing/whole';
 import { type Account, World } from '../world';
 import { rolesOf } from './roles';
 import { signInChangePaths } from './sign-in-changes';
@@ -19,7 +19,7 @@ import { directoryOf } from './state';
 function setUp() {
   const world = new World();
   const id = (name: string) => world.personNamed(name).userAccountId;
-  const ask = asking(world);
+  const ask = requestSender(world);
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')?.teamId ?? 0;
   return { world, id, ask, otters };
 }
@@ -76,7 +76,7 @@ it('keeps the old e-mail address until the owner confirms the new one', async ()
   const { firstName, lastName, gender, dob, occupation } = wren;
   const profile = { firstName, lastName, gender, dob, occupation, targetUserAccountId: id('Wren Ito') };
   const save = (email: string) =>
-    ask('Wren Ito', 'updateProfile', whole('updateProfile', { ...profile, email }));
+    ask('Wren Ito', 'updateProfile', completeRequest('updateProfile', { ...profile, email }));
   const confirm = (address: string) => {
     const { text } = world.outbox.letters.filter(({ to }) => to === address).at(-1)!;
     const [, secret = ''] = /confirm\/(\S+)/.exec(text) ?? [];
@@ -130,8 +130,8 @@ it('moves a membership to another account only with a proof that the account is 
       targetUserAccountId: id('Wren Ito'),
     });
   await expect(save('')).rejects.toThrow('Somebody else');
-  await expect(save(world.signIn(id('Bo Li')))).rejects.toThrow('Somebody else');
-  const { userAccountId } = await save(world.signIn(other.userAccountId));
+  await expect(save(world.createCredential(id('Bo Li')))).rejects.toThrow('Somebody else');
+  const { userAccountId } = await save(world.createCredential(other.userAccountId));
   expect(userAccountId).toBe(other.userAccountId);
   expect(world.membership('saltmarsh', userAccountId)).toBeDefined();
   // The new account takes over the member’s answers, invoices, events and team conversation.
@@ -143,18 +143,21 @@ it('does not let a coach take over a member’s place by entering his own addres
   const { roles } = world.membership('saltmarsh', id(coach))!;
   const { teamId } = roles.find(({ isManager }) => isManager)!;
   const kim = { firstName: 'Kim', lastName: 'Vale' };
-  const invited = whole<Request<'inviteUser'>>('inviteUser', { ...kim, email: 'kim@people.example' });
+  const invited = completeRequest<Request<'inviteUser'>>('inviteUser', {
+    ...kim,
+    email: 'kim@people.example',
+  });
   const { contact } = await ask(administrator, 'inviteUser', invited);
   const { userAccountId: targetUserId } = contact!;
   const manager = world.membership('saltmarsh', targetUserId)!;
-  world.assign(manager, otters, 'Manager');
-  world.assign(manager, teamId, 'Player');
+  world.assignToTeam(manager, otters, 'Manager');
+  world.assignToTeam(manager, teamId, 'Player');
   const own = world.addAccount({ ...kim, email: 'coach.two@people.example' });
   const change = (who: string, email: string) =>
     ask(who, 'updateProfile', {
       ...kim,
       email,
-      ownerHash: world.signIn(own.userAccountId),
+      ownerHash: world.createCredential(own.userAccountId),
       targetUserAccountId: targetUserId,
     });
   for (const email of [own.email, 'new@people.example']) {
@@ -184,7 +187,7 @@ it('keeps a mother’s children linked to her when she changes to another accoun
   expect(before).toEqual(expect.arrayContaining(['Mother', 'Aunt']));
 
   const other = world.addAccount({ firstName: 'Noor', lastName: 'Haddad', email: 'noor@work.example' });
-  const ownerHash = world.signIn(other.userAccountId);
+  const ownerHash = world.createCredential(other.userAccountId);
   const profile = { firstName: 'Noor', lastName: 'Haddad', email: other.email, ownerHash };
   await ask('Noor Haddad', 'updateProfile', { ...profile, targetUserAccountId: noor });
   expect(await related()).toEqual(before);
@@ -203,7 +206,10 @@ it('changes the sign-in details of a member of several clubs only after the memb
   const { to, text } = world.outbox.letters.at(-1)!;
   expect(to).toBe(noor.email);
   const [, rest = ''] = /confirm\/(\S+)/.exec(text) ?? [];
-  signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest, language: 'en' } as PathRequest);
+  signInChangePaths(world)['POST /brivel/profile/confirm/']!({
+    subpath: rest,
+    language: 'en',
+  } as PathRequest);
   expect(noor.mobiles).toEqual(given);
 
   // The club may change the details of people whom it entered and who have never signed in.
@@ -211,7 +217,7 @@ it('changes the sign-in details of a member of several clubs only after the memb
   world.accounts.get(wren)!.registered = -1;
   for (const { club } of world.clubsOf(wren)) {
     if (club !== 'saltmarsh') {
-      world.leave(club, wren);
+      world.leaveClub(club, wren);
     }
   }
   const mobiles = [{ number: '+447700900998', mobileVerified: false }];
@@ -230,13 +236,13 @@ it('asks a child’s guardian to confirm a new address, and hides the address fr
   const { userAccountId: targetUserAccountId } = world.addAccount({ ...son, parentIds: [noor, bo] });
   const asked = async (guardianIds: number[]) => {
     const before = world.outbox.letters.length;
-    world.join('saltmarsh', targetUserAccountId, { guardianIds });
+    world.joinClub('saltmarsh', targetUserAccountId, { guardianIds });
     const email = 'kofi@haddad.example';
     await ask(administrator, 'updateProfile', { ...son, email, targetUserAccountId });
     return world.outbox.letters.slice(before).map(({ to, text }) => {
       const [, rest = ''] = /confirm\/(\S+)/.exec(text) ?? [];
       const page = signInChangePaths(world)['GET /brivel/profile/confirm/']!({
-        rest,
+        subpath: rest,
         language: 'en',
       } as PathRequest) as FileResponse;
       return [to, text.includes(email), String(page.content).includes(email)];
@@ -255,11 +261,11 @@ it('keeps a child linked to the mother who moves the child to its existing accou
   const kofi = { firstName: 'Kofi', lastName: 'Haddad', dob: '01/02/2012' };
   const parentIds = [id('Noor Haddad')];
   const { userAccountId } = world.addAccount({ ...kofi, email: '', parentIds });
-  world.join('saltmarsh', userAccountId, { guardianIds: parentIds });
+  world.joinClub('saltmarsh', userAccountId, { guardianIds: parentIds });
   const own = world.addAccount({ ...kofi, email: 'kofi@people.example' });
-  const login = { email: own.email, ownerHash: world.signIn(own.userAccountId) };
+  const login = { email: own.email, ownerHash: world.createCredential(own.userAccountId) };
   await ask('Noor Haddad', 'updateProfile', { ...kofi, ...login, targetUserAccountId: userAccountId });
-  expect(world.parentsOf(own.userAccountId)).toEqual(parentIds);
+  expect(world.parentIdsOf(own.userAccountId)).toEqual(parentIds);
 });
 
 it('lets only members with the right role change other members and teams', async () => {
@@ -306,7 +312,7 @@ it('lets only members with the right role change other members and teams', async
   const { contacts = [] } = await ask('Noor Haddad', 'updateProfile', update);
   expect(contacts[0]?.address.city).toBe('The Bay');
   expect(contacts[0]?.address.clubAccesses ?? contacts[0]?.address.autoPayLimit).toBeUndefined();
-  expect(world.membership('saltmarsh', noor)?.treasurer).toBe(false);
+  expect(world.membership('saltmarsh', noor)?.isTreasurer).toBe(false);
 });
 
 it('keeps a team’s section correct if the group around the team is moved or becomes a section', async () => {
@@ -369,7 +375,7 @@ it('shows the waiting room only to people who can accept its members', async () 
   const invitations = () => calendar.planned.filter((event) => calendar.isInvited(event, member));
   expect(invitations()).not.toEqual([]);
   const told: (number[] | undefined)[] = [];
-  world.deliver = ({ method, userIds }) => method === 'activateUser' && told.push(userIds);
+  world.sendPush = ({ method, userIds }) => method === 'activateUser' && told.push(userIds);
   await ask(administrator, 'updateProfile', {
     addressId: member.addressId,
     addressBookId: 101,
@@ -386,7 +392,7 @@ it('lets only administrators remove members from the club, even members whom a c
   const { ask, id, otters, world } = setUp();
   const targetUserAccountId = id('Jó Baptista');
   const place = { targetUserId: targetUserAccountId, contactLabelId: otters, clubRoleId: 5 };
-  await ask(coach, 'labelUser', whole('labelUser', { ...place, sendNotifications: false }));
+  await ask(coach, 'labelUser', completeRequest('labelUser', { ...place, sendNotifications: false }));
   await expect(ask(coach, 'deleteContact', { targetUserAccountId })).rejects.toThrow('You can’t');
   const { addressId } = world.membership('saltmarsh', targetUserAccountId)!;
   const putBack = {
@@ -402,8 +408,8 @@ it('lets only administrators remove members from the club, even members whom a c
 it('lets inactive members or their parents reactivate the membership, and tells the administrators', async () => {
   const { ask, id, world } = setUp();
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
-  const told: Parameters<World['deliver']>[0][] = [];
-  world.deliver = (push) => told.push(push);
+  const told: Parameters<World['sendPush']>[0][] = [];
+  world.sendPush = (push) => told.push(push);
   const inactive = async (userAccountId: number) => {
     const asked = { addressBookId: 101, userAccountIds: [userAccountId] };
     return (await ask(administrator, 'getContacts', asked)).contacts[0]?.address.inactive;
@@ -423,8 +429,8 @@ it('lets inactive members or their parents reactivate the membership, and tells 
 it('tells members at once when their access rights change', async () => {
   const { ask, id, world } = setUp();
   const noor = id('Noor Haddad');
-  const told: Parameters<World['deliver']>[0][] = [];
-  world.deliver = (push) => told.push(push);
+  const told: Parameters<World['sendPush']>[0][] = [];
+  world.sendPush = (push) => told.push(push);
   const { addressId } = world.membership('saltmarsh', noor)!;
   const post = { access: { isTreasurer: true } };
   const updateFields = { address: { clubAccesses: post, isWebmaster: false } };
@@ -440,8 +446,8 @@ it('tells members at once when their access rights change', async () => {
 it('no longer counts a deleted parent as a child’s guardian', async () => {
   const { ask, id, world } = setUp();
   const [mother, father] = [id('Saoirse Walsh'), id('Iker Walsh')];
-  const told: Parameters<World['deliver']>[0][] = [];
-  world.deliver = (push) => told.push(push);
+  const told: Parameters<World['sendPush']>[0][] = [];
+  world.sendPush = (push) => told.push(push);
   const parents = async (syncTimestamp: number) => {
     const { contacts } = await ask(administrator, 'syncAddressBook', { syncTimestamp, timezoneOffset: 0 });
     const finn = contacts.find(({ userAccountId }) => userAccountId === id('Finn Walsh'));
@@ -484,7 +490,7 @@ it('tells a team’s coaches at once who joins or leaves, with only the details 
   const { ask, id, world, otters } = setUp();
   const [wren, seun] = [id('Wren Ito'), id(coach)];
   const told: [string, number][] = [];
-  world.deliver = ({ method, data, userIds = [] }) => {
+  world.sendPush = ({ method, data, userIds = [] }) => {
     if (method !== 'labelUser' || !userIds.includes(seun)) return;
     const { email, addressLabels } = (data as { contact: Contact }).contact;
     told.push([email, addressLabels.filter(({ contactLabelId }) => contactLabelId === otters).length]);
@@ -501,8 +507,8 @@ it('tells a team’s coaches at once who joins or leaves, with only the details 
 
 it('tells the administrators when an invited person opens the club for the first time', async () => {
   const { ask, id, world } = setUp();
-  const told: Parameters<World['deliver']>[0][] = [];
-  world.deliver = (push) => told.push(push);
+  const told: Parameters<World['sendPush']>[0][] = [];
+  world.sendPush = (push) => told.push(push);
   const invited = world.personNamed('Wren Ito');
   invited.lastActive = -1;
   world.recordActivity(invited.userAccountId);
@@ -646,13 +652,13 @@ it('offers a team’s calendar to its members, for calendar programs that can’
 
   const [folder = '', name = ''] = url.split(/(?<=calendars\/)/);
   const serveFile = calendarPaths(world)[`GET ${folder}` as `GET /${string}`];
-  const { content } = serveFile?.({ rest: name } as PathRequest) as FileResponse;
+  const { content } = serveFile?.({ subpath: name } as PathRequest) as FileResponse;
   const lines = String(content).split('\r\n');
   expect(lines.every((line) => Buffer.byteLength(line) <= 75)).toBe(true);
   expect(lines).toContain('SUMMARY:Training');
   expect(lines.filter((line) => line === 'BEGIN:VEVENT').length).toBeGreaterThan(10);
-  world.leave('saltmarsh', world.personNamed('Noor Haddad').userAccountId);
-  expect(() => serveFile?.({ rest: name } as PathRequest)).toThrow('can’t find this calendar');
+  world.leaveClub('saltmarsh', world.personNamed('Noor Haddad').userAccountId);
+  expect(() => serveFile?.({ subpath: name } as PathRequest)).toThrow('can’t find this calendar');
 });
 
 it('lets members whom a team’s manager invited join it, alone or with their family', async () => {
@@ -751,7 +757,7 @@ it('removes parents from a team with their last child, and keeps the answers of 
     world.membership('saltmarsh', id('Noor Haddad'))?.roles.some((role) => role.teamId === teamId);
   expect(isThere()).toBe(true);
   const told: unknown[] = [];
-  world.deliver = ({ data, userIds }) => {
+  world.sendPush = ({ data, userIds }) => {
     const { contact } = data as { contact?: Contact };
     told.push([userIds, Object.keys(contact?.dependants[101] ?? {})]);
   };
@@ -821,7 +827,7 @@ it('keeps a returning member’s “no” to photos and their allergy', async ()
   const back = await ask(
     administrator,
     'inviteUser',
-    whole('inviteUser', { ...person, contactLabelId, clubRoleId: 1 }),
+    completeRequest('inviteUser', { ...person, contactLabelId, clubRoleId: 1 }),
   );
   const { address } = (back as { contact: Contact }).contact;
   expect(address).toMatchObject({ photoPermission: false, hasMedicalData: true });
@@ -859,7 +865,7 @@ it('combines the protective answers of a child who was entered twice, whichever 
   const [sameAs, sami] = [id('Sami Haddad'), world.personNamed('Sami Haddad')];
   const { firstName, lastName, dob } = sami;
   const { userAccountId: twice } = world.addAccount({ firstName, lastName, dob, email: '' });
-  world.join('saltmarsh', twice, { guardianIds: [id('Bo Li')] });
+  world.joinClub('saltmarsh', twice, { guardianIds: [id('Bo Li')] });
   const questions = questionsOf(world).questions.get('saltmarsh')!;
   const [medical, emergency, phone, photos] = questions.slice(0, 4);
   Object.assign(photos!, { type: 'BOOLEAN', photoPermission: true });
@@ -946,10 +952,10 @@ it('adds a person without a team to the new members, with their shirt number', a
     contactLabelId: -1,
     address: { position },
   };
-  const { contact } = await asking(world)(
+  const { contact } = await requestSender(world)(
     'Gwenllian Prys-Abercrombie',
     'inviteUser',
-    whole('inviteUser', {
+    completeRequest('inviteUser', {
       ...person,
       clubRoleId: role.clubRoleId,
     }),
@@ -995,7 +1001,7 @@ it('adds sign-in details for people who came of age without any, if necessary af
   const grown = (firstName: string, clubs: string[]) => {
     const account = world.addAccount({ ...adult, firstName });
     for (const club of clubs) {
-      world.join(club, account.userAccountId, { guardianIds: parentIds });
+      world.joinClub(club, account.userAccountId, { guardianIds: parentIds });
     }
     return account;
   };
@@ -1023,6 +1029,9 @@ it('adds sign-in details for people who came of age without any, if necessary af
     expect.stringContaining('Nadia signs in'),
   ]);
   const [, rest = ''] = /confirm\/(\S+)/.exec(text) ?? [];
-  signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest, language: 'en' } as PathRequest);
+  signInChangePaths(world)['POST /brivel/profile/confirm/']!({
+    subpath: rest,
+    language: 'en',
+  } as PathRequest);
   expect(nadia.email).toBe('Nadia@people.example');
 });

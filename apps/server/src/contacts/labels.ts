@@ -13,7 +13,7 @@ import { directoryOf, plainLabel } from './state';
 
 export const labelHandlers: Handlers<ContactsMethods> = {
   getContactLabels: allow('waiting', (_, { world, club, pass }) => {
-    const teams = pass?.drawn?.teams;
+    const teams = pass?.drawnPage?.teams;
     const asPublished = (one: ContactLabel) =>
       teams?.has(one.contactLabelId) ? { ...one, sitesData: teams.get(one.contactLabelId) } : one;
     return { contactLabels: labelsOf(world, club).map(asPublished) };
@@ -187,7 +187,7 @@ export function keepLabel({ world, club, clubRecord }: Session, label: ContactLa
   }
   if (name !== before) {
     for (const follow of world.teamRenamedListeners) {
-      follow(club, { teamId, before, name });
+      follow(club, { teamId, previousName: before, name });
     }
   }
   // Other devices load the labels again when the club’s record is newer than theirs.

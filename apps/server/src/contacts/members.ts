@@ -43,7 +43,7 @@ import { endRequests } from '../payments/invoices/not-joining';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
-import { clubFor } from '../session/clubs';
+import { visibleClubRecord } from '../session/clubs';
 import { checkPassword, isGuarded, isNamedByTwo, plain } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { changeAddress } from './address-changes';
@@ -84,7 +84,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const arrived = session.pass ? [] : world.recordClubOpened(session.club, userId);
     const brought = world
       .members(session.club)
-      .filter((child) => !session.pass && child.entered && isNamedByTwo(world, child, userId));
+      .filter((child) => !session.pass && child.detailsTypedByClub && isNamedByTwo(world, child, userId));
     for (const child of brought) {
       bringIn(session, child);
     }
@@ -100,7 +100,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     // The person may have been accepted since the last sync. Until then, they got less of the club’s record.
     const latest = Math.max(clubRecord.lastEditedTimestamp, own.edited);
     const news = syncTimestamp > -1 && latest > syncTimestamp;
-    return { contacts: changed, ...(news && { updatedClub: clubFor(session, clubRecord) }) };
+    return { contacts: changed, ...(news && { updatedClub: visibleClubRecord(session, clubRecord) }) };
   }),
 
   getContacts: allow('waiting', ({ userAccountIds, userNames }, session) => {
@@ -119,7 +119,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       : [];
     const known = [...asked, ...named].filter((contact) => view.knows(contact));
     for (const { userAccountId } of known) {
-      session.pass?.drawn?.people.add(userAccountId);
+      session.pass?.drawnPage?.namedUserIds.add(userAccountId);
     }
     return {
       contacts: known.map((contact) => {
@@ -150,7 +150,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     refuseUnless(user.isSupportUser, 'Only support staff can do this');
     const ids = [...world.clubs.keys()]
       .flatMap((club) => world.members(club))
-      .filter(({ administrator }) => administrator)
+      .filter(({ isAdministrator }) => isAdministrator)
       .map(({ userAccountId }) => userAccountId)
       .filter((id) => (world.accounts.get(id)?.lastActive ?? -1) >= lastActive);
     return { clubAdministators: [...new Set(ids)].flatMap((id) => forSupport(world, id) ?? []) };
@@ -165,14 +165,15 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       if (!account) return [];
 
       const isMember = !!world.membership(club, id);
-      const isThere = !world.membership(club, id)?.entered && world.devicesOf(id).length > 0;
+      const isThere =
+        !world.membership(club, id)?.detailsTypedByClub && world.connectionUuidsOf(id).length > 0;
       const lastActive = isThere ? Date.now() : account.lastActive;
       // A person who came by a link can’t get further links.
       const mayHave = () => !pass && (id === userId || user.isSupportUser || mayActAs(session, id, purpose));
       if (!purpose || !mayHave()) return [{ userAccountId: id, lastActive }];
 
       const link = createPass(purpose, id, isMember ? club : '');
-      const identifier = world.issuePass(id === userId ? { ...link, readerId: id } : link);
+      const identifier = world.issuePass(id === userId ? { ...link, recipientId: id } : link);
       return [{ userAccountId: id, lastActive, identifier }];
     });
     return { userData };
@@ -203,8 +204,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     }
     const account = known ? typed(session, known.userAccountId, person) : addAccount(session, person);
     const left = directoryOf(world).left.get(club)?.get(account.userAccountId);
-    const member = world.join(club, account.userAccountId, {
-      ...(known && { entered: account }),
+    const member = world.joinClub(club, account.userAccountId, {
+      ...(known && { detailsTypedByClub: account }),
       // People who are grown up by now come back without guardians.
       guardianIds: left && isGuarded(known ?? account) ? guardianIdsOf(left, left.addressBookId) : [],
     });
@@ -318,7 +319,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const last = action === 'remove' && isLastAdministrator(session, officer.userAccountId);
     refuseUnless(!last, 'A club needs an administrator');
     refuseUnless(action === 'remove' || !officer.waiting, 'Please accept them into the club first');
-    Object.assign(officer, { administrator: action === 'add', edited: Date.now() });
+    Object.assign(officer, { isAdministrator: action === 'add', edited: Date.now() });
     tellOf(session, 'activateUser', officer, [officer.userAccountId]);
     return { contact: new View(session).member(officer) };
   },
@@ -326,7 +327,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   /** Tells webmasters whether the person who is editing a page is still online. */
   connectedDevices: ({ targetUserAccountId }, session) => {
     const { userAccountId } = member(session, targetUserAccountId, 'see');
-    const deviceKeys = session.hasOpenedClub(userAccountId) ? session.world.devicesOf(userAccountId) : [];
+    const deviceKeys = session.hasOpenedClub(userAccountId)
+      ? session.world.connectionUuidsOf(userAccountId)
+      : [];
     return { connectedDevices: { deviceKeys } };
   },
 
@@ -369,15 +372,15 @@ const withoutClub = ({ userAccountId, registered, edited }: Account): Member => 
   club: '',
   joined: registered,
   edited,
-  administrator: false,
-  treasurer: false,
+  isAdministrator: false,
+  isTreasurer: false,
   roles: [],
   guardianIds: [],
 });
 
 /** Returns what support staff see of a person: all their clubs, with those that they run first. */
 function forSupport(world: World, userAccountId: number): Contact | undefined {
-  const runs = ({ club }: StoredClub) => Number(!!world.membership(club, userAccountId)?.administrator);
+  const runs = ({ club }: StoredClub) => Number(!!world.membership(club, userAccountId)?.isAdministrator);
   const clubs = world.clubsOf(userAccountId).sort((one, other) => runs(other) - runs(one));
   const [first] = clubs;
   const account = world.accounts.get(userAccountId);
@@ -404,7 +407,7 @@ export function mayActAs(session: Session, userAccountId: number, purpose: Purpo
   const theirs = new Session(world, userAccountId, club).rights;
   const isAbove =
     purpose === 'registration' || administering.every((right) => rights[right] || !theirs[right]);
-  return session.administrator && rights.canManageMembers && isAbove;
+  return session.isAdministrator && rights.canManageMembers && isAbove;
 }
 
 /** Returns a member as they are before a change. */
@@ -430,7 +433,7 @@ export function removeMember(
   };
   const { left } = directoryOf(world);
   left.set(club, new Map(left.get(club)).set(contact.userAccountId, deletedContact));
-  world.leave(club, contact.userAccountId);
+  world.leaveClub(club, contact.userAccountId);
   world.push('deleteContact', club, {}, [contact.userAccountId]);
   // Other devices have to learn that this person is no longer a guardian or payer.
   for (const other of world.members(club)) {
@@ -536,7 +539,7 @@ function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) 
   );
   const other =
     email &&
-    !member.entered &&
+    !member.detailsTypedByClub &&
     !isSame &&
     [...world.accounts.values()].find(
       (known) => known.email.toLowerCase() === email && known.userAccountId !== contact.userAccountId,
@@ -630,10 +633,16 @@ function handOver(
   // The owner of the other account hasn’t agreed to payments from their card.
   addresses.set(member.addressId, { ...address, clubData: { ...clubData, autoPay: undefined } });
   calendarOf(world, club).handOn(member.userAccountId, userAccountId);
-  world.leave(club, member.userAccountId);
+  world.leaveClub(club, member.userAccountId);
   const roles = member.roles.filter(({ isManager }) => !isManager);
-  const withoutRights = { administrator: false, treasurer: false, noPayments: false, roles, userAccountId };
-  const joined = world.join(club, userAccountId, { ...member, ...withoutRights, edited: Date.now() });
+  const withoutRights = {
+    isAdministrator: false,
+    isTreasurer: false,
+    noPayments: false,
+    roles,
+    userAccountId,
+  };
+  const joined = world.joinClub(club, userAccountId, { ...member, ...withoutRights, edited: Date.now() });
   const newer = (id: number) => (id === member.userAccountId ? userAccountId : id);
   for (const other of world.members(club)) {
     other.guardianIds = other.guardianIds.map(newer);
@@ -655,8 +664,8 @@ function handOver(
   handOnPayments(session, member.userAccountId, userAccountId);
   return {
     userAccountId,
-    ...(isOwn ? { userHash: world.signIn(userAccountId) } : { targetUserAccountId: userAccountId }),
-    contacts: [new View(isOwn ? session.as(userAccountId) : session).member(joined)],
+    ...(isOwn ? { userHash: world.createCredential(userAccountId) } : { targetUserAccountId: userAccountId }),
+    contacts: [new View(isOwn ? session.forMember(userAccountId) : session).member(joined)],
   };
 }
 
@@ -716,7 +725,7 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
     const isTaken = [...world.accounts.values()].some(
       (other) => other !== account && other.mobiles.some(({ number }) => numbers.has(plain(number))),
     );
-    refuseUnless(!isTaken || member.entered, 'Somebody else has this phone number');
+    refuseUnless(!isTaken || member.detailsTypedByClub, 'Somebody else has this phone number');
     toConfirm = changeSignIn(session, account, { mobiles });
   }
   const { firstName, lastName, gender, dob, occupation, portraitSource } = fields;

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { Answering } from '../answering';
 import { chatsOf } from '../chats/state';
 import { createPass } from '../passes';
-import { asking } from '../testing/asking';
+import { RequestDispatcher } from '../request-dispatcher';
+import { requestSender } from '../testing/asking';
 import { World } from '../world';
 import { rolesOf } from './roles';
 
@@ -11,7 +11,7 @@ const club = 'saltmarsh';
 
 function setUp() {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const id = (name: string) => world.personNamed(name).userAccountId;
   const change = (who: string, whose: string, updateFields: object, into = club) =>
     ask(
@@ -31,9 +31,9 @@ function trap(world: World, owner: number, family: number[]) {
     dravoVoucherId: 900,
     addressBookId: 900,
   });
-  world.join('trap', owner, { administrator: true, joined: Date.now() + 1 });
+  world.joinClub('trap', owner, { isAdministrator: true, joined: Date.now() + 1 });
   for (const one of family) {
-    world.join('trap', one, { guardianIds: [owner], joined: Date.now() + 1 });
+    world.joinClub('trap', one, { guardianIds: [owner], joined: Date.now() + 1 });
   }
 }
 
@@ -95,7 +95,12 @@ it('does not let a mailed link change a birthday in other clubs', async () => {
   const sami = { addressId: 1, addressBookId: 1, targetUserAccountId: id('Sami Haddad') };
   const fields = { ...sami, updateFields: { dob: '01/02/1990' } };
   const before = world.personNamed('Sami Haddad').dob;
-  const answer = await new Answering(world).answer({ method: 'updateProfile', club, userHash, ...fields });
+  const answer = await new RequestDispatcher(world).answer({
+    method: 'updateProfile',
+    club,
+    userHash,
+    ...fields,
+  });
   expect(JSON.parse(answer!).responseType).toBe('success');
   expect(world.personNamed('Sami Haddad').dob).toBe(before);
 });
@@ -137,7 +142,7 @@ it('asks members before their proven address changes, even if an administrator n
   const { world, ask, id, change } = setUp();
   const bo = world.personNamed('Bo Li');
   const { email } = bo;
-  Object.assign(world.membership(club, id('Tomasz Quill'))!, { administrator: true });
+  Object.assign(world.membership(club, id('Tomasz Quill'))!, { isAdministrator: true });
   const relation = { guardianUserId: id('Tomasz Quill'), dependantUserId: bo.userAccountId };
   await change('Tomasz Quill', 'Bo Li', { dob: '01/02/2015' });
   await ask('Tomasz Quill', 'addUserRelation', { ...relation, guardian: true, relationshipType: 'Father' });

@@ -15,7 +15,7 @@ export function isFamily({ world, userId, pass }: Who, account: Account): boolea
   if (account.userAccountId === userId) return true;
   const isProvenThere = waysInto(account).some((way) => isProven(world, account, way));
   const isInCare = !isAdult(ageOf(account.dob)) || !isProvenThere;
-  return isInCare && world.parentsOf(account.userAccountId).includes(userId);
+  return isInCare && world.parentIdsOf(account.userAccountId).includes(userId);
 }
 
 /**
@@ -43,9 +43,9 @@ const isClubs = (
 export function keepPerson(who: Who, member: Member, said: Partial<PersonalFields>): boolean {
   const { world, userId, pass } = who;
   const { club, userAccountId } = member;
-  const entered = !pass && userAccountId === userId ? undefined : member.entered;
+  const entered = !pass && userAccountId === userId ? undefined : member.detailsTypedByClub;
   const record = entered ?? (world.accounts.get(userAccountId) as Account);
-  const shown = { ...record, ...member.corrected };
+  const shown = { ...record, ...member.correctedDetails };
   const isForAll = !entered && (isFamily(who, record) || isClubs(who, record, club));
   const changed = Object.fromEntries(
     Object.entries(said).filter(
@@ -63,13 +63,13 @@ export function keepPerson(who: Who, member: Member, said: Partial<PersonalField
     Object.assign(entered, changed, { edited });
   } else if (isForAll) {
     Object.assign(record, changed, { edited });
-    for (const { corrected = {} } of world.openedMembershipsOf(userAccountId)) {
+    for (const { correctedDetails = {} } of world.openedMembershipsOf(userAccountId)) {
       for (const name of Object.keys(changed)) {
-        delete corrected[name as keyof PersonalFields];
+        delete correctedDetails[name as keyof PersonalFields];
       }
     }
   } else {
-    Object.assign(member, { edited, corrected: { ...member.corrected, ...changed } });
+    Object.assign(member, { edited, correctedDetails: { ...member.correctedDetails, ...changed } });
     // If the person never signed up, only their club can say that they are a child. So the birthday is also stored in
     // their account.
     const isChilds = !isAdult(ageOf(changed.dob));
@@ -85,13 +85,13 @@ export function keepPerson(who: Who, member: Member, said: Partial<PersonalField
  * else with what the club typed.
  */
 export function bringIn(who: Who, member: Member, said: Partial<PersonalFields> = {}): void {
-  const { entered, club, userAccountId } = member;
-  delete member.entered;
-  delete member.readAt;
+  const { detailsTypedByClub, club, userAccountId } = member;
+  delete member.detailsTypedByClub;
+  delete member.confirmedAddresses;
   member.edited = Date.now();
   const known = who.world.personIn(club, userAccountId);
   const missing = (['dob', 'gender', 'occupation'] as const).flatMap((name) => {
-    const value = !known?.[name] && (said[name] || entered?.[name]);
+    const value = !known?.[name] && (said[name] || detailsTypedByClub?.[name]);
     return value ? [[name, value]] : [];
   });
   keepPerson(who, member, Object.fromEntries(missing) as Partial<PersonalFields>);

@@ -80,13 +80,13 @@ export function reachableAmong(session: Session, named: readonly (UntrustedId | 
 /** Whether a member has special rights. Then only people who can set up the club may change or remove them. */
 export function hasOffice({ world, club }: Session, found: Member): boolean {
   const { access = {} } = new Contacts(world, club).contact(found).address.clubAccesses ?? {};
-  return found.administrator || found.treasurer || Object.values(access).some(Boolean);
+  return found.isAdministrator || found.isTreasurer || Object.values(access).some(Boolean);
 }
 
 /** Whether the person looks after a team: its managers, and administrators who may manage members. */
 export const looksAfter = (session: Session, teamId: number): boolean =>
-  session.manages(teamId) &&
-  (session.rights.canManageMembers || session.world.managesTeam(session.member, teamId));
+  session.canManageTeam(teamId) &&
+  (session.rights.canManageMembers || session.world.isManagerOfTeam(session.member, teamId));
 
 /**
  * Whether the person may decide about a member, as a manager of their team or as an administrator who manages members.
@@ -132,7 +132,7 @@ export const label = defineRecordAccess(
     setUp: [({ rights }) => rights.canSetUpClub, 'Only administrators can do this'],
     follow: [
       (session, { contactLabelId }) =>
-        session.manages(contactLabelId) ||
+        session.canManageTeam(contactLabelId) ||
         session.world
           .members(session.club)
           .some(

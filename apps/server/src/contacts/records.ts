@@ -28,7 +28,7 @@ import type {
   Relations,
 } from '@common/wire/contacts';
 import type { Session } from '../handlers';
-import { isPersonal } from '../passes';
+import { isPersonalPass } from '../passes';
 import { checkedAt } from '../registration/checked';
 import { teamSite } from '../website/demo-teams';
 import type { Account, Member, Team, TeamRole, World } from '../world';
@@ -146,7 +146,7 @@ export class Contacts {
   }
 
   contact(member: Member): ServerOnly<Contact> {
-    const { userAccountId, administrator, edited, roles } = member;
+    const { userAccountId, isAdministrator, edited, roles } = member;
     const account = this.world.personIn(this.club, userAccountId);
     if (!account) throw new Error(`Member ${userAccountId} has no account`);
 
@@ -173,7 +173,7 @@ export class Contacts {
           relationshipType: this.relationship(id, userAccountId),
         }),
       ),
-      voucherAdministrator: administrator,
+      voucherAdministrator: isAdministrator,
       iosApp: false,
       androidApp: false,
       brivelSettings: account.brivelSettings,
@@ -186,7 +186,7 @@ export class Contacts {
   }
 
   private address(member: Member): ContactAddress {
-    const { addressId, joined, waiting, treasurer } = member;
+    const { addressId, joined, waiting, isTreasurer } = member;
     const kept =
       this.directory.addresses.get(addressId) ?? (this.world.isDemo(this.club) ? demoAddress(member) : {});
     this.directory.addresses.set(addressId, kept);
@@ -199,7 +199,7 @@ export class Contacts {
       createdTimestamp: joined,
       contactAccount: (this.world.personIn(this.club, member.userAccountId)?.registered ?? -1) === -1,
       acceptedById: 0,
-      ...(treasurer && {
+      ...(isTreasurer && {
         clubAccesses: { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } } as const,
       }),
       ...kept,
@@ -282,7 +282,7 @@ export class View {
     this.me = isMailed ? { ...me, address: { ...me.address, clubAccesses: undefined } } : me;
     this.labels = labelsById(labelsOf(world, club));
     // A page that everybody can open shows nobody’s details, whoever created it.
-    const isPage = session.pass && !isPersonal(session.pass);
+    const isPage = session.pass && !isPersonalPass(session.pass);
     this.sight = isPage ? () => NOTHING_VISIBLE : visibilityFor(this.me, this.labels);
     this.managed = currentManagerLabelIds(this.me.addressLabels, this.labels);
     const { dependants, addressBookId } = this.me;
@@ -347,7 +347,7 @@ export function tellOf(
   const { world, club } = session;
   for (const id of new Set(readers)) {
     if (!world.membership(club, id)) continue;
-    const contact = new View(session.as(id)).member(member);
+    const contact = new View(session.forMember(id)).member(member);
     session.push(method, { contact }, [id]);
   }
 }

@@ -20,7 +20,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
   getClubRoles: allow('waiting', (_, { world, club }) => ({ clubRoles: rolesOf(world, club) })),
 
   createClubRole: (role, session) => {
-    refuseUnless(session.administrator, 'Only administrators can add roles');
+    refuseUnless(session.isAdministrator, 'Only administrators can add roles');
     return { clubRole: addRole(session, role) };
   },
 
@@ -57,7 +57,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     // A parent who was added to the team for a child can also become a player.
     const joins = isAsked && (!before || (before.name === 'Guardian' && !!known?.isPlayer));
     const keepsPlace =
-      before && !joins && (isThere || !isMissingId(conversationMessageId) || !session.manages(teamId));
+      before && !joins && (isThere || !isMissingId(conversationMessageId) || !session.canManageTeam(teamId));
     if (keepsPlace) return { addressLabel: addressLabel(session, holder, before.addressLabelId) };
 
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
@@ -134,7 +134,7 @@ export function mayGive({ rights }: Session, role = ''): void {
 function tellConcerned(session: Session, { userAccountId, guardianIds }: Member, teamId: number): void {
   const { world, club } = session;
   const ids = [userAccountId, ...guardianIds];
-  const managers = world.members(club).filter((one) => world.managesTeam(one, teamId));
+  const managers = world.members(club).filter((one) => world.isManagerOfTeam(one, teamId));
   const managerIds = managers.map((manager) => manager.userAccountId);
   for (const member of ids.flatMap((id) => world.membership(club, id) ?? [])) {
     const family = member.userAccountId === userAccountId ? ids : [member.userAccountId];
@@ -151,7 +151,7 @@ function named({ world }: Session, teamId: number) {
 function tellWhoAsked(session: Session, { userAccountId }: Member, teamId: number): void {
   const { world, club, userId } = session;
   const news = { contentType: 'ContactLabel', contactLabel: named(session, teamId) };
-  for (const manager of world.members(club).filter((one) => world.managesTeam(one, teamId))) {
+  for (const manager of world.members(club).filter((one) => world.isManagerOfTeam(one, teamId))) {
     if (manager.userAccountId !== userId) {
       notificationsOf(world).gather(manager.userAccountId, club, 'joined', userAccountId, news);
     }
@@ -258,7 +258,8 @@ function releaseGuardians({ world, club }: Place, guardianIds: readonly number[]
 function isSentBack(session: Session, { roles }: Member, sectionId: number): boolean {
   const labels = labelsById(labelsOf(session.world, session.club));
   return roles.some(
-    ({ teamId }) => labels.get(teamId)?.parentSectionContactLabelId === sectionId && session.manages(teamId),
+    ({ teamId }) =>
+      labels.get(teamId)?.parentSectionContactLabelId === sectionId && session.canManageTeam(teamId),
   );
 }
 
@@ -273,7 +274,9 @@ function asksToJoin(
       .of(userId)
       .some(({ directMessage, interactionUsers: [sender] }) => {
         const id = sender && 'userAccount' in sender ? sender.userAccount.userAccountId : undefined;
-        return directMessage?.targetUrl === `join:team:${teamId}` && !!id && world.manages(club, id, teamId);
+        return (
+          directMessage?.targetUrl === `join:team:${teamId}` && !!id && world.canManageTeam(club, id, teamId)
+        );
       });
   }
   const chats = chatsOf(world);
@@ -285,7 +288,7 @@ function asksToJoin(
     !!message &&
     !isDeletedMessage(message) &&
     new RegExp(`data-link="join:team.${teamId}"`).test(message.message);
-  return isInvitation && world.manages(club, message.userAccountId, teamId);
+  return isInvitation && world.canManageTeam(club, message.userAccountId, teamId);
 }
 
 /** Whether the member is the person, their child, or another guardian of their child. */

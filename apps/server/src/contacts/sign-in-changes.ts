@@ -76,8 +76,8 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     const member = world.membership(session.club, account.userAccountId);
     // Remember the invited address. Otherwise somebody with an emailed link could lock out the invited person by
     // changing it.
-    if (member?.entered === account) {
-      member.invitedAt = session.pass && [...(member.invitedAt ?? []), ...waysInto(account)];
+    if (member?.detailsTypedByClub === account) {
+      member.invitedAddresses = session.pass && [...(member.invitedAddresses ?? []), ...waysInto(account)];
     }
     change(world, account, wish);
     return false;
@@ -89,7 +89,7 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   const about = { club: safeName(clubRecord.title), wish: shown, link, name };
   const letter = signInLetters.confirmChange[websiteLanguage(clubRecord)](about);
   for (const way of ways) {
-    world.outbox.send(way, letter);
+    world.outbox.sendMessage(way, letter);
   }
   return true;
 }
@@ -117,7 +117,7 @@ function waysToParents({ world, userId }: Session, { userAccountId, parentIds = 
         const [first] = parent ? waysInto(parent) : [];
         return parent && first ? codeGoesTo(world, parent, first) : [];
       });
-  const ways = waysTo(world.parentsOf(userAccountId));
+  const ways = waysTo(world.parentIdsOf(userAccountId));
   return ways.length ? { ways } : { ways: waysTo(parentIds), areParted: true };
 }
 
@@ -146,7 +146,7 @@ function changeOwn(session: Session, account: Account, wish: SignIn): boolean {
     confirm(mobile.number, { mobiles: [mobile] });
   }
   if (email && waits.email) {
-    world.outbox.send(before, signInLetters.newAddress[language]({ address: email }));
+    world.outbox.sendMessage(before, signInLetters.newAddress[language]({ address: email }));
   }
   return waits.email || waits.mobiles;
 }
@@ -176,7 +176,7 @@ export function tellOfCode(world: World, account: Account, way: string, language
     link: linkFor(world, account, 'owner', wish),
     release: linkFor(world, account, 'reader', wish),
   };
-  world.outbox.send(way, signInLetters.codeElsewhere[language]({ isMail, ...links }));
+  world.outbox.sendMessage(way, signInLetters.codeElsewhere[language]({ isMail, ...links }));
 }
 
 /** A number only counts as confirmed if a code was sent to it, whatever the request says. */
@@ -195,7 +195,7 @@ function linkFor(
   isHidden = false,
 ): string {
   const wishes = wishesOf(world);
-  const owner = world.userHash(userAccountId);
+  const owner = world.sharedCredentialOf(userAccountId);
   for (const [secret, known] of wishes) {
     const isSame = known.owner === owner && known.whose === whose;
     if (isSame && Object.keys(wish).some((key) => key in known)) {
@@ -214,7 +214,7 @@ function linkFor(
  */
 export function mayChange({ world, club, userId, pass }: Session, account: Account): boolean {
   const { userAccountId, registered, dob, parentIds } = account;
-  if (world.membership(club, userAccountId)?.entered === account) return true;
+  if (world.membership(club, userAccountId)?.detailsTypedByClub === account) return true;
   if (pass) return false;
 
   const clubs = world.openedMembershipsOf(userAccountId);
@@ -229,7 +229,7 @@ export function mayChange({ world, club, userId, pass }: Session, account: Accou
     ((hasNoWay || registered === -1) && isClubs) ||
     (isInCare &&
       clubs.every(({ guardianIds }) => guardianIds.includes(userId)) &&
-      world.parentsOf(userAccountId).includes(userId))
+      world.parentIdsOf(userAccountId).includes(userId))
   );
 }
 
@@ -268,7 +268,7 @@ function fulfil(world: World, secret: string, language: Language = 'en'): void {
     const [place] = waysInto(account);
     const way = email ?? mobiles?.[0]?.number ?? '';
     if (place) {
-      world.outbox.send(place, signInLetters.released[language]({ way }));
+      world.outbox.sendMessage(place, signInLetters.released[language]({ way }));
     }
   } else {
     const isTaken = email && registered(world, email.toLowerCase());
@@ -312,8 +312,8 @@ export const signInChangePaths = (world: World): Paths => {
   };
   return {
     // Some email programs open all links to check them. So only the button changes anything.
-    'GET /brivel/profile/confirm/': ({ rest, language }) => {
-      const { whose, ...wish } = outside(rest);
+    'GET /brivel/profile/confirm/': ({ subpath, language }) => {
+      const { whose, ...wish } = outside(subpath);
       const { ask, yes, foreign, release } = confirmPages[language];
       const isForeign = whose === 'reader';
       const text = isForeign ? foreign : wishes[language](named(wish));
@@ -322,9 +322,9 @@ export const signInChangePaths = (world: World): Paths => {
         outsidePage(ask, text, { yes: isForeign ? release : yes }, language),
       );
     },
-    'POST /brivel/profile/confirm/': ({ rest, language }) => {
-      outside(rest);
-      fulfil(world, rest, language);
+    'POST /brivel/profile/confirm/': ({ subpath, language }) => {
+      outside(subpath);
+      fulfil(world, subpath, language);
       const { thanks, back } = confirmPages[language];
       return new FileResponse('text/html', outsidePage(thanks, back, {}, language));
     },

@@ -2,8 +2,8 @@ import { teamEmailName } from '@common/mail-name';
 import { websiteLanguage } from '@common/site-pages';
 import type { ServerOnly } from '@common/visibility';
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
-import { england } from '../demo/clubs';
-import { at, Dice } from '../demo/tools';
+import { ENGLAND } from '../demo/clubs';
+import { daysFromToday, Dice } from '../demo/tools';
 import { demoSeasons } from '../payments/products/seasons';
 import { areaState, type Member, type Team, type World } from '../world';
 
@@ -57,7 +57,7 @@ export const directoryOf = areaState((world: World): Directory => {
     const group = addNewcomers(world, directory, club, addressBookId);
     for (const member of world.members(club)) {
       if (member.waiting && !member.roles.length) {
-        world.assign(member, group.teamId, 'Player');
+        world.assignToTeam(member, group.teamId, 'Player');
       }
     }
     lastSeason(world, directory, club, addressBookId);
@@ -82,7 +82,7 @@ function addNewcomers(
   { labels }: Directory,
   club: string,
   addressBookId: number,
-  createdDateTimestamp = at(-400),
+  createdDateTimestamp = daysFromToday(-400),
 ): Team {
   const { countryCode = '' } = world.clubs.get(club) ?? {};
   const name = websiteLanguage({ countryCode }) === 'es' ? 'Nuevos miembros' : 'New members';
@@ -124,7 +124,7 @@ export function plainLabel(
     orderIndex,
     deletedDate: -1,
     archiveSeasonId: 0,
-    createdDateTimestamp: at(-400),
+    createdDateTimestamp: daysFromToday(-400),
     displayTeam: false,
     displayAddressBook: false,
     displaySubSection: false,
@@ -148,7 +148,7 @@ function lastSeason(world: World, { labels }: Directory, club: string, addressBo
       displayTeam: true,
       archiveSeasonId: season.clubSeasonId,
       newSeasonId: team.teamId,
-      createdDateTimestamp: at(-760),
+      createdDateTimestamp: daysFromToday(-760),
     });
     return { now: team.teamId, then: contactLabelId };
   });
@@ -172,9 +172,14 @@ function newcomers(world: World) {
   ];
   for (const [index, person] of people.entries()) {
     const email = `${person.firstName}.${person.lastName}@club.example`.toLowerCase();
-    const { userAccountId } = world.addAccount({ ...person, ...england, email, registered: at(-index - 1) });
-    const member = world.join('saltmarsh', userAccountId, { joined: at(-index - 1) });
-    world.assign(member, group.teamId, 'Player');
+    const { userAccountId } = world.addAccount({
+      ...person,
+      ...ENGLAND,
+      email,
+      registered: daysFromToday(-index - 1),
+    });
+    const member = world.joinClub('saltmarsh', userAccountId, { joined: daysFromToday(-index - 1) });
+    world.assignToTeam(member, group.teamId, 'Player');
   }
 }
 
@@ -212,7 +217,11 @@ function strivers(world: World, { addresses }: Directory): void {
   for (const [index, member] of members.entries()) {
     if (index % 5 === 4) continue;
     const address = addresses.get(member.addressId) ?? demoAddress(member);
-    addresses.set(member.addressId, { ...address, fitnessLeagueOptIn: at(-30), fitnessLeagueOptOut: -1 });
+    addresses.set(member.addressId, {
+      ...address,
+      fitnessLeagueOptIn: daysFromToday(-30),
+      fitnessLeagueOptOut: -1,
+    });
   }
 }
 

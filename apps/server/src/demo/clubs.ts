@@ -4,8 +4,8 @@ import { DAY_MS } from '@common/time';
 import { support } from '../chats/chats';
 import { seasonId } from '../payments/products/seasons';
 import type { Account, Member, StoredClub, Team, World } from '../world';
-import { families, men, women } from './names';
-import { at, Dice } from './tools';
+import { familyNames, mensNames, womensNames } from './names';
+import { daysFromToday, Dice } from './tools';
 
 /** Creates the demo: two large clubs, an empty one and a school. The people are the same at every start. */
 export function seedClubs(world: World): void {
@@ -27,10 +27,10 @@ export function seedClubs(world: World): void {
   saltmarsh.partnerData = {
     brivelKindred: {
       live: true,
-      fundraisingDate: at(-120),
+      fundraisingDate: daysFromToday(-120),
       target: 500,
-      boostStartDate: at(-14),
-      lastNotifiedMembers: at(-9),
+      boostStartDate: daysFromToday(-14),
+      lastNotifiedMembers: daysFromToday(-9),
     },
     brivelLottery: {
       live: true,
@@ -53,17 +53,17 @@ export function seedClubs(world: World): void {
     sitesContent: { publishedEvents: true, teamNews: false, promotedContent: true },
     siteColours: { primary: '#7b1e3e', primaryContrast: '#ffffff', secondary: '#8fcbec' },
     setup: { domain: 'saltmarsh.example' },
-    pagesBackupTime: at(-300),
-    siteSettingsExistTime: at(-300),
+    pagesBackupTime: daysFromToday(-300),
+    siteSettingsExistTime: daysFromToday(-300),
   };
   saltmarsh.socialHandles = { instagram: 'saltmarshathletic', twitter: 'saltmarshath' };
   for (const club of [saltmarsh, tern, brannocs]) {
     club.clientSettings = { customise: { clubDocuments: true } };
-    club.editedRegistrationOptions = at(-90);
+    club.editedRegistrationOptions = daysFromToday(-90);
   }
-  const cast = addCast(world, saltmarsh.club);
-  const filler = new Filler(world);
-  filler.fill(saltmarsh.club, world.size === 'big' ? 5000 : 130);
+  const cast = addMainCharacters(world, saltmarsh.club);
+  const filler = new DemoMembers(world);
+  filler.addMembers(saltmarsh.club, world.size === 'big' ? 5000 : 130);
 
   const section = (club: string, name: string) =>
     world.addTeam({ club, name, kind: 'section', parentId: 0 }).teamId;
@@ -82,25 +82,25 @@ export function seedClubs(world: World): void {
   const teams = terns.map(([name, parentId]) =>
     world.addTeam({ club: tern.club, name, kind: 'team', parentId }),
   );
-  join(world, tern.club, cast.noor, [teams[2], 'Player']);
-  join(world, tern.club, cast.maelle, [teams[0], 'Player']);
-  join(world, tern.club, cast.wren, [teams[0], 'Manager']).administrator = true;
-  join(world, tern.club, cast.laila, [teams[3], 'Player']).guardianIds = [cast.noor.userAccountId];
-  filler.fill(tern.club, 95);
+  joinTeams(world, tern.club, cast.noor, [teams[2], 'Player']);
+  joinTeams(world, tern.club, cast.maelle, [teams[0], 'Player']);
+  joinTeams(world, tern.club, cast.wren, [teams[0], 'Manager']).isAdministrator = true;
+  joinTeams(world, tern.club, cast.laila, [teams[3], 'Player']).guardianIds = [cast.noor.userAccountId];
+  filler.addMembers(tern.club, 95);
 
-  hollowood.createdDateTimestamp = at(-2);
-  join(world, hollowood.club, cast.gwen).administrator = true;
+  hollowood.createdDateTimestamp = daysFromToday(-2);
+  joinTeams(world, hollowood.club, cast.gwen).isAdministrator = true;
 
   const years = ['Year 7', 'Year 8', 'Year 9'].map((name) =>
     world.addTeam({ club: brannocs.club, name: `${name} Football`, kind: 'team', parentId: 0 }),
   );
   // This club is so old that it uses the earlier registration form.
-  brannocs.createdDateTimestamp = at(-2400);
+  brannocs.createdDateTimestamp = daysFromToday(-2400);
   brannocs.requireOptInSeasonId = seasonId(brannocs.club);
-  join(world, brannocs.club, cast.seun, [years[0], 'Manager']).administrator = true;
-  join(world, brannocs.club, cast.noor, [years[0], 'Guardian']);
-  join(world, brannocs.club, cast.sami, [years[0], 'Player']).guardianIds = [cast.noor.userAccountId];
-  filler.fill(brannocs.club, 30);
+  joinTeams(world, brannocs.club, cast.seun, [years[0], 'Manager']).isAdministrator = true;
+  joinTeams(world, brannocs.club, cast.noor, [years[0], 'Guardian']);
+  joinTeams(world, brannocs.club, cast.sami, [years[0], 'Player']).guardianIds = [cast.noor.userAccountId];
+  filler.addMembers(brannocs.club, 30);
   addSupport(world);
   addCricket(world, tern.club, cast.wren);
 }
@@ -112,9 +112,9 @@ function addCricket(world: World, club: string, captain: Account) {
     .members(club)
     .filter(({ roles, guardianIds }) => !guardianIds.length && roles.some(({ isPlayer }) => isPlayer));
   for (const member of adults.slice(-13)) {
-    world.assign(member, team.teamId, 'Player');
+    world.assignToTeam(member, team.teamId, 'Player');
   }
-  join(world, club, captain, [team, 'Player']);
+  joinTeams(world, club, captain, [team, 'Player']);
 }
 
 /** Adds Brivel’s support. Everybody can chat with it, and it has a club of its own. */
@@ -128,16 +128,16 @@ function addSupport(world: World) {
     lastName: 'Support',
     email,
     isSupportUser: true,
-    ...england,
+    ...ENGLAND,
   });
-  world.join(club, userAccountId);
+  world.joinClub(club, userAccountId);
 }
 
 /** The country of the demo’s people. */
-export const england = { countryId: 1000, countryName: 'England' };
+export const ENGLAND = { countryId: 1000, countryName: 'England' };
 
 /** The sports of the demo clubs that aren’t for football. */
-const sports: Record<string, number> = { tern: MULTI_SPORT, brannocs: SCHOOL };
+const sportIds: Record<string, number> = { tern: MULTI_SPORT, brannocs: SCHOOL };
 
 function addClub(world: World, club: string, title: string, [bgColor, highlight]: [string, string]) {
   const dravoVoucherId = world.nextId('club');
@@ -150,22 +150,22 @@ function addClub(world: World, club: string, title: string, [bgColor, highlight]
     branding: { logo: `/media/crests/${club}.svg`, bgColor, highlight, clubNameNotVisible: false },
     currency: 'GBP',
     countryCode: 'GB',
-    sportCodeId: sports[club] ?? FOOTBALL,
+    sportCodeId: sportIds[club] ?? FOOTBALL,
     timezone: 'Europe/London',
     groupIcon: `/media/crests/${club}.svg`,
     bannerImage: '',
-    createdDateTimestamp: at(-900),
-    lastEditedTimestamp: at(-30),
+    createdDateTimestamp: daysFromToday(-900),
+    lastEditedTimestamp: daysFromToday(-30),
   };
   world.clubs.set(club, record);
   return record;
 }
 
 /** Adds the main characters of the demo, whom tests, screenshots and the start page name. */
-function addCast(world: World, club: string) {
+function addMainCharacters(world: World, club: string) {
   const person = (firstName: string, lastName: string, gender: string, years: number, more = {}) => {
-    const email = `${plain(firstName)}@club.example`;
-    return addPerson(world, { firstName, lastName, email, gender, dob: bornBefore(years), ...more });
+    const email = `${toEmailName(firstName)}@club.example`;
+    return addPerson(world, { firstName, lastName, email, gender, dob: birthdayAtAge(years), ...more });
   };
 
   const seniors = world.addTeam({ club, name: 'Seniors', kind: 'section', parentId: 0 }).teamId;
@@ -201,10 +201,10 @@ function addCast(world: World, club: string) {
   });
   const tomasz = person('Tomasz', 'Quill', 'Male', 19);
 
-  const here = (account: Account, ...roles: [Team, Role][]) => join(world, club, account, ...roles);
+  const here = (account: Account, ...roles: [Team, Role][]) => joinTeams(world, club, account, ...roles);
   const parents = [noor.userAccountId];
-  here(gwen, [committee, 'Manager'], [veterans, 'Player']).administrator = true;
-  here(bo, [mens1, 'Player'], [committee, 'Member']).treasurer = true;
+  here(gwen, [committee, 'Manager'], [veterans, 'Player']).isAdministrator = true;
+  here(bo, [mens1, 'Player'], [committee, 'Member']).isTreasurer = true;
   here(maelle, [womens2, 'Manager'], [social, 'Member'], [tour, 'Member']);
   here(seun, [otters, 'Coach'], [mens1, 'Player']);
   here(noor, [womens2, 'Player'], [otters, 'Guardian']);
@@ -214,7 +214,7 @@ function addCast(world: World, club: string) {
   here(mateusz, [mens1, 'Player'], [veterans, 'Player'], [mens2, 'Manager']);
   here(tomasz);
   const waits = (account: Account, team: Team, days: number, message: string) => {
-    const joined = at(-days, 18, 20);
+    const joined = daysFromToday(-days, 18, 20);
     const waiting = { since: joined, teamId: team.teamId, message };
     Object.assign(here(account, [team, 'Player']), { joined, waiting });
   };
@@ -228,13 +228,16 @@ function addCast(world: World, club: string) {
   return { noor, sami, laila, seun, maelle, gwen, wren };
 }
 
-type Role = Parameters<World['assign']>[2];
+type Role = Parameters<World['assignToTeam']>[2];
 
-function join(world: World, club: string, { userAccountId }: Account, ...roles: [Team?, Role?][]) {
-  const member = world.join(club, userAccountId, { joined: at(-400), edited: at(-20) });
+function joinTeams(world: World, club: string, { userAccountId }: Account, ...roles: [Team?, Role?][]) {
+  const member = world.joinClub(club, userAccountId, {
+    joined: daysFromToday(-400),
+    edited: daysFromToday(-20),
+  });
   for (const [team, role = 'Player'] of roles) {
     if (team) {
-      world.assign(member, team.teamId, role);
+      world.assignToTeam(member, team.teamId, role);
     }
   }
   return member;
@@ -242,11 +245,11 @@ function join(world: World, club: string, { userAccountId }: Account, ...roles: 
 
 function addPerson(world: World, person: Partial<Account> & Pick<Account, 'firstName' | 'lastName'>) {
   const account = world.addAccount({
-    email: `${plain(person.firstName)}.${plain(person.lastName)}@club.example`,
-    registered: at(-390),
-    lastActive: at(0) - 3 * DAY_MS,
-    edited: at(-20),
-    ...england,
+    email: `${toEmailName(person.firstName)}.${toEmailName(person.lastName)}@club.example`,
+    registered: daysFromToday(-390),
+    lastActive: daysFromToday(0) - 3 * DAY_MS,
+    edited: daysFromToday(-20),
+    ...ENGLAND,
     ...person,
   });
   const { userAccountId: id } = account;
@@ -259,9 +262,10 @@ function addPerson(world: World, person: Partial<Account> & Pick<Account, 'first
 }
 
 /** The birthday of somebody of this age, in the format "dd/MM/yyyy". */
-const bornBefore = (years: number) => new Date(at(-Math.round(years * 365.25))).toLocaleDateString('en-GB');
+const birthdayAtAge = (years: number) =>
+  new Date(daysFromToday(-Math.round(years * 365.25))).toLocaleDateString('en-GB');
 
-const plain = (name: string) =>
+const toEmailName = (name: string) =>
   name
     .normalize('NFD')
     .replace(/ł/gi, 'l')
@@ -271,13 +275,13 @@ const plain = (name: string) =>
     .toLowerCase();
 
 /** Fills the demo’s teams with players and coaches, and with parents if the players are children. */
-class Filler {
+class DemoMembers {
   private readonly dice = new Dice(2026);
-  private readonly names = new Set<string>();
+  private readonly usedNames = new Set<string>();
 
   constructor(private readonly world: World) {}
 
-  fill(club: string, size: number) {
+  addMembers(club: string, clubSize: number) {
     const teams = this.world.teamsOf(club).filter(({ kind }) => kind === 'team');
     const count = () => this.world.members(club).length;
     for (const team of teams) {
@@ -285,75 +289,75 @@ class Filler {
         .members(club)
         .some(({ roles }) => roles.some((role) => role.teamId === team.teamId && role.isManager));
       if (!managed) {
-        this.add(club, this.adult(team), team, 'Manager');
+        this.addToTeam(club, this.createAdult(team), team, 'Manager');
       }
     }
-    for (let turn = 0; count() < size; turn++) {
+    for (let turn = 0; count() < clubSize; turn++) {
       const team = teams[turn % teams.length] as Team;
-      const age = childAge(team.name);
+      const age = ageOfPlayers(team.name);
       if (!age) {
-        this.add(club, this.adult(team), team, 'Player');
+        this.addToTeam(club, this.createAdult(team), team, 'Player');
       } else {
-        this.family(club, team, age);
+        this.addFamily(club, team, age);
       }
     }
   }
 
-  private family(club: string, team: Team, age: number) {
+  private addFamily(club: string, team: Team, age: number) {
     const { dice } = this;
-    const lastName = dice.pick(families);
+    const lastName = dice.pick(familyNames);
     const parents = Array.from({ length: dice.chance(0.4) ? 2 : 1 }, () =>
-      this.add(club, this.person(dice.between(33, 52), { lastName }), team, 'Guardian'),
+      this.addToTeam(club, this.createPerson(dice.between(33, 52), { lastName }), team, 'Guardian'),
     );
     for (let child = 0; child < (dice.chance(0.25) ? 2 : 1); child++) {
-      const account = this.person(age - dice.roll() * 1.8, { lastName });
+      const account = this.createPerson(age - dice.roll() * 1.8, { lastName });
       // Children have no email address or phone number. Their parents get all messages.
       account.email = '';
       account.mobiles = [];
-      const member = this.add(club, account, team, 'Player');
+      const member = this.addToTeam(club, account, team, 'Player');
       account.parentIds = parents.map(({ userAccountId }) => userAccountId);
       member.guardianIds = [...account.parentIds];
     }
   }
 
-  private add(club: string, account: Account, team: Team, role: Role): Member {
-    const joined = at(-this.dice.between(10, 1500));
-    const member = this.world.join(club, account.userAccountId, { joined, edited: at(-9) });
-    this.world.assign(member, team.teamId, role);
+  private addToTeam(club: string, account: Account, team: Team, role: Role): Member {
+    const joined = daysFromToday(-this.dice.between(10, 1500));
+    const member = this.world.joinClub(club, account.userAccountId, { joined, edited: daysFromToday(-9) });
+    this.world.assignToTeam(member, team.teamId, role);
     return member;
   }
 
-  private adult(team: Team) {
+  private createAdult(team: Team) {
     const gender = /women|netball/i.test(team.name) ? 'Female' : /^men/i.test(team.name) ? 'Male' : undefined;
     const years = /veteran|walking/i.test(team.name) ? [40, 66] : [18, 37];
-    return this.person(this.dice.between(years[0] as number, years[1] as number), { gender });
+    return this.createPerson(this.dice.between(years[0] as number, years[1] as number), { gender });
   }
 
-  private person(age: number, { lastName, gender }: { lastName?: string; gender?: string }): Account {
+  private createPerson(age: number, { lastName, gender }: { lastName?: string; gender?: string }): Account {
     const { dice } = this;
     const sex = gender ?? (dice.chance(0.5) ? 'Female' : 'Male');
     let name: { firstName: string; lastName: string };
     let tries = 0;
     do {
       name = {
-        firstName: dice.pick(sex === 'Female' ? women : men),
-        lastName: lastName ?? dice.pick(families),
+        firstName: dice.pick(sex === 'Female' ? womensNames : mensNames),
+        lastName: lastName ?? dice.pick(familyNames),
       };
-    } while (this.names.has(fullName(name)) && tries++ < 20);
-    this.names.add(fullName(name));
+    } while (this.usedNames.has(fullName(name)) && tries++ < 20);
+    this.usedNames.add(fullName(name));
     const bare = dice.chance(0.35) ? { portraitSource: '', hasProfileImage: false } : {};
     return addPerson(this.world, {
       ...name,
       ...bare,
       gender: sex,
-      dob: bornBefore(age + dice.roll() * 0.5),
-      lastActive: at(0) - dice.between(0, 60) * DAY_MS,
+      dob: birthdayAtAge(age + dice.roll() * 0.5),
+      lastActive: daysFromToday(0) - dice.between(0, 60) * DAY_MS,
     });
   }
 }
 
 /** The age of a team’s players according to its name, or 0 for adults. */
-function childAge(team: string): number {
+function ageOfPlayers(team: string): number {
   const [, under, year] = /Under (\d+)|Year (\d+)/.exec(team) ?? [];
   if (under) return Number(under);
   if (year) return Number(year) + 5;

@@ -10,7 +10,7 @@ const drawings: Record<string, string> = {
 };
 
 /** The crest of a club, or undefined if it has none. */
-export function crest(name: string): string | undefined {
+export function drawCrest(name: string): string | undefined {
   return Object.hasOwn(drawings, name)
     ? `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 72">${drawings[name]}</svg>`
     : undefined;

@@ -1,10 +1,14 @@
 /** Creates a PDF with a heading and text on one page. */
-export function pdf(heading: string, paragraphs: string[], [red, green, blue] = [0.08, 0.31, 0.25]): Buffer {
-  const lines = paragraphs.flatMap((paragraph) => [...wrapped(paragraph, 82), '']);
+export function createPdf(
+  heading: string,
+  paragraphs: string[],
+  [red, green, blue] = [0.08, 0.31, 0.25],
+): Buffer {
+  const lines = paragraphs.flatMap((paragraph) => [...wrapText(paragraph, 82), '']);
   const text = [
     `${red} ${green} ${blue} rg 0 800 595 42 re f`,
-    `0.1 g BT /Bold 22 Tf 60 740 Td 26 TL ${wrapped(heading, 42).map(shown).join(' ')} ET`,
-    `BT /Plain 12 Tf 60 ${700 - wrapped(heading, 42).length * 26} Td 17 TL ${lines.map(shown).join(' ')} ET`,
+    `0.1 g BT /Bold 22 Tf 60 740 Td 26 TL ${wrapText(heading, 42).map(showTextLine).join(' ')} ET`,
+    `BT /Plain 12 Tf 60 ${700 - wrapText(heading, 42).length * 26} Td 17 TL ${lines.map(showTextLine).join(' ')} ET`,
   ].join('\n');
   const font = (name: string) =>
     `<< /Type /Font /Subtype /Type1 /BaseFont /${name} /Encoding /WinAnsiEncoding >>`;
@@ -15,7 +19,7 @@ export function pdf(heading: string, paragraphs: string[], [red, green, blue] = 
     `<< /Length ${text.length} >>\nstream\n${text}\nendstream`,
     font('Helvetica'),
     font('Helvetica-Bold'),
-    `<< /Title (${escaped(heading)}) >>`,
+    `<< /Title (${escapePdfText(heading)}) >>`,
   ];
   let file = '%PDF-1.4\n';
   const places = objects.map((object, index) => {
@@ -29,10 +33,10 @@ export function pdf(heading: string, paragraphs: string[], [red, green, blue] = 
   return Buffer.from(file + table + end, 'latin1');
 }
 
-const shown = (line: string) => `(${escaped(line)}) Tj T*`;
+const showTextLine = (line: string) => `(${escapePdfText(line)}) Tj T*`;
 
 /** Converts text into the character set of PDF’s standard fonts. */
-const escaped = (text: string) =>
+const escapePdfText = (text: string) =>
   text
     .replace(/[’‘“”–—•…€]/g, (sign) => String.fromCharCode(winAnsi[sign] ?? 0))
     .replace(/[^\x20-\xff]/gu, '')
@@ -50,7 +54,7 @@ const winAnsi: Record<string, number> = {
   '€': 0x80,
 };
 
-function wrapped(text: string, width: number): string[] {
+function wrapText(text: string, width: number): string[] {
   const lines = [''];
   for (const word of text.split(' ')) {
     const line = lines[lines.length - 1] as string;

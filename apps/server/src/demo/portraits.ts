@@ -11,7 +11,7 @@ const shirts = ['#7b1e3e', '#8fcbec', '#4a6e5c', '#0a6b70', '#2d4a7c'];
 
 const cap = 'M28 37c-2-22 34-22 32 0-4-8-10-9-16-9s-12 1-16 9z';
 /** The drawings of hair styles, with the part behind the head and the part in front of it. */
-const cuts = {
+const hairStyles = {
   short: ['', 'M28 36c0-20 32-20 32 0-5-7-27-7-32 0z'],
   swept: ['', 'M27 41c-6-30 40-30 34 0-1-8-4-12-8-14-8 3-16 3-21 2-3 3-4 7-5 12z'],
   full: ['', 'M26 40c-4-10-1-18 4-19 8-9 22-7 27 1 5 2 7 8 5 18-1-6-3-10-6-12-7 2-16 1-24-1-4 3-5 7-6 13z'],
@@ -24,25 +24,31 @@ const cuts = {
 interface Looks {
   skin: number;
   hair: string;
-  cut: keyof typeof cuts;
+  hairStyle: keyof typeof hairStyles;
   glasses: boolean;
   shirt: string;
 }
 
 /** The appearance of the demo’s main characters, which has to match the designs. */
-const known: Record<string, Partial<Looks>> = {
-  'Noor Haddad': { skin: 2, cut: 'scarf', hair: '#1f5066', shirt: '#7b1e3e', glasses: false },
-  'Sami Haddad': { skin: 2, cut: 'short', hair: '#1c1a1d', shirt: '#8fcbec', glasses: false },
-  'Laila Haddad': { skin: 2, cut: 'long', hair: '#1c1a1d', glasses: false },
-  'Oluwaseun Adébáyò-Fairweather': { skin: 4, cut: 'round', hair: '#1c1a1d', shirt: '#8fcbec' },
-  'Maëlle Kowalczyk': { skin: 0, cut: 'long', hair: '#b5532a', shirt: '#7b1e3e', glasses: false },
-  'Gwenllian Prys-Abercrombie': { skin: 0, cut: 'full', hair: '#c9ccd1', shirt: '#4a6e5c', glasses: false },
-  'Bo Li': { skin: 1, cut: 'swept', hair: '#1c1a1d', shirt: '#7b1e3e', glasses: true },
-  'Wren Ito': { skin: 1, cut: 'bun', hair: '#2f2019', shirt: '#8fcbec', glasses: false },
+const mainCharacterLooks: Record<string, Partial<Looks>> = {
+  'Noor Haddad': { skin: 2, hairStyle: 'scarf', hair: '#1f5066', shirt: '#7b1e3e', glasses: false },
+  'Sami Haddad': { skin: 2, hairStyle: 'short', hair: '#1c1a1d', shirt: '#8fcbec', glasses: false },
+  'Laila Haddad': { skin: 2, hairStyle: 'long', hair: '#1c1a1d', glasses: false },
+  'Oluwaseun Adébáyò-Fairweather': { skin: 4, hairStyle: 'round', hair: '#1c1a1d', shirt: '#8fcbec' },
+  'Maëlle Kowalczyk': { skin: 0, hairStyle: 'long', hair: '#b5532a', shirt: '#7b1e3e', glasses: false },
+  'Gwenllian Prys-Abercrombie': {
+    skin: 0,
+    hairStyle: 'full',
+    hair: '#c9ccd1',
+    shirt: '#4a6e5c',
+    glasses: false,
+  },
+  'Bo Li': { skin: 1, hairStyle: 'swept', hair: '#1c1a1d', shirt: '#7b1e3e', glasses: true },
+  'Wren Ito': { skin: 1, hairStyle: 'bun', hair: '#2f2019', shirt: '#8fcbec', glasses: false },
 };
 
 /** Draws a portrait. The same person always looks the same. */
-export function portrait({ userAccountId, firstName, lastName, gender, dob }: Account): string {
+export function drawPortrait({ userAccountId, firstName, lastName, gender, dob }: Account): string {
   const dice = new Dice(userAccountId * 7919);
   const age = new Date().getFullYear() - Number(dob?.slice(-4) || 2000);
   const tone = dice.between(0, skins.length - 1);
@@ -50,15 +56,15 @@ export function portrait({ userAccountId, firstName, lastName, gender, dob }: Ac
   const looks: Looks = {
     skin: tone,
     hair: dice.pick(age > 55 ? grey : tone > 2 ? darkHair : hair),
-    cut: dice.pick<Looks['cut']>(
+    hairStyle: dice.pick<Looks['hairStyle']>(
       woman ? ['long', 'bun', 'round', 'full'] : ['short', 'swept', 'full', 'short'],
     ),
     glasses: dice.chance(0.2),
     shirt: dice.pick(shirts),
-    ...known[fullName({ firstName, lastName })],
+    ...mainCharacterLooks[fullName({ firstName, lastName })],
   };
   const skin = skins[looks.skin];
-  const [behind, front] = cuts[looks.cut];
+  const [behind, front] = hairStyles[looks.hairStyle];
   const smile =
     '<path d="M36 50c4 5 12 5 16 0" fill="none" stroke="#2b1d18" stroke-width="2.2" stroke-linecap="round"/>';
   const glasses =

@@ -10,13 +10,13 @@ export const scenePath = (kind: SceneKind, number: number, club: string): string
 
 const skins = ['#f3cfb8', '#f1c9a0', '#dba47a', '#b97a50', '#8a5433', '#5c3826'];
 const hair = ['#1c1a1d', '#2f2019', '#5a3a22', '#b5532a', '#d8a54a'];
-const others = ['#f2f0ea', '#f6b93b', '#3c6382', '#e55039', '#2c2c54'];
+const otherColours = ['#f2f0ea', '#f6b93b', '#3c6382', '#e55039', '#2c2c54'];
 
 /**
  * The colours for different times of day and weather: the sky above and at the horizon, the hills, and two stripes of
  * grass.
  */
-const lights = [
+const lightings = [
   ['#7cc0ea', '#e3f3fb', '#5d8f6b', '#5fae57', '#57a350'],
   ['#5b4b8a', '#f7b087', '#4a4468', '#5a8f55', '#52854e'],
   ['#9aa9b5', '#dde3e6', '#64786f', '#5c9a5b', '#559254'],
@@ -27,7 +27,7 @@ interface Figure {
   x: number;
   y: number;
   /** The height in the picture. */
-  tall: number;
+  height: number;
   shirt: string;
   shorts: string;
   /** The position of the legs and arms in a step, from 0 to 1. */
@@ -37,13 +37,26 @@ interface Figure {
 }
 
 /** Draws a picture. The same seed always gives the same one. `time`, in seconds, moves the people in it for videos. */
-export function scene(kind: SceneKind, seed: number, [first, second]: [string, string], time = 0): string {
+export function drawScene(
+  kind: SceneKind,
+  seed: number,
+  [first, second]: [string, string],
+  time = 0,
+): string {
   const dice = new Dice(seed * 6151 + sceneKinds.indexOf(kind));
-  const light = dice.pick(lights);
-  const rival = dice.pick(others);
-  const dark = light === lights[3];
+  const light = dice.pick(lightings);
+  const rival = dice.pick(otherColours);
+  const dark = light === lightings[3];
   const at = (x: number, y: number, tall: number, more: Partial<Figure> = {}) =>
-    figure(dice, { x, y, tall, shirt: first, shorts: second, step: dice.roll() + time * 1.6, ...more });
+    drawFigure(dice, {
+      x,
+      y,
+      height: tall,
+      shirt: first,
+      shorts: second,
+      step: dice.roll() + time * 1.6,
+      ...more,
+    });
 
   const drawn: string[] = [];
   if (kind === 'match') {
@@ -57,19 +70,19 @@ export function scene(kind: SceneKind, seed: number, [first, second]: [string, s
       const colours = ours ? {} : { shirt: rival, shorts: '#26262b' };
       drawn.push(at(x, 390 + depth * 380, 150 + depth * 230, { ...colours, facing: ours ? 1 : -1 }));
     }
-    drawn.push(ball(dice.between(380, 820) + 90 * time, 690 - Math.abs(Math.sin(time * 4)) * 70, 15));
+    drawn.push(drawBall(dice.between(380, 820) + 90 * time, 690 - Math.abs(Math.sin(time * 4)) * 70, 15));
   } else if (kind === 'lineUp') {
-    drawn.push(goal());
+    drawn.push(drawGoal());
     for (let index = 0; index < 7; index++) {
       drawn.push(at(225 + index * 125, 640, 300, { pose: 'stand' }));
     }
     for (let index = 0; index < 6; index++) {
       drawn.push(at(285 + index * 125, 745, 285, { pose: 'stand' }));
     }
-    drawn.push(ball(600, 755, 20));
+    drawn.push(drawBall(600, 755, 20));
   } else if (kind === 'training') {
     for (let index = 0; index < 7; index++) {
-      drawn.push(cone(170 + index * 140, 560 + (index % 2) * 110));
+      drawn.push(drawCone(170 + index * 140, 560 + (index % 2) * 110));
       if (index % 2) {
         drawn.push(at(150 + index * 140, 600 + (index % 3) * 60, 220, { shirt: '#f6e64a' }));
       }
@@ -78,12 +91,15 @@ export function scene(kind: SceneKind, seed: number, [first, second]: [string, s
   } else if (kind === 'close') {
     drawn.push(at(210, 520, 170, { shirt: rival }), at(1030, 540, 190, { shirt: rival, facing: -1 }));
     const pose = dice.chance(0.5) ? 'cheer' : 'run';
-    drawn.push(at(560 + 20 * time, 880, 720, { pose }), pose === 'run' ? ball(900 + 30 * time, 740, 46) : '');
+    drawn.push(
+      at(560 + 20 * time, 880, 720, { pose }),
+      pose === 'run' ? drawBall(900 + 30 * time, 740, 46) : '',
+    );
   } else if (kind === 'cup') {
     for (let index = 0; index < 5; index++) {
       drawn.push(at(200 + index * 200, 800, 400 - Math.abs(index - 2) * 26, { pose: 'cheer' }));
     }
-    drawn.push(cup(600, 250), confetti(dice, [first, second, '#ffd34d'], time));
+    drawn.push(drawCup(600, 250), drawConfetti(dice, [first, second, '#ffd34d'], time));
   }
   const [sky, horizon, hills, grass, stripe] = light;
   const stripes = Array.from({ length: 9 }, (_, index) => {
@@ -95,18 +111,21 @@ export function scene(kind: SceneKind, seed: number, [first, second]: [string, s
     `<defs><linearGradient id="s" x2="0" y2="1"><stop stop-color="${sky}"/><stop offset="1" stop-color="${horizon}"/></linearGradient></defs>`,
     '<path d="M0 0h1200v420H0z" fill="url(#s)"/>',
     `<path d="M0 400V${dice.between(250, 330)}q180-${dice.between(30, 90)} 390 10t420-10 390 20v110z" fill="${hills}" opacity=".75"/>`,
-    trees(dice, hills),
-    stand(dice, first, dark),
+    drawTrees(dice, hills),
+    drawClubhouse(dice, first, dark),
     `<path d="M0 400h1200v400H0z" fill="${grass}"/>${stripes.join('')}`,
     '<path d="M0 432h1200M0 700l1200-30" stroke="#fff" stroke-width="5" opacity=".65" fill="none"/>',
     dark ? floodlights : '',
     ...drawn,
-    light === lights[2] && kind !== 'cup' ? rain(dice) : '',
+    light === lightings[2] && kind !== 'cup' ? drawRain(dice) : '',
     '</svg>',
   ].join('');
 }
 
-function figure(dice: Dice, { x, y, tall, shirt, shorts, step, pose = 'run', facing = 1 }: Figure): string {
+function drawFigure(
+  dice: Dice,
+  { x, y, height, shirt, shorts, step, pose = 'run', facing = 1 }: Figure,
+): string {
   const skin = dice.pick(skins);
   const swing = pose === 'run' ? Math.sin(step * Math.PI * 2) : 0;
   const limb = (d: string, colour: string, width: number) =>
@@ -141,8 +160,8 @@ function figure(dice: Dice, { x, y, tall, shirt, shorts, step, pose = 'run', fac
     );
   const sides = pose === 'run' ? [-swing, swing] : [-1, 1];
   return [
-    `<ellipse cx="${x}" cy="${y}" rx="${tall * 0.2}" ry="${tall * 0.035}" opacity=".22"/>`,
-    `<g transform="translate(${x} ${y - tall}) scale(${(facing * tall) / 100} ${tall / 100})">`,
+    `<ellipse cx="${x}" cy="${y}" rx="${height * 0.2}" ry="${height * 0.035}" opacity=".22"/>`,
+    `<g transform="translate(${x} ${y - height}) scale(${(facing * height) / 100} ${height / 100})">`,
     arm(sides[0] as number),
     leg(-apart),
     leg(apart),
@@ -152,7 +171,7 @@ function figure(dice: Dice, { x, y, tall, shirt, shorts, step, pose = 'run', fac
     arm(sides[1] as number),
     sleeve(sides[1] as number),
     `<path d="M0 16v8" stroke="${skin}" stroke-width="6"/><ellipse cx="0.500" cy="9.500" rx="7" ry="8.200" fill="${skin}"/>`,
-    tall > 200
+    height > 200
       ? '<path d="M-2 9v1.500M4 9v1.500M-1 13.500c1.500 1.500 3.500 1.500 4.500 0" stroke="#2b1d18" stroke-width="1.400" stroke-linecap="round" fill="none"/>'
       : '',
     `<path d="M-7.500 9.500c-2-13 16-13 15-1.500-4-3-9-4-11-4-1 2-2 4-4 5.500z" fill="${dice.pick(hair)}"/>`,
@@ -160,19 +179,19 @@ function figure(dice: Dice, { x, y, tall, shirt, shorts, step, pose = 'run', fac
   ].join('');
 }
 
-const ball = (x: number, y: number, size: number) =>
+const drawBall = (x: number, y: number, size: number) =>
   `<g transform="translate(${x} ${y}) scale(${size / 10})"><ellipse cy="10.500" rx="9" ry="1.800" opacity=".2"/><circle r="10" fill="#fff"/><path d="M0-4.500l4.300 3.100-1.700 5h-5.200l-1.700-5zM-9-3l3 1M9-3l-3 1M0-10v3M-5 8l1.500-3M5 8L3.500 5" fill="#222" stroke="#222" stroke-width="1.300"/></g>`;
 
-const goal = () =>
+const drawGoal = () =>
   '<path d="M250 620V330h700v290" fill="none" stroke="#fff" stroke-width="11"/><path d="M250 380h700M250 430h700M250 480h700M250 530h700M320 330v290M390 330v290M460 330v290M530 330v290M600 330v290M670 330v290M740 330v290M810 330v290M880 330v290" stroke="#fff" opacity=".35" stroke-width="2"/>';
 
-const cone = (x: number, y: number) =>
+const drawCone = (x: number, y: number) =>
   `<path d="M${x - 17} ${y}h34l-11-42h-12z" fill="#ff7a1a"/><path d="M${x - 11} ${y - 16}h22" stroke="#fff" stroke-width="7"/>`;
 
-const cup = (x: number, y: number) =>
+const drawCup = (x: number, y: number) =>
   `<g transform="translate(${x} ${y})" fill="#ffcf3f" stroke="#c78f12" stroke-width="5"><path d="M-52-70h104c0 62-20 96-44 102v34h28v22h-72V66h28V32c-24-6-44-40-44-102z"/><path d="M-52-56h-34c0 44 20 62 46 62M52-56h34c0 44-20 62-46 62" fill="none" stroke-width="11"/></g>`;
 
-function confetti(dice: Dice, colours: string[], time: number): string {
+function drawConfetti(dice: Dice, colours: string[], time: number): string {
   const falls = Array.from({ length: 90 }, () => {
     const y = (dice.between(-40, 620) + time * dice.between(80, 160)) % 800;
     return `<path d="M${dice.between(0, 1200)} ${Math.round(y)}l${dice.between(6, 15)} ${dice.between(-9, 9)}" stroke="${dice.pick(colours)}" stroke-width="8"/>`;
@@ -180,10 +199,10 @@ function confetti(dice: Dice, colours: string[], time: number): string {
   return falls.join('');
 }
 
-const rain = (dice: Dice) =>
+const drawRain = (dice: Dice) =>
   `<path d="${Array.from({ length: 130 }, () => `M${dice.between(0, 1200)} ${dice.between(0, 780)}l-9 34`).join('')}" stroke="#fff" stroke-width="2" opacity=".4"/>`;
 
-function trees(dice: Dice, colour: string): string {
+function drawTrees(dice: Dice, colour: string): string {
   const crowns = Array.from({ length: 26 }, (_, index) => {
     const size = dice.between(22, 46);
     return `<circle cx="${index * 48 + dice.between(-10, 10)}" cy="${402 - size * 0.6}" r="${size}"/>`;
@@ -192,12 +211,12 @@ function trees(dice: Dice, colour: string): string {
 }
 
 /** Draws the clubhouse with spectators. */
-function stand(dice: Dice, colour: string, dark: boolean): string {
+function drawClubhouse(dice: Dice, colour: string, dark: boolean): string {
   const x = dice.between(60, 640);
   const crowd = Array.from(
     { length: 30 },
     (_, index) =>
-      `<circle cx="${x + 24 + (index % 15) * 28}" cy="${362 + Math.floor(index / 15) * 22}" r="8" fill="${dice.pick([...others, ...skins])}"/>`,
+      `<circle cx="${x + 24 + (index % 15) * 28}" cy="${362 + Math.floor(index / 15) * 22}" r="8" fill="${dice.pick([...otherColours, ...skins])}"/>`,
   );
   return `<path d="M${x} 402v-96h450v96z" fill="${dark ? '#f4d58a' : '#e9e4d8'}"/><path d="M${x - 18} 312l30-36h426l30 36z" fill="${colour}"/>${crowd.join('')}`;
 }

@@ -1,5 +1,5 @@
 /** Returns a time of day, a number of days from today. */
-export function at(days: number, hours = 0, minutes = 0): number {
+export function daysFromToday(days: number, hours = 0, minutes = 0): number {
   const date = new Date();
   date.setDate(date.getDate() + days);
   return date.setHours(hours, minutes, 0, 0);

@@ -43,12 +43,12 @@ function isTheirs(world: World, { club, teamId, userId }: Followed): boolean {
         (userAccountId === userId || guardianIds.includes(userId)) &&
         roles.some((role) => role.teamId === teamId),
     );
-  return !!world.membership(club, userId) && (isOnTeam || world.manages(club, userId, teamId));
+  return !!world.membership(club, userId) && (isOnTeam || world.canManageTeam(club, userId, teamId));
 }
 
 export const calendarPaths = (world: World): Paths => ({
-  [`GET ${folder}` as const]: ({ rest }) => {
-    const file = filesOf(world).get(rest);
+  [`GET ${folder}` as const]: ({ subpath }) => {
+    const file = filesOf(world).get(subpath);
     refuseUnless(file && isTheirs(world, file), 'We can’t find this calendar');
     const name = world.teams.get(file.teamId)?.name ?? '';
     const lines = [

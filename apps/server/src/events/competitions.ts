@@ -43,7 +43,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const contactLabelIds = named.map((one) => label(session, one, 'see').contactLabelId);
     const added = contactLabelIds.filter((one) => !before.includes(one));
     const mayAdd = added.every((one) => view.managesTeams([one], 'Fixture'));
-    refuseUnless(known || added.length || session.administrator, 'A competition needs a team');
+    refuseUnless(known || added.length || session.isAdministrator, 'A competition needs a team');
     refuseUnless(mayAdd, 'Only managers of the teams can do this');
     const { title, description, website, competitionData } = fields;
     refuseUnless(title.trim(), 'A competition needs a name');

@@ -31,7 +31,7 @@ export function demoPlaces(
   const places = members.flatMap((member) => {
     const place = placeOf(event, member);
     const isNew = (roleAt(event, member)?.addressLabelId ?? 0) > lastRoleId;
-    if (isNew || !world.hasPast(member)) return event.startDate < Date.now() ? [] : place;
+    if (isNew || !world.isDemoMember(member)) return event.startDate < Date.now() ? [] : place;
     return { ...seen(answered(event, place, dice)), ...(place.player && castAnswer(world, event, place)) };
   });
   if (isPicked(event)) {

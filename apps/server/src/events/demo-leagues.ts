@@ -2,7 +2,7 @@ import { fullName } from '@common/members';
 import { DAY_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { playCricketId } from '../contacts/state';
-import { families, men, women } from '../demo/names';
+import { familyNames, mensNames, womensNames } from '../demo/names';
 import { Dice } from '../demo/tools';
 import type { Team } from '../world';
 import { publishMatch, scorecardOf } from './platform-matches';
@@ -85,7 +85,7 @@ function opponents(club: string, withPlayers: boolean): Side {
   const dice = new Dice(number);
   const players = Array.from({ length: withPlayers ? 11 : 0 }, (_, index) => ({
     id: number * 100 + index,
-    name: `${dice.pick([...men, ...women])} ${dice.pick(families)}`,
+    name: `${dice.pick([...mensNames, ...womensNames])} ${dice.pick(familyNames)}`,
   }));
   return { clubId: number, teamId: number * 10, club, team: '1st XI', players };
 }

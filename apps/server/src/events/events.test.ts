@@ -11,8 +11,8 @@ import { directoryOf } from '../contacts/state';
 import { type FileResponse, type PathRequest, Session } from '../handlers';
 import type { Recipient } from '../letters';
 import { spacesTaken } from '../payments/invoices/places';
-import { asking } from '../testing/asking';
-import { whole } from '../testing/whole';
+import { requestSender } from '../testing/asking';
+import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 import { calendarPaths } from './calendar-file';
 import { eventLetters } from './letters';
@@ -30,7 +30,7 @@ const manager = 'Maëlle Kowalczyk';
 function setUp() {
   const world = new World();
   const id = (name: string) => world.personNamed(name).userAccountId;
-  const ask = asking(world);
+  const ask = requestSender(world);
   const { events } = calendarOf(world, 'saltmarsh');
   const team = (name: string) => world.teamsOf('saltmarsh').find((team) => team.name === name)?.teamId ?? 0;
   const next = (name: string, eventType = 'Fixture') =>
@@ -330,7 +330,7 @@ it('invites a guest to another team’s match without the role that they had whi
   const { eventFixtureId } = match;
   const who = { eventFixtureId, targetUserAccountId: id(son) };
   await ask(coach, 'dropFromEvent', { ...who, notifyUser: false });
-  await ask(coach, 'draftForEvent', whole('draftForEvent', who) as Request<'draftForEvent'>);
+  await ask(coach, 'draftForEvent', completeRequest('draftForEvent', who) as Request<'draftForEvent'>);
   await ask(coach, 'setEventUserType', { ...who, userType: 'playerManager' });
   const fields = { eventFixtureId, localId: 1, contactLabelIds: [team('Men’s 1sts')], sendPrompts: false };
   await ask('Gwenllian Prys-Abercrombie', 'saveEvent', fields);
@@ -344,7 +344,7 @@ it('does not invite a team’s helpers to play', async () => {
   const { ask, team, world } = setUp();
   const helper = world.personNamed('Tomasz Quill');
   const member = world.membership('saltmarsh', helper.userAccountId)!;
-  world.assign(member, team('Women’s 2nds'), 'Member');
+  world.assignToTeam(member, team('Women’s 2nds'), 'Member');
   const startDate = Date.now() + 5 * DAY_MS;
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await ask(manager, 'saveEvent', {
@@ -475,7 +475,9 @@ it('exports an event without a time as a whole day, and a party as ending after 
   const times = (fields: Partial<KeptEvent>) => {
     change({ eventFixtureId } as KeptEvent, fields);
     const rest = url.split('/').at(-1)!;
-    const file = calendarPaths(world)['GET /brivel/calendars/']!({ rest } as PathRequest) as FileResponse;
+    const file = calendarPaths(world)['GET /brivel/calendars/']!({
+      subpath: rest,
+    } as PathRequest) as FileResponse;
     const entry = String(file.content)
       .split('END:VEVENT')
       .find((text) => text.includes(`UID:${eventFixtureId}@`))!;
@@ -707,7 +709,7 @@ it('sends no e-mails to members who switched off invitations or a team’s notif
 it('lets a section’s manager switch off the notifications of its teams, except for teams that the manager is on', async () => {
   const { ask, id, next, team, world } = setUp();
   const head = 'Benedict Diallo';
-  world.assign(world.membership('saltmarsh', id(head))!, team('Seniors'), 'Manager');
+  world.assignToTeam(world.membership('saltmarsh', id(head))!, team('Seniors'), 'Manager');
   await ask(head, 'updateTeamNotifications', {
     targetUserAccountId: id(head),
     contactLabelId: team('Seniors'),
@@ -716,7 +718,7 @@ it('lets a section’s manager switch off the notifications of its teams, except
   });
   const sender = { world, club: 'saltmarsh', userId: 0 };
   const isOff = (name: string) =>
-    isSwitchedOff(sender, next(name), { id: id(head), dependants: [] as number[] } as Recipient);
+    isSwitchedOff(sender, next(name), { id: id(head), dependantIds: [] as number[] } as Recipient);
   expect(['Women’s 2nds', 'Men’s 2nds', 'Under 12 Otters'].map(isOff)).toEqual([true, false, false]);
 });
 
@@ -875,7 +877,9 @@ it.each([
   const administrator = 'Gwenllian Prys-Abercrombie';
   const match = next('Women’s 2nds');
   change(match, { creatorId: id(administrator), responseOptions: { limitManagers } });
-  const leaders = world.members('saltmarsh').filter((one) => world.managesTeam(one, team('Women’s 2nds')));
+  const leaders = world
+    .members('saltmarsh')
+    .filter((one) => world.isManagerOfTeam(one, team('Women’s 2nds')));
   if (!limitManagers) {
     for (const one of leaders) {
       world.accounts.get(one.userAccountId)!.lastActive = -1;
@@ -1084,7 +1088,11 @@ it('leaves out managers who switched off messages to everyone at a team’s even
   const reached = async (people: number[]) => {
     const message = { message: 'Bring a torch', sentLocal: 1, localId: 1, attachments: [] };
     const write = { ...message, conversationHash: 'broadcast', broadcast: true, eventFixtureId };
-    await ask(chair, 'sendMessageMkII', whole('sendMessageMkII', { ...write, userAccountIds: people }));
+    await ask(
+      chair,
+      'sendMessageMkII',
+      completeRequest('sendMessageMkII', { ...write, userAccountIds: people }),
+    );
     const notification = { message: 'Bring a torch', showNotification: true, eventFixtureId };
     const { sent } = await ask(chair, 'sendNotification', { ...notification, userAccountIds: people });
     const { conversations } = await ask(manager, 'syncConversations', {
@@ -1316,7 +1324,7 @@ it.each(['the team', 'the club'])('tells a coach that a selected player has left
   if (what === 'the team') {
     await ask('Gwenllian Prys-Abercrombie', 'unLabelUser', place);
   } else {
-    world.leave('saltmarsh', id(son));
+    world.leaveClub('saltmarsh', id(son));
   }
   const { unviewedNotifications = [] } = await ask(coach, 'unviewedNotifications', {});
   const told = unviewedNotifications.flatMap(({ eventFixtures = [] }) => eventFixtures);
@@ -1373,7 +1381,7 @@ it.each(['the team', 'the club'])(
     const { roles } = world.membership('saltmarsh', id(manager))!;
     const { addressLabelId } = roles.find((role) => role.teamId === teamId)!;
     if (what === 'the club') {
-      world.leave('saltmarsh', id(manager));
+      world.leaveClub('saltmarsh', id(manager));
     } else {
       await ask(administrator, 'unLabelUser', {
         targetUserId: id(manager),
@@ -1565,7 +1573,7 @@ async function notedBy(ask: ReturnType<typeof setUp>['ask'], name: string): Prom
 }
 
 const messageTo = (userAccountId: number, link: string) =>
-  whole<Request<'sendMessageMkII'>>('sendMessageMkII', {
+  completeRequest<Request<'sendMessageMkII'>>('sendMessageMkII', {
     conversationHash: 'broadcast',
     broadcast: true,
     sentLocal: 1,
@@ -1578,7 +1586,7 @@ it('lets a member write a match report after a manager asked them to, visible on
   const { ask, id, next } = setUp();
   const url = `events/reports/${next('Women’s 2nds').eventFixtureId}`;
   const page = { sitesPageId: -1, uuid: 'report', url, data: { visible: 'public' } };
-  const { sitesPage } = whole<Request<'saveSitesPage'>>('saveSitesPage', { sitesPage: page });
+  const { sitesPage } = completeRequest<Request<'saveSitesPage'>>('saveSitesPage', { sitesPage: page });
   const link = `data-link="editreport:${url}"`;
   await ask(player, 'sendMessageMkII', messageTo(id(manager), link));
   await expect(ask(player, 'saveSitesPage', { sitesPage })).rejects.toThrow('webmasters');
@@ -1744,7 +1752,7 @@ it('publishes no page for an event that is still a draft', async () => {
   const match = next('Under 12 Otters');
   change(match, { publishOptions: { draftEvent: true } });
   const { eventFixtureId } = match;
-  const sharing = ask(coach, 'publishEvent', whole('publishEvent', { eventFixtureId }));
+  const sharing = ask(coach, 'publishEvent', completeRequest('publishEvent', { eventFixtureId }));
   await expect(sharing).rejects.toThrow('have a public page yet');
 });
 
@@ -1841,7 +1849,7 @@ it('updates a venue’s address in all its events, and tells people whose event 
   const save = (fields: Partial<EventVenue>) =>
     ask('Gwenllian Prys-Abercrombie', 'saveAddress', { address: { ...ground, ...fields } });
   const pushed: number[] = [];
-  world.deliver = ({ data }) =>
+  world.sendPush = ({ data }) =>
     pushed.push((data as { eventFixture?: EventFixture }).eventFixture?.eventFixtureId ?? 0);
   await save({ latitude: 50.7 });
   expect(pushed).toEqual([]);
@@ -1875,7 +1883,7 @@ it('sends an event without anyone’s own status, so that each device keeps its 
   const { ask, next, world } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');
   const pushed: unknown[] = [];
-  world.deliver = ({ data }) => pushed.push(JSON.parse(JSON.stringify(data)));
+  world.sendPush = ({ data }) => pushed.push(JSON.parse(JSON.stringify(data)));
   const fields = { eventFixtureId, localId: 1, sendPrompts: false, updateFields: { kit: 'Second kit' } };
   await ask(manager, 'saveEvent', fields);
   expect(pushed).toMatchObject([{ eventFixture: { kit: 'Second kit' } }]);
@@ -1890,7 +1898,7 @@ it('removes an event from a family’s calendars if their child is no longer inv
   const admin = 'Gwenllian Prys-Abercrombie';
   await ask(admin, 'addEventFixtureUser', { ...guest, sendPrompts: false });
   const told = new Map<number, EventFixture>();
-  world.deliver = ({ data, userIds = [] }) => {
+  world.sendPush = ({ data, userIds = [] }) => {
     for (const who of userIds) {
       told.set(who, (data as { eventFixture: EventFixture }).eventFixture);
     }

@@ -45,8 +45,8 @@ export const paths = (world: World): Paths => ({
 
   ...platformPaths(world),
 
-  'GET /brivel/events/event/': ({ rest }) => {
-    const [club = '', id] = rest.split('/');
+  'GET /brivel/events/event/': ({ subpath }) => {
+    const [club = '', id] = subpath.split('/');
     const event = sharedOf(world).has(Number(id)) ? eventsOf(world)(club).get(Number(id)) : undefined;
     refuseUnless(
       event && isExistingEvent(event) && !event.publishOptions?.draftEvent,

@@ -33,7 +33,7 @@ export const platformPaths = (world: World): Paths => ({
   /** The players of all clubs that the person administers. Any site number works. */
   'GET /brivel/data/play-cricket/players.jsp': ({ query, userId }) => {
     const isSite = /^\d{4,5}$/.test(query.get('siteId') ?? '');
-    const own = world.clubsOf(userId).filter(({ club }) => world.membership(club, userId)?.administrator);
+    const own = world.clubsOf(userId).filter(({ club }) => world.membership(club, userId)?.isAdministrator);
     const players = own
       .flatMap(({ club }) => world.members(club))
       .filter(({ roles }) => roles.some(({ isPlayer }) => isPlayer));

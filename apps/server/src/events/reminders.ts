@@ -12,7 +12,7 @@ import { HOUR_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { runInBackground } from '../background';
 import { Session } from '../handlers';
-import { hasOpened, LocaleFormatter, recipientsOf, safeName } from '../letters';
+import { hasOpenedClub, LocaleFormatter, recipientsOf, safeName } from '../letters';
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { spacesTaken } from '../payments/invoices/places';
 import type { Member, World } from '../world';
@@ -124,8 +124,8 @@ export function tellOfLoss(calendar: Calendar, event: KeptEvent, members: readon
   const record = world.clubs.get(club);
   if (event.eventType !== 'Fixture' || isCancelled(event) || !record) return;
   const wording = LocaleFormatter.of(record);
-  for (const { userAccountId, entered } of members) {
-    const name = safeName(fullName(entered ?? world.accounts.get(userAccountId) ?? {}));
+  for (const { userAccountId, detailsTypedByClub } of members) {
+    const name = safeName(fullName(detailsTypedByClub ?? world.accounts.get(userAccountId) ?? {}));
     const match = `${event.title} (${wording.day(event.startDate, 'weekday')})`;
     tellManagers(calendar, event, 'edited', goneWords[wording.language](name, match));
   }
@@ -157,7 +157,7 @@ export function tellOfAnswer(
 }
 
 const administratorOf = ({ world, club }: Calendar) =>
-  world.members(club).find(({ administrator }) => administrator)?.userAccountId;
+  world.members(club).find(({ isAdministrator }) => isAdministrator)?.userAccountId;
 
 /**
  * The people who are notified about an event: the managers of its teams. For matches, its creator is only included if
@@ -179,11 +179,11 @@ function managersOf(calendar: Calendar, event: KeptEvent): number[] {
   const leaders = members.filter(
     (member) =>
       hasPart(member.userAccountId) ||
-      (contactLabelIds.some((id) => world.managesTeam(member, id)) &&
+      (contactLabelIds.some((id) => world.isManagerOfTeam(member, id)) &&
         (!isLimited || manages(member.userAccountId))),
   );
   const isTheirs =
-    eventType === 'Fixture' && !isLimited && leaders.some((member) => hasOpened(world, member));
+    eventType === 'Fixture' && !isLimited && leaders.some((member) => hasOpenedClub(world, member));
   return members
     .filter((member) => leaders.includes(member) || (!isTheirs && member.userAccountId === creatorId))
     .map(({ userAccountId }) => userAccountId);

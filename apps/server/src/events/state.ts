@@ -465,7 +465,7 @@ function endPlanning(world: World, club: string, { userAccountId }: Member, team
   for (const event of calendar.planned) {
     const { creatorId, contactLabelIds } = event;
     const isTheirs = creatorId === userAccountId && contactLabelIds.includes(teamId);
-    if (!isTheirs || contactLabelIds.some((id) => world.manages(club, userAccountId, id))) continue;
+    if (!isTheirs || contactLabelIds.some((id) => world.canManageTeam(club, userAccountId, id))) continue;
     calendar.handToTeam(event);
   }
 }
@@ -479,7 +479,7 @@ export function runs({ world, club }: Place, event: KeptEvent, userId: number): 
   return (
     (!!member && canManageAllEvents(officeOf(world, member))) ||
     event.creatorId === userId ||
-    event.contactLabelIds.some((teamId) => world.manages(club, userId, teamId)) ||
+    event.contactLabelIds.some((teamId) => world.canManageTeam(club, userId, teamId)) ||
     /manager/i.test(calendarOf(world, club).placesOf(event).get(userId)?.userType ?? '')
   );
 }
@@ -488,8 +488,8 @@ export function runs({ world, club }: Place, event: KeptEvent, userId: number): 
 export const follows = (world: World, member: Member, { eventType }: KeptEvent): boolean =>
   eventType === 'Fixture' && canSeeAllFixtures(officeOf(world, member));
 
-const officeOf = (world: World, { administrator, addressId }: Member) => ({
-  voucherAdministrator: administrator,
+const officeOf = (world: World, { isAdministrator, addressId }: Member) => ({
+  voucherAdministrator: isAdministrator,
   address: directoryOf(world).addresses.get(addressId),
 });
 

@@ -136,18 +136,21 @@ export function tell(
   };
   const concerned = withoutCompanions(view, session, event, asked).filter(mayBeAsked);
   const isTooLate = isPrompt && deadlinePassed(event);
-  const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const }) };
+  const choice = {
+    allowsTextMessages: true,
+    ...(isPrompt && { unlessStopped: 'stopEventPrompts' as const }),
+  };
   for (const reader of recipientsOf(session, concerned, choice)) {
     if ((reader.id === userId && !isDue) || isSwitchedOff(session, event, reader)) continue;
     if (except?.has(reader.id)) continue;
     told.add(reader.id);
-    const people = [reader.id, ...reader.people];
+    const people = [reader.id, ...reader.concernedUserIds];
     const isAskedAnew =
       (news === 'changed' || news === 'reinstated' || isPrompt) &&
       !isOff &&
       !deadlinePassed(event) &&
       // A reminder about a child says nothing about the reader’s own answer.
-      (isPrompt ? reader.people : people).some((id) => {
+      (isPrompt ? reader.concernedUserIds : people).some((id) => {
         const place = places.get(id);
         // If people get a reminder although they have answered, their answer was for another day, or they were invited
         // again.
@@ -180,7 +183,7 @@ export function tell(
       });
       continue;
     }
-    if (!isDue || !reader.wantsFewer) {
+    if (!isDue || !reader.hasMutedApp) {
       write([planned]);
     }
     note([planned]);
@@ -209,8 +212,8 @@ export function withoutCompanions(
 /**
  * Whether the reader has turned off the notifications of the event’s teams. They still get those about their children.
  */
-export function isSwitchedOff(sender: Sender, event: KeptEvent, { id, dependants }: Recipient): boolean {
-  return !dependants.length && hasStopped(sender, event, id, 'stopEventNotifications');
+export function isSwitchedOff(sender: Sender, event: KeptEvent, { id, dependantIds }: Recipient): boolean {
+  return !dependantIds.length && hasStopped(sender, event, id, 'stopEventNotifications');
 }
 
 /** Leaves out people who have turned off messages about events. A message to a single person always arrives. */

@@ -109,7 +109,7 @@ export class EventView {
   private isManagedBy(event: KeptEvent, userAccountId: number): boolean {
     const { world, club } = this.session;
     const isHere = !!world.membership(club, userAccountId);
-    return isHere && new EventView(this.session.as(userAccountId)).manages(event);
+    return isHere && new EventView(this.session.forMember(userAccountId)).manages(event);
   }
 
   manages(event: KeptEvent): boolean {

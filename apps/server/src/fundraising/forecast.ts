@@ -1,6 +1,6 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import { isMailAddress } from '@common/mail-address';
-import { partsOf } from '../form-parts';
+import { parseMultipartForm } from '../form-parts';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { safeName, sendLetterToAddress, type LetterTemplate } from '../letters';
 import { areaState, type World } from '../world';
@@ -25,7 +25,7 @@ const forecastsOf = areaState(() => new Map<string, Buffer>());
 
 export const forecastPaths = (world: World): Paths => ({
   'POST /CP/Forecast.do': async ({ body, language }) => {
-    const parts = await partsOf(body);
+    const parts = await parseMultipartForm(body);
     const field = (name: string) => String(parts.get(name) ?? '');
     refuseUnless(
       field('recaptchaToken') === localCaptchaToken('SendOneTimeLogin'),
@@ -56,8 +56,8 @@ export const forecastPaths = (world: World): Paths => ({
     forecasts.set(name, content);
     return 'sent';
   },
-  [`GET ${folder}` as const]: ({ rest }) => {
-    const file = forecastsOf(world).get(rest);
+  [`GET ${folder}` as const]: ({ subpath }) => {
+    const file = forecastsOf(world).get(subpath);
     refuseUnless(file, 'We can’t find this forecast');
     return new FileResponse('application/pdf', file);
   },

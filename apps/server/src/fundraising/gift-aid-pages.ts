@@ -35,8 +35,8 @@ const pages = new Map<string, [title: string, ...lines: string[]]>([
 ]);
 
 export const giftAidPages: Paths = {
-  'GET /outside/gift-aid/': ({ rest }) => {
-    const page = pages.get(rest);
+  'GET /outside/gift-aid/': ({ subpath }) => {
+    const page = pages.get(subpath);
     refuseUnless(page, 'We can’t find this page');
     const [title, ...lines] = page;
     return outsidePage(title, stands, lines);

@@ -4,18 +4,18 @@ import { expect, it } from 'vitest';
 import { clockOf } from '../clock';
 import { mandatesOf } from '../payments/accounts/mandates';
 import { setUp, treasurer } from '../testing/club-money';
-import { whole } from '../testing/whole';
+import { completeRequest } from '../testing/whole';
 
 it('claims tax on a donation only once, after the payment has arrived', async () => {
   const { world, id, ask, named, charge } = await setUp();
   const charityId = 'AB12345';
-  await ask(treasurer, 'setCharityId', whole('setCharityId', { charityId }));
+  await ask(treasurer, 'setCharityId', completeRequest('setCharityId', { charityId }));
   const claims = () =>
     new Set(world.outbox.letters.flatMap(({ subject }) => (subject.startsWith('Gift Aid') ? subject : [])));
   const wren = 'Wren Ito';
   const details = { email: 'donor@mail.example', lastName: 'Donor', addressLine1: '1 Quay Lane' };
-  const { donorId } = await ask(wren, 'createDonor', whole('createDonor', details));
-  await ask(wren, 'setDonorActiveAuth', whole('setDonorActiveAuth', { ...details, donorId }));
+  const { donorId } = await ask(wren, 'createDonor', completeRequest('createDonor', details));
+  await ask(wren, 'setDonorActiveAuth', completeRequest('setDonorActiveAuth', { ...details, donorId }));
   mandatesOf(world).complete(mandatesOf(world).begin(id(wren), 'Joint account'));
   const { goCardlessMandateId } = mandatesOf(world).of(id(wren))[0]!;
 
@@ -23,7 +23,7 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
     const [invoice] = await charge(await named(title), wren, { amount });
     const { stripeInvoiceId } = invoice!;
     const declare = () =>
-      ask(wren, 'makeDonation', whole('makeDonation', { charityId, donorId, stripeInvoiceId }));
+      ask(wren, 'makeDonation', completeRequest('makeDonation', { charityId, donorId, stripeInvoiceId }));
     await expect(declare()).rejects.toThrow('no gift');
     await ask(wren, 'makePayments', {
       stripeInvoiceIds: [stripeInvoiceId],
@@ -43,7 +43,7 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
     notes: '',
     ...(!place && { amount: 1_000_000 }),
   }));
-  const both = whole<Request<'createInvoices'>>('createInvoices', {
+  const both = completeRequest<Request<'createInvoices'>>('createInvoices', {
     targetUserAccountId: id(wren),
     eventFixtureId: -1,
     paymentDueDate: -1,
@@ -57,7 +57,7 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
     goCardlessMandateId,
     livemode: true,
   });
-  await ask(wren, 'makeDonation', whole('makeDonation', { charityId, donorId, stripeInvoiceId }));
+  await ask(wren, 'makeDonation', completeRequest('makeDonation', { charityId, donorId, stripeInvoiceId }));
   expect(claims().size).toBe(0);
   clockOf(world).advanceBy(5 * DAY_MS);
   expect([...claims()]).toEqual(['Gift Aid: £10.00', 'Gift Aid: £0.25']);

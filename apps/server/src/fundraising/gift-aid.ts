@@ -101,7 +101,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
       : { attributes: [] };
   }),
   setCharityId: ({ charityId }, session) => {
-    refuseUnless(session.treasurer, 'Only treasurers and administrators can do this');
+    refuseUnless(session.canManagePayments, 'Only treasurers and administrators can do this');
     refuseUnless(isWarranted(charityId), 'The agency does not know this number');
     agencyOf(session.world).charityIds.set(session.club, charityId.trim());
     return {};

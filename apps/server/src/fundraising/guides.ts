@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
-import { pdf } from '../demo/pdf';
+import { createPdf } from '../demo/pdf';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { outsidePage } from './outside-page';
 
@@ -84,32 +84,32 @@ export const guidePages: Paths = {
   'GET /static/drills/Other/email/week/pdf/blankLotteryDD.pdf': () => paper('direct-debit'),
   'GET /vel/templates/brivel/lottery/clubEmail': () => clubMail,
   'GET /static/brivel/email-template/lottery-marketing.html': () => marketingMail,
-  'GET /static/fundraising/': ({ rest }) => {
-    if (rest === 'questions') {
+  'GET /static/fundraising/': ({ subpath }) => {
+    if (subpath === 'questions') {
       const items = questions.map(([question, answer]) => `<h2>${question}</h2><p>${answer}</p>`);
       return outsidePage('Questions about the lottery', 'And what clubs were told.', items);
     }
-    if (rest === 'rewards') {
+    if (subpath === 'rewards') {
       return outsidePage('BrivelRewards', 'What members buy online brings their club a share.', [
         'The extension for your browser looks for vouchers while you shop, and tells the shop which club you are from.',
         'The shop pays a commission. It goes to the club; you pay no more than anybody else.',
       ]);
     }
-    if (rest === 'blog') {
+    if (subpath === 'blog') {
       return outsidePage('Start Fundraising Now!', 'What clubs did in their first week with BrivelRewards.', [
         'Activate it yourself first, and show it at training on your own phone.',
         'Say what the money is for, and set a target that the club can reach in one season.',
       ]);
     }
-    if (rest === 'talk') {
+    if (subpath === 'talk') {
       return outsidePage('A prize makes giving easier', 'The recording of our talk on club lotteries.', [
         'The local server has no recording to play.',
       ]);
     }
 
-    const guide = guides[rest.replace('.pdf', '')];
+    const guide = guides[subpath.replace('.pdf', '')];
     refuseUnless(guide, 'We can’t find this document');
     const [heading, ...paragraphs] = guide;
-    return new FileResponse('application/pdf', pdf(heading, paragraphs));
+    return new FileResponse('application/pdf', createPdf(heading, paragraphs));
   },
 };

@@ -5,7 +5,7 @@ import type { World } from '../world';
 export const keepersOf = (
   world: World,
   club: string,
-  isMeant = ({ treasurer }: Session): boolean => treasurer,
+  isMeant = ({ canManagePayments }: Session): boolean => canManagePayments,
 ): number[] =>
   world
     .members(club)

@@ -6,9 +6,13 @@ import { ticketPages } from './lottery-pages';
 it('sells a ticket, draws a winner, and sends the sales report to people who can import it', async () => {
   const world = new World();
   const pages = ticketPages(world);
-  const visitor = { session: (club: string) => new Session(world, 0, club) };
+  const visitor = { sessionIn: (club: string) => new Session(world, 0, club) };
   const ask = (path: 'GET' | 'POST', rest: string, fields = {}) =>
-    pages[`${path} /outside/lottery/`]?.({ ...visitor, rest, fields } as PathRequest) as FileResponse;
+    pages[`${path} /outside/lottery/`]?.({
+      ...visitor,
+      subpath: rest,
+      fields,
+    } as PathRequest) as FileResponse;
   const buyer = { firstName: 'Ada', lastName: 'O"Neill', email: 'ada@visitor.example' };
   expect(ask('POST', 'saltmarsh', buyer).content).toContain('Ticket T-1008 is yours');
   expect(() => ask('GET', 'saltmarsh/sales.csv')).toThrow();

@@ -53,28 +53,31 @@ export function ticketPages(world: World): Paths {
     return club;
   };
   return {
-    'GET /outside/lottery/': ({ rest, session }) => {
-      const [code = '', file = ''] = rest.split('/');
+    'GET /outside/lottery/': ({ subpath, sessionIn }) => {
+      const [code = '', file = ''] = subpath.split('/');
       const club = find(code);
       if (!file) return ticketPage(club);
 
       const draw = officeOf(world).draws.get(file);
       // Only treasurers may see who has bought tickets. They are signed in, or have a link with the random name.
-      refuseUnless(draw ?? session(code).treasurer, 'Only people who manage the club’s payments can do this');
+      refuseUnless(
+        draw ?? sessionIn(code).canManagePayments,
+        'Only people who manage the club’s payments can do this',
+      );
       const headers = { 'content-disposition': 'attachment; filename="sales.csv"' };
       return new FileResponse('text/csv', draw ?? tableOf(buyersOf(world, code)), headers);
     },
-    'POST /outside/lottery/': ({ rest, fields }) => {
-      const club = find(rest);
+    'POST /outside/lottery/': ({ subpath, fields }) => {
+      const club = find(subpath);
       if ('draw' in fields) return drawn(world, club);
 
       const { firstName = '', lastName = '', email = '' } = fields;
       refuseUnless(firstName.trim() && isMailAddress(email), 'A ticket needs a name and an email address');
       const { bought } = officeOf(world);
-      bought.set(rest, [...(bought.get(rest) ?? []), { firstName, lastName, email }]);
+      bought.set(subpath, [...(bought.get(subpath) ?? []), { firstName, lastName, email }]);
       return outsidePage('You are in', office, [
-        `Ticket ${ticketAt(buyersOf(world, rest).length - 1)} is yours.`,
-        `<a href="/outside/lottery/${encodeURIComponent(rest)}">Back to the lottery</a>`,
+        `Ticket ${ticketAt(buyersOf(world, subpath).length - 1)} is yours.`,
+        `<a href="/outside/lottery/${encodeURIComponent(subpath)}">Back to the lottery</a>`,
       ]);
     },
   };

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import { administrator, setUp, treasurer } from '../testing/club-money';
 
 it('records a ticket only once if two treasurers import it at the same moment', async () => {
   const { ask, id } = await setUp();
-  const [userAccountId, created] = [id('Wren Ito'), at(0)];
+  const [userAccountId, created] = [id('Wren Ito'), daysFromToday(0)];
   const ticket = { userAccountId, created, gbpClubAmount: 2.5, status: 'Approved', rewardSource: 'LOTTERY' };
   const rewardConversion = { ...ticket, dravoVoucherId: -1 };
   const book = (name: string, place?: number) =>
@@ -21,7 +21,7 @@ it('records a ticket only once if two treasurers import it at the same moment', 
 
 it('records the ticket of a former member', async () => {
   const { world, ask, id } = await setUp();
-  const [userAccountId, created] = [id('Wren Ito'), at(0)];
+  const [userAccountId, created] = [id('Wren Ito'), daysFromToday(0)];
   await ask(administrator, 'deleteContact', { targetUserAccountId: userAccountId });
   expect(world.membership('saltmarsh', userAccountId)).toBeUndefined();
   const rewardConversion = {

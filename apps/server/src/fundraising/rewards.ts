@@ -1,6 +1,6 @@
 import { DAY_MS } from '@common/time';
 import type { RewardConversion, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
-import { at, Dice } from '../demo/tools';
+import { daysFromToday, Dice } from '../demo/tools';
 import { areaState, type World } from '../world';
 
 /** The people who shop online for their club, and what they have bought. */
@@ -31,7 +31,7 @@ function purchase(dice: Dice): RewardTransaction {
   const orderAmount = dice.chance(0.2) ? 0 : dice.between(800, 9000) / 100;
   return {
     brandName: dice.pick(shops),
-    created: at(-dice.between(0, 90), dice.between(0, 8)),
+    created: daysFromToday(-dice.between(0, 90), dice.between(0, 8)),
     status: dice.chance(0.7) ? 'Approved' : 'Pending',
     gbpClubAmount: Math.round((orderAmount || 40) * 4) / 100,
     orderAmount,
@@ -48,7 +48,7 @@ export const ticketsOf = areaState((world) => {
       if (waiting || guardianIds.length || !dice.chance(0.12)) continue;
       for (const month of [1, 2, 3]) {
         const ticket = { userAccountId, dravoVoucherId, gbpClubAmount: 2.5, rewardSource: 'LOTTERY' };
-        const created = at(-30 * month + 5, 12);
+        const created = daysFromToday(-30 * month + 5, 12);
         tickets.push({ ...ticket, created, ...(month > 1 ? paid(created) : { status: 'Approved' }) });
       }
     }
@@ -61,8 +61,8 @@ const paid = (created: number) => ({ status: 'Paid', commissionPaid: created + 4
 
 /** The status of a purchase. After some time, the money is on its way to the club, and then paid. */
 function progress({ status, created }: Pick<RewardTransaction, 'status' | 'created'>) {
-  if (created < at(-60)) return paid(created);
-  return { status: created < at(-45) ? 'Settled' : status };
+  if (created < daysFromToday(-60)) return paid(created);
+  return { status: created < daysFromToday(-45) ? 'Settled' : status };
 }
 
 export function conversionsOf(world: World, dravoVoucherId: number, since: number): RewardConversion[] {

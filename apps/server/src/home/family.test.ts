@@ -1,8 +1,8 @@
 import type { EventUser } from '@common/wire/events';
 import type { FamilyEvent } from '@common/wire/home';
 import { expect, it } from 'vitest';
-import { Answering } from '../answering';
 import { directoryOf } from '../contacts/state';
+import { RequestDispatcher } from '../request-dispatcher';
 import { World } from '../world';
 
 it('returns only the events of one’s own family', async () => {
@@ -17,7 +17,7 @@ it('returns only the events of one’s own family', async () => {
     userAccountIds: [noor, sami, wren],
     addressBookIds: [...world.clubs.values()].map(({ addressBookId }) => addressBookId),
   };
-  const answer = await new Answering(world).answer(request as never, { userId: noor });
+  const answer = await new RequestDispatcher(world).answer(request as never, { userId: noor });
   const { miniUsers, events } = JSON.parse(answer ?? '').responseData;
   const ids = (users: { userAccountId: number }[]) => [...new Set(users.map((user) => user.userAccountId))];
   expect(ids(miniUsers).sort()).toEqual([noor, sami].sort());
@@ -39,7 +39,7 @@ it('shows whether a waiting child was declined', async () => {
   const stateOf = async (uuid: string) => {
     const request = { method: 'getUsersEvents', club: 'saltmarsh', metadata: { uuid } };
     const people = { userAccountIds: [laila], addressBookIds: [addressBookId] };
-    const answer = await new Answering(world).answer({ ...request, ...people } as never, { userId });
+    const answer = await new RequestDispatcher(world).answer({ ...request, ...people } as never, { userId });
     const [{ waiting, declined }] = JSON.parse(answer ?? '').responseData.miniUsers;
     return { waiting, declined };
   };

@@ -1,19 +1,22 @@
 import type { Method } from '@common/wire/wire';
 import { expect, it } from 'vitest';
-import { Answering } from '../answering';
 import { directoryOf } from '../contacts/state';
-import { whole } from '../testing/whole';
+import { RequestDispatcher } from '../request-dispatcher';
+import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 import { bulletinsOf } from './reports';
 import { mailsOf } from './timeline';
 
 it('lets only the member, their parents and administrators change the member’s e-mail settings', async () => {
   const world = new World();
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const idOf = (name: string) => world.personNamed(name).userAccountId;
   const ask = async (name: string, method: Method, fields: object) => {
     const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
-    const answer = await answering.answer({ ...whole(method, fields), ...envelope }, { userId: idOf(name) });
+    const answer = await dispatcher.answer(
+      { ...completeRequest(method, fields), ...envelope },
+      { userId: idOf(name) },
+    );
     return JSON.parse(answer ?? '');
   };
   const stopMails = async (name: string, of: string) => {
@@ -32,7 +35,7 @@ it('lets only the member, their parents and administrators change the member’s
 
 it('saves only the changed e-mail settings, and ignores older changes', async () => {
   const world = new World();
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const { userAccountId: wren } = world.personNamed('Wren Ito');
   const { addressId: id = 0 } = world.membership('saltmarsh', wren) ?? {};
   const wish = async (name: string, changed: object, before: object, waited = 0) => {
@@ -44,8 +47,8 @@ it('saves only the changed e-mail settings, and ignores older changes', async ()
     };
     const metadata = { uuid: crypto.randomUUID(), waited };
     const envelope = { method: 'updateSubscribe', club: 'saltmarsh', metadata };
-    await answering.answer(
-      { ...whole('updateSubscribe', fields), ...envelope },
+    await dispatcher.answer(
+      { ...completeRequest('updateSubscribe', fields), ...envelope },
       { userId: world.personNamed(name).userAccountId },
     );
     return directoryOf(world).addresses.get(id);
@@ -73,11 +76,14 @@ it('stores e-mails as valid HTML, even if the club’s name contains special cha
 
 it('shows the report on an e-mail to several members only to its sender and the administrators', async () => {
   const world = new World();
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const idOf = (name: string) => world.personNamed(name).userAccountId;
   const ask = async (name: string, method: Method, fields: object) => {
     const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
-    const answer = await answering.answer({ ...whole(method, fields), ...envelope }, { userId: idOf(name) });
+    const answer = await dispatcher.answer(
+      { ...completeRequest(method, fields), ...envelope },
+      { userId: idOf(name) },
+    );
     return JSON.parse(answer ?? '').responseData;
   };
   const [wren, sami] = [idOf('Wren Ito'), idOf('Sami Haddad')];

@@ -8,8 +8,8 @@ it('gives a club’s prepared figures only to its administrators and treasurers'
   const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
   const ask = (name: string) => {
     const userId = name ? world.personNamed(name).userAccountId : 0;
-    const session = (club: string) => new Session(world, userId, club);
-    const request = { rest: `${dravoVoucherId}/data.json`, userId, session };
+    const sessionIn = (club: string) => new Session(world, userId, club);
+    const request = { subpath: `${dravoVoucherId}/data.json`, userId, sessionIn };
     return paths(world)['GET /brivel/overview/']!(request as PathRequest);
   };
   expect(() => ask('')).toThrow('can’t find this file');

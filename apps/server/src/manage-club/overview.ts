@@ -2,7 +2,7 @@ import { chargedAmount, isPaymentReceived } from '@common/invoices';
 import { fromMinorUnits, toMinorUnits } from '@common/money';
 import { DAY_MS } from '@common/time';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { areaState, type World } from '../world';
 
@@ -23,7 +23,7 @@ export function overviewOf(world: World, club: string): ClubOverview {
 
 /** Calculates the overview as it was a number of days ago. */
 function count(world: World, club: string, ago = 0): ClubOverview {
-  const days = Array.from({ length: DAYS }, (_, index) => at(index + 1 - DAYS - ago));
+  const days = Array.from({ length: DAYS }, (_, index) => daysFromToday(index + 1 - DAYS - ago));
   const income = new Map(days.map((start) => [start, 0]));
   for (const invoice of ledgerOf(world)(club).live(isPaymentReceived)) {
     const start = new Date(invoice.paidTimestamp).setHours(0, 0, 0, 0);

@@ -7,7 +7,7 @@ import type {
   ManageClubMethods,
 } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
-import { at, Dice } from '../demo/tools';
+import { daysFromToday, Dice } from '../demo/tools';
 import { type Handlers, refuseUnless, type Session } from '../handlers';
 import { LocaleFormatter } from '../letters';
 import { matchesId } from '../record-access';
@@ -41,7 +41,7 @@ export const bulletinsOf = areaState((world: World): Bulletin[] =>
         key: randomUUID(),
         club,
         subject,
-        sent: at(-1 - week * 7, 18),
+        sent: daysFromToday(-1 - week * 7, 18),
         html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>${subject}</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui }</style></head>
 <body><h1>${subject}</h1><p>All times and places are in the app’s calendar.</p><p>${asText(title)}</p></body></html>`,
@@ -116,7 +116,7 @@ function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
     ({ noSendReason, permanentFail }) => !isCounted || !noSendReason || permanentFail,
   );
   const fails = sent.filter(({ noSendReason }) => noSendReason).length;
-  const administrator = session.world.members(session.club).find((member) => member.administrator);
+  const administrator = session.world.members(session.club).find((member) => member.isAdministrator);
   const { forwardedEmailId, brivelUuid, subject, key } = mail;
   return {
     forwardedEmailId,
@@ -140,9 +140,9 @@ function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
  * The emails whose reports the person may see. Letters to a single person are left out, and those of other senders are
  * only for administrators.
  */
-const ofClub = ({ world, club, administrator, userId }: Session) => [
+const ofClub = ({ world, club, isAdministrator, userId }: Session) => [
   ...lettersOf(world).filter(
-    (mail) => mail.club === club && mail.to.length > 1 && (administrator || mail.from === userId),
+    (mail) => mail.club === club && mail.to.length > 1 && (isAdministrator || mail.from === userId),
   ),
   ...bulletinsOf(world).filter((mail) => mail.club === club),
 ];

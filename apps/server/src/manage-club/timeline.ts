@@ -6,9 +6,9 @@ import type { MailState, SentMail, TimelineItem } from '@common/wire/manage-club
 import { randomUUID } from 'node:crypto';
 import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
-import { at, Dice } from '../demo/tools';
+import { daysFromToday, Dice } from '../demo/tools';
 import type { Session } from '../handlers';
-import { hasOpened } from '../letters';
+import { hasOpenedClub } from '../letters';
 import { isGuarded } from '../sign-up/accounts';
 import { areaState, type Member, type World } from '../world';
 
@@ -97,7 +97,7 @@ function noSendReason({ world, club }: Session, userAccountId: number): string {
   if (!readers.length) return 'no-address';
 
   const members = readers.flatMap((id) => world.membership(club, id) ?? []);
-  if (!members.some((member) => hasOpened(world, member))) return 'never-opened';
+  if (!members.some((member) => hasOpenedClub(world, member))) return 'never-opened';
 
   const { addresses } = directoryOf(world);
   const hasUnsubscribed = readerIds.some((id) => {
@@ -176,12 +176,12 @@ function family({ address, addressBookId, guardians, dependants }: ServerOnly<Co
 }
 
 function mails({ world, club }: Session, { userAccountId, email, address }: ServerOnly<Contact>): SentMail[] {
-  const sender = world.members(club).find(({ administrator }) => administrator)?.userAccountId ?? 0;
+  const sender = world.members(club).find(({ isAdministrator }) => isAdministrator)?.userAccountId ?? 0;
   return mailsOf(world)
-    .filter((mail) => mail.club === club && at(mail.days) > address.createdTimestamp)
+    .filter((mail) => mail.club === club && daysFromToday(mail.days) > address.createdTimestamp)
     .map(({ forwardedEmailId, key, subject, days }) => {
       const dice = new Dice(userAccountId * 10 + forwardedEmailId);
-      const sent = email ? at(days, 9) : -1;
+      const sent = email ? daysFromToday(days, 9) : -1;
       const content: MailState = {
         sendingUserId: sender,
         emailSend: sent,
@@ -192,7 +192,7 @@ function mails({ world, club }: Session, { userAccountId, email, address }: Serv
       };
       return {
         eventType: 'email',
-        timestamp: at(days, 9),
+        timestamp: daysFromToday(days, 9),
         forwardedEmailId,
         subject,
         data: { content },

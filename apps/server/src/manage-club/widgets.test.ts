@@ -6,11 +6,11 @@ import { dayCalendar } from './widgets';
 it('still shows the club’s calendar on the club’s own site after the member who copied the code has left', () => {
   const world = new World();
   const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
-  world.join('saltmarsh', userAccountId, { administrator: true });
+  world.joinClub('saltmarsh', userAccountId, { isAdministrator: true });
   const { snippet } = dayCalendar(new Session(world, userAccountId, 'saltmarsh'), 'saltmarsh.example');
   const [, key = ''] = /([\w-]+)" style/.exec(snippet) ?? [];
   expect(world.passFor(key)).toMatchObject({ userAccountId, club: 'saltmarsh' });
-  world.leave('saltmarsh', userAccountId);
+  world.leaveClub('saltmarsh', userAccountId);
   const heir = world.membership('saltmarsh', world.passFor(key)?.userAccountId ?? 0);
-  expect(heir).toMatchObject({ administrator: true });
+  expect(heir).toMatchObject({ isAdministrator: true });
 });

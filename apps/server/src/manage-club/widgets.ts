@@ -7,7 +7,7 @@ const keysOf = areaState((world) => {
   // The calendar should keep working if the administrator who created it leaves the club.
   world.memberLeftListeners.push((club, userAccountId) => {
     const pass = world.passFor(keys.get(club)?.key ?? '');
-    const heir = world.members(club).find(({ administrator }) => administrator);
+    const heir = world.members(club).find(({ isAdministrator }) => isAdministrator);
     if (heir && pass?.userAccountId === userAccountId) {
       pass.userAccountId = heir.userAccountId;
     }

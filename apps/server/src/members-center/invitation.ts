@@ -4,7 +4,7 @@ import type { MembersCenterMethods } from '@common/wire/members-center';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, refuseUnless, type Session } from '../handlers';
 import {
-  type Choice,
+  type LetterOptions,
   type LetterTemplate,
   type RecipientDetails,
   recipientsOf,
@@ -17,7 +17,10 @@ import { invitationLetter, ownLetter } from './letters';
 
 /** Creates a personal link to a member’s registration form, for the member or a guardian. */
 export function formOf({ world, club }: Session, userAccountId: number, readerId: number): string {
-  const userHash = world.issuePass({ ...createPass('registration', userAccountId, club), readerId });
+  const userHash = world.issuePass({
+    ...createPass('registration', userAccountId, club),
+    recipientId: readerId,
+  });
   return world.origin + registrationLinkFor({ club, userAccountId, userHash });
 }
 
@@ -27,7 +30,7 @@ function sendForm<Values extends object>(
   userAccountId: number,
   letter: LetterTemplate<Values & { link: string } & RecipientDetails>,
   values: Values,
-  { query = '', ...choice }: Choice & { query?: string },
+  { query = '', ...choice }: LetterOptions & { query?: string },
 ): boolean {
   const reached = recipientsOf(session, [userAccountId], choice).filter((reader) =>
     reader.send(letter, { ...values, link: formOf(session, userAccountId, reader.id) + query }),
@@ -38,13 +41,16 @@ function sendForm<Values extends object>(
 /** Invites a member. Returns false if neither they nor their guardians can be reached. */
 export function invite(session: Session, userAccountId: number): boolean {
   const values = { from: safeName(fullName(session.user)) };
-  return sendForm(session, userAccountId, invitationLetter, values, { invites: true, texts: true });
+  return sendForm(session, userAccountId, invitationLetter, values, {
+    invites: true,
+    allowsTextMessages: true,
+  });
 }
 
 export const inviteHandlers: Handlers<MembersCenterMethods> = {
   inviteEmails: ({ isSeasonOptIn, userAccountIds, subject, paragraphs }, session) => {
     const { world, club, clubRecord, userId } = session;
-    refuseUnless(session.administrator, 'Only administrators can do this');
+    refuseUnless(session.isAdministrator, 'Only administrators can do this');
     refuseUnless(
       subject.trim() && paragraphs.some((text) => text.trim()),
       'An email needs a subject and a text',

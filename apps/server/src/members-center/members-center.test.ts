@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
-import { checkInAt } from '../check-in/locations';
+import { checkInAtVenue } from '../check-in/locations';
 import { calendarOf } from '../events/state';
-import { asking } from '../testing/asking';
-import { whole } from '../testing/whole';
+import { requestSender } from '../testing/asking';
+import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 
 const administrator = 'Gwenllian Prys-Abercrombie';
@@ -11,7 +11,7 @@ const administrator = 'Gwenllian Prys-Abercrombie';
 function setUp() {
   const world = new World();
   const id = (name: string) => world.personNamed(name).userAccountId;
-  const ask = asking(world);
+  const ask = requestSender(world);
   return { world, ask, id };
 }
 
@@ -49,13 +49,13 @@ it('restores a mother’s rights in all clubs if an administrator makes her a gu
   const guardianUserId = id('Noor Haddad');
   const child = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
   const { userAccountId: dependantUserId } = world.addAccount({ ...child, parentIds: [guardianUserId] });
-  world.join('saltmarsh', dependantUserId, { guardianIds: [guardianUserId] });
+  world.joinClub('saltmarsh', dependantUserId, { guardianIds: [guardianUserId] });
   const link = { guardianUserId, dependantUserId, relationshipType: 'Mum' };
   const parents: number[][] = [];
   for (const guardian of [true, false, true]) {
     const { dependant } = await ask(administrator, 'addUserRelation', { ...link, guardian });
     expect(dependant.guardians['101']?.[guardianUserId]?.relationshipType).toBe('Mum');
-    parents.push(world.parentsOf(dependantUserId));
+    parents.push(world.parentIdsOf(dependantUserId));
   }
   expect(parents).toEqual([[guardianUserId], [], [guardianUserId]]);
 });
@@ -66,8 +66,8 @@ describe('a guardian named only by an administrator', () => {
     const { world, ask, id } = setUp();
     /** The guardian runs a club that the child has opened. The child joins another club later. */
     const claim = async (child: number, joined = Date.now() - 1000) => {
-      world.join('tern', id(founder), { administrator: true });
-      world.join('tern', child, { joined });
+      world.joinClub('tern', id(founder), { isAdministrator: true });
+      world.joinClub('tern', child, { joined });
       const ids = { guardianUserId: id(founder), dependantUserId: child };
       await ask(
         founder,
@@ -75,7 +75,7 @@ describe('a guardian named only by an administrator', () => {
         { ...ids, relationshipType: 'Father', guardian: true },
         { club: 'tern' },
       );
-      world.join('hollowood', child);
+      world.joinClub('hollowood', child);
     };
     const inChats = (child: number, areTwo = false) =>
       chatsOf(world).withGuardians('hollowood', [child], areTwo);
@@ -92,12 +92,14 @@ describe('a guardian named only by an administrator', () => {
     const venue = [...calendarOf(world, 'saltmarsh').venues.values()].find(({ kestroUrl }) => kestroUrl)!;
     const data = { kestroUrl: venue.kestroUrl, userAccountId: sami, eventFixtureId: 0, name: 'Sami Haddad' };
     // The founder can check him in only as a visitor.
-    const [his, hers] = [id(founder), noor].map((who) => checkInAt(world, data as never, who).userAccountId);
+    const [his, hers] = [id(founder), noor].map(
+      (who) => checkInAtVenue(world, data as never, who).userAccountId,
+    );
     expect([his, hers]).toEqual([0, sami]);
 
     const kofi = child([noor]);
     const { userAccountId } = kofi;
-    world.join('tern', noor);
+    world.joinClub('tern', noor);
     await claim(userAccountId, 1);
     const profile = { firstName: 'Kofi', lastName: 'Haddad', targetUserAccountId: userAccountId };
     await ask(founder, 'updateProfile', { ...profile, email: 'founder@people.example' }, { club: 'tern' });
@@ -111,7 +113,7 @@ describe('a guardian named only by an administrator', () => {
     await claim(userAccountId);
     expect(inChats(userAccountId, true)).toEqual([userAccountId]);
     const wren = id('Wren Ito');
-    world.join('saltmarsh', userAccountId, { guardianIds: [wren], joined: 1 });
+    world.joinClub('saltmarsh', userAccountId, { guardianIds: [wren], joined: 1 });
     expect([inChats(userAccountId, true), inChats(userAccountId)]).toEqual([
       [userAccountId, wren],
       [userAccountId],
@@ -125,7 +127,7 @@ describe('a guardian named only by an administrator', () => {
     const kofi = child();
     const { userAccountId } = kofi;
     kofi.email = 'kofi@people.example';
-    world.join('saltmarsh', userAccountId, { guardianIds: [id('Wren Ito')], joined: 1 });
+    world.joinClub('saltmarsh', userAccountId, { guardianIds: [id('Wren Ito')], joined: 1 });
     await claim(userAccountId);
     await ask(administrator, 'deleteContact', { targetUserAccountId: userAccountId });
     const { firstName, lastName, email, dob = '' } = kofi;
@@ -146,18 +148,18 @@ it('adds a child’s parents from earlier clubs to conversations until a parent 
   const [father, mother] = [id('Noor Haddad'), id('Bo Li')];
   const son = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
   const { userAccountId } = world.addAccount({ ...son, parentIds: [father, mother] });
-  world.join('saltmarsh', userAccountId, { guardianIds: [father], joined: 1 });
-  const here = world.join('tern', mother);
-  world.join('tern', userAccountId, { guardianIds: [mother] });
+  world.joinClub('saltmarsh', userAccountId, { guardianIds: [father], joined: 1 });
+  const here = world.joinClub('tern', mother);
+  world.joinClub('tern', userAccountId, { guardianIds: [mother] });
   const readers = () => chatsOf(world).withGuardians('tern', [userAccountId]).slice(1);
   expect(readers()).toEqual([mother]);
-  here.administrator = true;
+  here.isAdministrator = true;
   expect(readers()).toEqual([mother, father]);
-  here.administrator = false;
+  here.isAdministrator = false;
   // The club entered her, but she never signed in. Or a form named her with an address that nobody has proved.
-  here.entered = world.accounts.get(mother);
+  here.detailsTypedByClub = world.accounts.get(mother);
   expect(readers()).toEqual([mother, father]);
-  delete here.entered;
+  delete here.detailsTypedByClub;
   world.accounts.get(mother)!.mobiles = [];
   world.unverifiedAccountIds.add(mother);
   expect(readers()).toEqual([mother, father]);
@@ -167,7 +169,7 @@ it('removes a guardian together with the last child, even if the guardian was on
   const { ask, world } = setUp();
   const join = (firstName: string, fields: object = {}) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '' });
-    return world.join('saltmarsh', userAccountId, fields);
+    return world.joinClub('saltmarsh', userAccountId, fields);
   };
   const place = {
     addressLabelId: 99_999,
@@ -186,15 +188,15 @@ it('removes a guardian together with the last child, even if the guardian was on
 it('keeps a treasurer without a team in the club after they stop being a guardian', async () => {
   const { ask, world } = setUp();
   const join = (firstName: string, fields: object = {}) =>
-    world.join(
+    world.joinClub(
       'saltmarsh',
       world.addAccount({ firstName, lastName: 'Ruiz', email: '' }).userAccountId,
       fields,
     );
-  const { userAccountId: guardianUserId } = join('Ana', { treasurer: true });
+  const { userAccountId: guardianUserId } = join('Ana', { isTreasurer: true });
   const { userAccountId: dependantUserId } = join('Leo', { guardianIds: [guardianUserId] });
   await ask(administrator, 'deleteUserRelation', { guardianUserId, dependantUserId });
-  expect(world.membership('saltmarsh', guardianUserId)?.treasurer).toBe(true);
+  expect(world.membership('saltmarsh', guardianUserId)?.isTreasurer).toBe(true);
 });
 
 it('does not make one child the guardian of another, even if father and son share a name', async () => {
@@ -209,13 +211,13 @@ it('hides a club’s notifications from former members', async () => {
   const { ask, id, world } = setUp();
   const wren = id('Wren Ito');
   const message = { userAccountIds: [wren], message: 'The car park is closed', targetUrl: '' };
-  await ask(administrator, 'sendDirectMessage', whole('sendDirectMessage', message));
+  await ask(administrator, 'sendDirectMessage', completeRequest('sendDirectMessage', message));
   const clubs = async () => {
     const { unviewedNotifications = [] } = await ask('Wren Ito', 'unviewedNotifications', {});
     return unviewedNotifications.map(({ dravoVoucher }) => dravoVoucher?.club);
   };
   expect(await clubs()).toContain('saltmarsh');
-  world.leave('saltmarsh', wren);
+  world.leaveClub('saltmarsh', wren);
   expect(await clubs()).not.toContain('saltmarsh');
 });
 
@@ -239,7 +241,8 @@ it('lets only people who can see the waiting room notify its members', async () 
   const { ask, id } = setUp();
   const waiting = id('Priyanka Venkataraghavan');
   const notification = { userAccountIds: [waiting], message: 'Come by on Friday', showNotification: true };
-  const notify = (name: string) => ask(name, 'sendNotification', whole('sendNotification', notification));
+  const notify = (name: string) =>
+    ask(name, 'sendNotification', completeRequest('sendNotification', notification));
   expect(await notify(administrator)).toEqual({ sent: 1 });
   await expect(notify('Jó Baptista')).rejects.toThrow();
 });

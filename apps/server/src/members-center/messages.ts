@@ -10,16 +10,16 @@ export const messageHandlers: Pick<
   'sendDirectMessage' | 'sendEmailTemplate'
 > = {
   sendDirectMessage: ({ message, targetUrl, userAccountIds }, session) => {
-    refuseUnless(session.administrator, 'Only administrators can do this');
+    refuseUnless(session.isAdministrator, 'Only administrators can do this');
     refuseUnless(message.trim(), 'A notification needs a text');
     return { sent: notifyMembers(session, userAccountIds, { message, targetUrl }) };
   },
 
   sendEmailTemplate: ({ userAccountIds, emailSubject: subject, emailText: text }, session) => {
-    refuseUnless(session.administrator, 'Only administrators can do this');
+    refuseUnless(session.isAdministrator, 'Only administrators can do this');
     refuseUnless(subject.trim() && text.trim(), 'An email needs a subject and a text');
     const readers = membersAmong(userAccountIds, session);
-    const choice = { unless: 'stopBrivelMailTimestamp' } as const;
+    const choice = { unlessStopped: 'stopBrivelMailTimestamp' } as const;
     const emailedUserAccountIds = sendLetter(session, readers, freeTextLetter, { subject, text }, choice);
     keepLetter(session, { to: readers, reached: emailedUserAccountIds, subject, text });
     return emailedUserAccountIds.length ? { emailedUserAccountIds } : {};
@@ -37,7 +37,7 @@ export function notifyMembers(
   for (const reader of readers) {
     reader.notify('created', { contentType: 'DirectMessage', directMessage });
   }
-  return new Set(readers.flatMap(({ people }) => people)).size;
+  return new Set(readers.flatMap(({ concernedUserIds }) => concernedUserIds)).size;
 }
 
 /** The accepted members among these ids, each of them once. */

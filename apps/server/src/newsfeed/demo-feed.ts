@@ -1,6 +1,6 @@
 import { HOUR_MS, MINUTE_MS } from '@common/time';
 import type { NewsfeedComment, UserReaction } from '@common/wire/newsfeed';
-import { at, Dice } from '../demo/tools';
+import { daysFromToday, Dice } from '../demo/tools';
 import { eventsOf, type KeptEvent } from '../events/state';
 import { mediaOf } from '../shared/media';
 import type { World } from '../world';
@@ -36,7 +36,9 @@ class Teller {
     const team = world.teamsOf(club).find(({ name }) => name === (script.match ?? script.team));
     const [days = 0, hours = 12, minutes = 0] = script.when ?? [];
     const posted = Math.min(
-      match ? match.startDate + 3 * HOUR_MS + dice.between(5, 55) * MINUTE_MS : at(-days, hours, minutes),
+      match
+        ? match.startDate + 3 * HOUR_MS + dice.between(5, 55) * MINUTE_MS
+        : daysFromToday(-days, hours, minutes),
       Date.now() - 20 * MINUTE_MS,
     );
     const author = this.person(script.by);

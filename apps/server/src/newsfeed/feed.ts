@@ -57,11 +57,11 @@ const emptied = {
 /** Removes the text of deleted comments. Comments that were reported only keep their text for administrators. */
 function withoutHidden(
   { comments, postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>,
-  { administrator }: Pick<Reader, 'administrator'>,
+  { isAdministrator }: Pick<Reader, 'isAdministrator'>,
 ): Pick<NewsfeedPost, 'comments' | 'postItems'> {
   const show = (list: NewsfeedComment[] = []): NewsfeedComment[] =>
     list.map((comment) => {
-      const isHidden = comment.deletorDate || (isReported(comment) && !administrator);
+      const isHidden = comment.deletorDate || (isReported(comment) && !isAdministrator);
       if (isHidden) return { ...comment, comment: '', replies: [] };
       return { ...comment, replies: show(comment.replies) };
     });
@@ -81,15 +81,15 @@ export function isInPost(world: World, address: string): boolean {
   );
 }
 
-export type Reader = Pick<Member, 'userAccountId' | 'administrator'>;
+export type Reader = Pick<Member, 'userAccountId' | 'isAdministrator'>;
 
 /**
  * Whether a member may read a discussion: those who take part, and administrators while a comment in it is reported.
  */
-export function mayRead({ userAccountId, administrator }: Reader, discussion: Discussion): boolean {
+export function mayRead({ userAccountId, isAdministrator }: Reader, discussion: Discussion): boolean {
   return (
     discussion.userAccountIds.includes(userAccountId) ||
-    (administrator && discussion.comments.some(isReported))
+    (isAdministrator && discussion.comments.some(isReported))
   );
 }
 
@@ -117,7 +117,7 @@ export const post = defineRecordAccess(
     answer: [() => true, ''],
     write: [(session, entry) => isOwn(session, entry), 'This post is by another member'],
     delete: [
-      (session, entry) => isOwn(session, entry) || session.administrator,
+      (session, entry) => isOwn(session, entry) || session.isAdministrator,
       'This post is by another member',
     ],
   },

@@ -59,25 +59,25 @@ export const moderation: Handlers<NewsfeedMethods> = {
     comment.flaggedInappropriate = String(Date.now());
   }),
   unFlagCommentAdvertisement: change('unFlagCommentAdvertisement', (comment, session) => {
-    refuseUnless(session.administrator, 'Only administrators can clear a complaint');
+    refuseUnless(session.isAdministrator, 'Only administrators can clear a complaint');
     comment.flaggedAdvertisement = '';
   }),
   unFlagCommentInappropriate: change('unFlagCommentInappropriate', (comment, session) => {
-    refuseUnless(session.administrator, 'Only administrators can clear a complaint');
+    refuseUnless(session.isAdministrator, 'Only administrators can clear a complaint');
     comment.flaggedInappropriate = '';
   }),
   deleteComment: change('deleteComment', (comment, session) => {
     refuseUnless(
-      comment.creatorId === session.userId || session.administrator,
+      comment.creatorId === session.userId || session.isAdministrator,
       'This comment is by another member',
     );
     comment.deletorDate = String(Date.now());
   }),
 };
 
-function isSeen(comment: NewsfeedComment, { administrator }: Session): boolean {
+function isSeen(comment: NewsfeedComment, { isAdministrator }: Session): boolean {
   const { deletorDate, flaggedAdvertisement, flaggedInappropriate } = comment;
-  return !deletorDate && (administrator || (!flaggedAdvertisement && !flaggedInappropriate));
+  return !deletorDate && (isAdministrator || (!flaggedAdvertisement && !flaggedInappropriate));
 }
 
 /**
@@ -95,7 +95,7 @@ function change(method: Method, apply: (comment: NewsfeedComment, session: Sessi
     apply(comment, session);
     entry.edited = Date.now();
     for (const reader of world.members(club)) {
-      const isConcerned = !discussion || reader.administrator || mayRead(reader, discussion);
+      const isConcerned = !discussion || reader.isAdministrator || mayRead(reader, discussion);
       if (reader.waiting || !isConcerned) continue;
       const newsfeedPost = postFor(reader, entry);
       world.push(method, club, { interactionData: { newsfeedPost } }, [reader.userAccountId]);
@@ -118,8 +118,8 @@ function tellOfComplaint(
 ): void {
   const { discussionId } = discussion ?? {};
   const about = { contentType: 'NewsfeedComment', comment: { newsfeedPostId, commentId, discussionId } };
-  for (const { userAccountId, administrator, waiting } of world.members(club)) {
-    const decides = administrator && !waiting && ![userId, creatorId].includes(userAccountId);
+  for (const { userAccountId, isAdministrator, waiting } of world.members(club)) {
+    const decides = isAdministrator && !waiting && ![userId, creatorId].includes(userAccountId);
     if (decides) {
       notificationsOf(world).add(userAccountId, club, 'reported', [userId], Date.now(), about);
     }

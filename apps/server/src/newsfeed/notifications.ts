@@ -6,7 +6,7 @@ import { HOUR_MS } from '@common/time';
 import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
 import type { Session, UntrustedId } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
@@ -257,7 +257,7 @@ class Reporter {
     this.events = [...eventsOf(world)(member.club).values()]
       .filter(({ cancelledDate, deletedDate, editedDate, publishOptions }) => {
         // Events that were created or changed since the start have real notifications.
-        const isOfPast = editedDate < at(-1);
+        const isOfPast = editedDate < daysFromToday(-1);
         return isOfPast && cancelledDate === -1 && deletedDate === -1 && !publishOptions?.draftEvent;
       })
       .sort((one, other) => one.startDate - other.startDate);
@@ -278,7 +278,7 @@ class Reporter {
       }
       const training = this.next('Training', teamId);
       if (training && manager) {
-        yield { ...aboutEvent(training), name: 'edited', by: [manager], when: at(-1, 19, 12) };
+        yield { ...aboutEvent(training), name: 'edited', by: [manager], when: daysFromToday(-1, 19, 12) };
       }
     }
     for (const teamId of managed.slice(0, 1)) {
@@ -294,7 +294,7 @@ class Reporter {
         )
         .at(-1);
       if (last && !hasScore(last)) {
-        yield { ...aboutEvent(last), name: 'resultPrompt', when: at(-2, 18, 0) };
+        yield { ...aboutEvent(last), name: 'resultPrompt', when: daysFromToday(-2, 18, 0) };
       }
     }
     yield* this.family(hoursAgo(5));
@@ -307,7 +307,7 @@ class Reporter {
     );
     const [administrator] = this.administrators();
     if (social && administrator) {
-      yield { ...aboutEvent(social), name: 'posted', by: [administrator], when: at(-3, 12, 30) };
+      yield { ...aboutEvent(social), name: 'posted', by: [administrator], when: daysFromToday(-3, 12, 30) };
     }
     if (administrator) {
       const { name: group = '', teamId = 0 } =
@@ -320,11 +320,16 @@ class Reporter {
           contactLabel,
           name: 'added',
           by: [administrator],
-          when: at(-6, 9, 5),
+          when: daysFromToday(-6, 9, 5),
         };
       }
       const message = 'Hi |!firstName!|, the car park is closed on Saturday. Please use the ferry field.';
-      yield { contentType: 'PushCampaign', pushCampaign: { message }, name: 'created', when: at(-1, 8, 0) };
+      yield {
+        contentType: 'PushCampaign',
+        pushCampaign: { message },
+        name: 'created',
+        when: daysFromToday(-1, 8, 0),
+      };
     }
     const { dravoVoucherId } = world.clubs.get(member.club) ?? {};
     const hasStatement = [...statementsOf(world).values()].some(
@@ -332,15 +337,15 @@ class Reporter {
         statement.userAccountId === member.userAccountId && statement.dravoVoucherId === dravoVoucherId,
     );
     if (hasStatement) {
-      yield { contentType: 'AutoPayStatement', name: 'created', when: at(-4, 7, 0) };
+      yield { contentType: 'AutoPayStatement', name: 'created', when: daysFromToday(-4, 7, 0) };
     }
-    if (member.treasurer || member.administrator) {
+    if (member.isTreasurer || member.isAdministrator) {
       const details = JSON.stringify({ description: 'notifications.debitConfirmed' });
       yield {
         contentType: 'GoCardlessMandate',
         goCardlessMandate: { details },
         name: 'active',
-        when: at(-5, 10, 45),
+        when: daysFromToday(-5, 10, 45),
       };
     }
   }
@@ -365,7 +370,13 @@ class Reporter {
       );
       if (!bill) continue;
       const stripeInvoice = { amount: bill.amount, currency: bill.currency, paidTimestamp: -1 };
-      yield { contentType: 'StripeInvoice', stripeInvoice, dependants, name: 'created', when: at(-2, 9, 30) };
+      yield {
+        contentType: 'StripeInvoice',
+        stripeInvoice,
+        dependants,
+        name: 'created',
+        when: daysFromToday(-2, 9, 30),
+      };
     }
   }
 
@@ -396,7 +407,8 @@ class Reporter {
     return this.world
       .members(this.member.club)
       .filter(
-        ({ administrator, userAccountId }) => administrator && userAccountId !== this.member.userAccountId,
+        ({ isAdministrator, userAccountId }) =>
+          isAdministrator && userAccountId !== this.member.userAccountId,
       )
       .map(({ userAccountId }) => userAccountId);
   }

@@ -3,13 +3,13 @@ import { expect, it } from 'vitest';
 import { directoryOf } from '../contacts/state';
 import { mediaOf } from '../shared/media';
 import { storageOf } from '../shared/storage';
-import { asking } from '../testing/asking';
-import { whole } from '../testing/whole';
+import { requestSender } from '../testing/asking';
+import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 
 function setUp() {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   return { world, ask };
 }
 const administrator = 'Gwenllian Prys-Abercrombie';
@@ -18,7 +18,8 @@ it('accepts posts only from members who may write them', async () => {
   const { world, ask } = setUp();
   const club = world.clubs.get('saltmarsh')!;
   const post = { postItems: [{ caption: 'Hello', customPracticeId: -1, link: '' }], multiPostCaption: '' };
-  const write = (name: string) => ask(name, 'createNewsfeedPost', whole('createNewsfeedPost', post));
+  const write = (name: string) =>
+    ask(name, 'createNewsfeedPost', completeRequest('createNewsfeedPost', post));
   await expect(write('Noor Haddad')).resolves.toHaveProperty('newsfeedPost');
   club.newsfeedSettings = { postPermission: 4 };
   await expect(write('Noor Haddad')).rejects.toThrow('can’t post');
@@ -34,7 +35,7 @@ it('accepts a photo without a caption, but no empty post', async () => {
     return ask(
       administrator,
       'createNewsfeedPost',
-      whole('createNewsfeedPost', { postItems, multiPostCaption: '' }),
+      completeRequest('createNewsfeedPost', { postItems, multiPostCaption: '' }),
     );
   };
   const { newsfeedPost } = await write(photo.clubMediaId);
@@ -131,23 +132,27 @@ it('returns the address of a post’s video', async () => {
   const { sketch, awsDirectoryKey } = await ask(
     administrator,
     'setUpAwsSketch',
-    whole('setUpAwsSketch', film),
+    completeRequest('setUpAwsSketch', film),
   );
   const { customPracticeId } = sketch!;
   const externalFilePath = `${awsDirectoryKey}/cup.mp4`;
   storageOf(world).save(externalFilePath, film.mimeType, Buffer.from('cup'));
   const saved = { customPracticeId, externalFilePath, title: 'Cup', objectData: {} };
-  await ask(administrator, 'sketchSaveExternalFilePath', whole('sketchSaveExternalFilePath', saved));
+  await ask(
+    administrator,
+    'sketchSaveExternalFilePath',
+    completeRequest('sketchSaveExternalFilePath', saved),
+  );
   const postItems = [{ caption: '', customPracticeId, link: '' }];
   await ask(
     administrator,
     'createNewsfeedPost',
-    whole('createNewsfeedPost', { postItems, multiPostCaption: '' }),
+    completeRequest('createNewsfeedPost', { postItems, multiPostCaption: '' }),
   );
   const { URLs } = await ask(
     'Noor Haddad',
     'getEmbeddableTempUrl',
-    whole('getEmbeddableTempUrl', { customPracticeId }),
+    completeRequest('getEmbeddableTempUrl', { customPracticeId }),
   );
   expect(URLs.expiringUrl).toBe(`storage/${externalFilePath}`);
 });
@@ -157,7 +162,7 @@ it('accepts only text and pictures in a post that its author may use', async () 
   const noor = 'Noor Haddad';
   const item = { caption: 'Us', customPracticeId: -1, link: '' };
   const post = { postItems: [item], multiPostCaption: '' };
-  const { newsfeedPost } = await ask(noor, 'createNewsfeedPost', whole('createNewsfeedPost', post));
+  const { newsfeedPost } = await ask(noor, 'createNewsfeedPost', completeRequest('createNewsfeedPost', post));
   const { postItemId = 0 } = newsfeedPost.postItems[0]!;
   const forged = {
     ...item,
@@ -165,7 +170,7 @@ it('accepts only text and pictures in a post that its author may use', async () 
     comments: [{ commentId: 1, comment: 'Training is off' }],
     deleted: 1,
   };
-  const saved = await ask(noor, 'savePostItem', whole('savePostItem', forged));
+  const saved = await ask(noor, 'savePostItem', completeRequest('savePostItem', forged));
   expect(saved.newsfeedPost.postItems[0]).toMatchObject({ comments: [], deleted: -1 });
 
   const others = [...mediaOf(world).values()].find(({ dravoVoucherId }) => dravoVoucherId === 1)!;
@@ -178,7 +183,7 @@ it('accepts only text and pictures in a post that its author may use', async () 
     ask(
       noor,
       'createNewsfeedPost',
-      whole('createNewsfeedPost', { ...post, resourceTags: [tag as ResourceTag] }),
+      completeRequest('createNewsfeedPost', { ...post, resourceTags: [tag as ResourceTag] }),
     );
   const renamed = await tagged({ targetType: 'USER_ACCOUNT', targetId, firstName: 'Sami' });
   expect(renamed.newsfeedPost.resourceTags?.[0]).toMatchObject({ targetId, firstName: 'Wren' });
@@ -192,7 +197,7 @@ it('accepts only text and pictures in a post that its author may use', async () 
 it('sends nobody deleted text, and sends reported text only to administrators', async () => {
   const { world, ask } = setUp();
   const pushed: { userIds?: number[]; data: unknown }[] = [];
-  world.deliver = (push) => pushed.push(push);
+  world.sendPush = (push) => pushed.push(push);
   const readers = async () => {
     const names = ['Wren Ito', administrator];
     const feeds = await Promise.all(names.map((name) => ask(name, 'syncNewsfeed', { syncTimestamp: 1 })));
@@ -207,12 +212,12 @@ it('sends nobody deleted text, and sends reported text only to administrators', 
   expect(await readers()).toEqual([false, true]);
   const told = pushed.filter(({ data }) => JSON.stringify(data).includes('12 Marsh Lane'));
   const reached = told.flatMap(({ userIds = [0] }) => userIds);
-  expect(reached.every((id) => world.membership('saltmarsh', id)?.administrator)).toBe(true);
+  expect(reached.every((id) => world.membership('saltmarsh', id)?.isAdministrator)).toBe(true);
   await ask(administrator, 'deleteComment', { newsfeedPostId, commentId: comment.commentId });
   expect(await readers()).toEqual([false, false]);
 
   const post = { postItems: [{ caption: '12 Marsh Lane', customPracticeId: -1 }], multiPostCaption: '' };
-  const own = await ask('Noor Haddad', 'createNewsfeedPost', whole('createNewsfeedPost', post));
+  const own = await ask('Noor Haddad', 'createNewsfeedPost', completeRequest('createNewsfeedPost', post));
   expect(await readers()).toEqual([true, true]);
   await ask('Noor Haddad', 'deleteNewsfeedPost', { newsfeedPostId: own.newsfeedPost.newsfeedPostId });
   expect(await readers()).toEqual([false, false]);
@@ -236,7 +241,7 @@ it('removes a deleted picture from its posts without leaving a gap', async () =>
     const { newsfeedPost } = await ask(
       administrator,
       'createNewsfeedPost',
-      whole('createNewsfeedPost', {
+      completeRequest('createNewsfeedPost', {
         postItems,
         multiPostCaption: '',
       }),
@@ -248,7 +253,7 @@ it('removes a deleted picture from its posts without leaving a gap', async () =>
     await write([first, 'Only one']),
     await write([first, '']),
   ];
-  world.deliver = (push) => pushed.push(push);
+  world.sendPush = (push) => pushed.push(push);
   await ask(administrator, 'deleteClubMedia', { clubMediaIds: [first, second] });
   const { newsfeedPosts = [] } = await ask('Noor Haddad', 'syncNewsfeed', { syncTimestamp: 1 });
   const shown = (id: number) => newsfeedPosts.find(({ newsfeedPostId }) => newsfeedPostId === id);

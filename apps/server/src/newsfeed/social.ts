@@ -1,8 +1,8 @@
 import type { NewsfeedMethods } from '@common/wire/newsfeed';
 import { scenePath } from '../demo/scenes';
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import type { Handlers } from '../handlers';
-import { isAfter } from '../record-access';
+import { isNewerId } from '../record-access';
 
 /** Stands in for posts from social networks. Every account shows the same ones here. */
 export const socialHandlers: Handlers<NewsfeedMethods> = {
@@ -12,7 +12,7 @@ export const socialHandlers: Handlers<NewsfeedMethods> = {
     const data = [
       {
         id: '90110',
-        timestamp: iso(at(-2, 18, 5)),
+        timestamp: iso(daysFromToday(-2, 18, 5)),
         caption: `Saturday in three pictures. Thank you to everyone who came 💙 #${instaName}`,
         media_type: 'CAROUSEL_ALBUM',
         media_url: picture('match', 31),
@@ -25,7 +25,7 @@ export const socialHandlers: Handlers<NewsfeedMethods> = {
       },
       {
         id: '90104',
-        timestamp: iso(at(-9, 9, 30)),
+        timestamp: iso(daysFromToday(-9, 9, 30)),
         caption: 'The best seat in the county is a wet bench.',
         media_type: 'IMAGE',
         media_url: picture('ground', 34),
@@ -40,11 +40,11 @@ export const socialHandlers: Handlers<NewsfeedMethods> = {
       { id: 70021, days: 1, text: 'Both pitches passed their inspection. See you tomorrow!' },
       { id: 70017, days: 5, text: 'Referees wanted. We have biscuits and we never argue.' },
     ]
-      .filter(({ id }) => isAfter(sinceId, id))
+      .filter(({ id }) => isNewerId(sinceId, id))
       .map(({ id, days, text }) => ({
         id,
         text,
-        createdAt: { time: at(-days, 16, 20) },
+        createdAt: { time: daysFromToday(-days, 16, 20) },
         user: { profileImageURL: branding.logo ?? '', name: title, screenName },
         URLEntities: [],
         extendedMediaEntities: [],

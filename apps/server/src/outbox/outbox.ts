@@ -3,16 +3,16 @@ import type { ClubRecord } from '@common/wire/session';
 /** An email or text message. The real server would send it. */
 export interface Letter {
   id: number;
-  sent: number;
+  sentAt: number;
   by: 'mail' | 'text';
   /** An email address or a phone number. */
   to: string;
   subject: string;
   text: string;
   /** The picture at the end of a club’s email, which invites people to its lottery. */
-  banner?: string;
+  lotteryPicture?: string;
   /** The address to which the picture leads. */
-  tickets?: string;
+  lotteryUrl?: string;
   /** The sponsors below the picture. */
   sponsors?: MailSponsor[];
 }
@@ -25,10 +25,10 @@ export interface MailSponsor {
 
 export class Outbox {
   readonly letters: Letter[] = [];
-  private readonly readers = new Set<(letter: Letter) => void>();
+  private readonly listeners = new Set<(letter: Letter) => void>();
 
   /** Adds an email. If it comes from a club, it ends with the club’s invitation to the lottery and its sponsors. */
-  mail(
+  sendEmail(
     to: string,
     subject: string,
     text: string,
@@ -36,11 +36,11 @@ export class Outbox {
     sponsors: MailSponsor[] = [],
   ): void {
     const { emailFooterLive, footerImageUrl, microSiteUrl } = club?.partnerData?.brivelLottery ?? {};
-    const invitation = emailFooterLive && { banner: footerImageUrl, tickets: microSiteUrl };
+    const invitation = emailFooterLive && { lotteryPicture: footerImageUrl, lotteryUrl: microSiteUrl };
     this.add({ by: 'mail', to, subject, text, ...invitation, ...(sponsors.length && { sponsors }) });
   }
 
-  text(to: string, text: string): void {
+  sendTextMessage(to: string, text: string): void {
     this.add({ by: 'text', to, subject: '', text });
   }
 
@@ -48,27 +48,27 @@ export class Outbox {
    * Sends an email or a text message, depending on the address. A text message has no subject, and can have a shorter
    * text.
    */
-  send(
+  sendMessage(
     to: string,
     { subject, text, short = `${subject}. ${text}` }: { subject: string; text: string; short?: string },
   ): void {
     if (to.includes('@')) {
-      this.mail(to, subject, text);
+      this.sendEmail(to, subject, text);
     } else {
-      this.text(to, short);
+      this.sendTextMessage(to, short);
     }
   }
 
   /** Calls the reader with every new letter. Call the returned function to stop this. */
-  read(reader: (letter: Letter) => void): () => void {
-    this.readers.add(reader);
-    return () => this.readers.delete(reader);
+  onNewLetter(reader: (letter: Letter) => void): () => void {
+    this.listeners.add(reader);
+    return () => this.listeners.delete(reader);
   }
 
-  private add(fields: Omit<Letter, 'id' | 'sent'>): void {
-    const letter = { id: this.letters.length + 1, sent: Date.now(), ...fields };
+  private add(fields: Omit<Letter, 'id' | 'sentAt'>): void {
+    const letter = { id: this.letters.length + 1, sentAt: Date.now(), ...fields };
     this.letters.push(letter);
-    for (const reader of this.readers) {
+    for (const reader of this.listeners) {
       reader(letter);
     }
   }

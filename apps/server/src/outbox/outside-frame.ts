@@ -1,17 +1,22 @@
-export const escaped = (text: string): string =>
+export const escapeHtml = (text: string): string =>
   text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 /**
  * Creates a page of an external service for which the local server stands in. Everything except the title may contain
  * HTML.
  */
-export const outsideFrame = (title: string, about: string, main: string, language = 'en'): string =>
+export const externalServicePage = (
+  title: string,
+  description: string,
+  main: string,
+  language = 'en',
+): string =>
   `<!doctype html>
 <html lang="${language}">
   <head>
     <meta charset="utf-8" />
     <meta name="viewport" content="width=device-width" />
-    <title>${escaped(title)}</title>
+    <title>${escapeHtml(title)}</title>
     <link rel="icon" href="data:," />
     <link rel="stylesheet" href="/outbox/look/tokens.css" />
     <link rel="stylesheet" href="/outbox/look/parts.css" />
@@ -19,8 +24,8 @@ export const outsideFrame = (title: string, about: string, main: string, languag
   </head>
   <body>
     <header>
-      <h1>${escaped(title)}</h1>
-      <p>${about}</p>
+      <h1>${escapeHtml(title)}</h1>
+      <p>${description}</p>
     </header>
     <main>${main}</main>
   </body>

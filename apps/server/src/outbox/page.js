@@ -19,20 +19,20 @@ for (;;) {
   }
 }
 
-function card({ to, by, sent, subject, text, banner, tickets, sponsors = [] }) {
+function card({ to, by, sentAt, subject, text, lotteryPicture, lotteryUrl, sponsors = [] }) {
   const head = element(
     'p',
     'to',
     element('span', 'clip', `${by === 'mail' ? 'Mail' : 'Text message'} to ${to}`),
   );
-  head.append(element('time', '', time.format(sent)));
+  head.append(element('time', '', time.format(sentAt)));
   return element(
     'li',
     'card',
     head,
     subject && element('h2', '', subject),
     element('p', 'text', ...linked(text)),
-    banner && invitation(banner, tickets),
+    lotteryPicture && lotteryInvitation(lotteryPicture, lotteryUrl),
     sponsors.length && element('p', 'sponsors', ...sponsors.map(sponsorOf)),
   );
 }
@@ -44,9 +44,13 @@ function sponsorOf({ name, picture, link }) {
   return made;
 }
 
-function invitation(src, tickets) {
-  const link = element('a', 'invitation', Object.assign(new Image(), { src, alt: 'The club’s lottery' }));
-  if (/^https?:/.test(tickets)) link.href = tickets;
+function lotteryInvitation(picture, url) {
+  const link = element(
+    'a',
+    'invitation',
+    Object.assign(new Image(), { src: picture, alt: 'The club’s lottery' }),
+  );
+  if (/^https?:/.test(url)) link.href = url;
   return link;
 }
 

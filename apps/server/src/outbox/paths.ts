@@ -5,7 +5,7 @@ import { clockOf } from '../clock';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import type { World } from '../world';
 
-const types: Record<string, string> = {
+const CONTENT_TYPES: Record<string, string> = {
   css: 'text/css',
   html: 'text/html',
   js: 'text/javascript',
@@ -13,16 +13,16 @@ const types: Record<string, string> = {
 };
 
 /** How long a request for new letters waits for one, in milliseconds. */
-const patience = 25_000;
+const MAX_WAIT_MS = 25_000;
 
 /** The page that shows all emails and text messages, where people find their login code. */
 export const outboxPaths = (world: World): Paths => ({
-  'GET /outbox': () => file('./page.html'),
-  'GET /outbox/page.css': () => file('./page.css'),
-  'GET /outbox/page.js': () => file('./page.js'),
-  'GET /outbox/look/': ({ rest }) => {
-    refuseUnless(/^[\w/-]+\.(css|woff2)$/.test(rest), 'We can’t find this file');
-    return file(`../../../libs/common/src/look/${rest}`);
+  'GET /outbox': () => readPageFile('./page.html'),
+  'GET /outbox/page.css': () => readPageFile('./page.css'),
+  'GET /outbox/page.js': () => readPageFile('./page.js'),
+  'GET /outbox/look/': ({ subpath }) => {
+    refuseUnless(/^[\w/-]+\.(css|woff2)$/.test(subpath), 'We can’t find this file');
+    return readPageFile(`../../../libs/common/src/look/${subpath}`);
   },
   'POST /outbox/day': () => clockOf(world).advanceBy(DAY_MS),
   'GET /outbox/letters': async ({ query }) => {
@@ -31,8 +31,8 @@ export const outboxPaths = (world: World): Paths => ({
     const restarted = after > outbox.letters.length;
     if (after === outbox.letters.length) {
       await new Promise<void>((next) => {
-        const leave = outbox.read(() => done());
-        const timer = setTimeout(() => done(), patience).unref();
+        const leave = outbox.onNewLetter(() => done());
+        const timer = setTimeout(() => done(), MAX_WAIT_MS).unref();
         const done = () => {
           clearTimeout(timer);
           leave();
@@ -44,7 +44,7 @@ export const outboxPaths = (world: World): Paths => ({
   },
 });
 
-async function file(path: string) {
+async function readPageFile(path: string) {
   const content = await readFile(fileURLToPath(new URL(path, import.meta.url)));
-  return new FileResponse(types[path.split('.').at(-1) ?? ''] ?? 'text/plain', content);
+  return new FileResponse(CONTENT_TYPES[path.split('.').at(-1) ?? ''] ?? 'text/plain', content);
 }

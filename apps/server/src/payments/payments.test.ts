@@ -10,7 +10,7 @@ import { calendarOf } from '../events/state';
 import type { Session } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
 import { administrator, coach, setUp, treasurer } from '../testing/club-money';
-import { whole } from '../testing/whole';
+import { completeRequest } from '../testing/whole';
 import type { World } from '../world';
 import { providerOf } from './checkout/provider';
 import { ownWallet } from './checkout/wallet';
@@ -74,7 +74,7 @@ it('shows a treasurer what others owe, even if the app still lists a former memb
   const { ask, id, world, charge, named } = await setUp();
   const [gone, owes] = [id('Sami Haddad'), id('Wren Ito')];
   await charge(await named('Water bottle'), 'Wren Ito');
-  world.leave('saltmarsh', gone);
+  world.leaveClub('saltmarsh', gone);
   const asked = { userAccountIds: [gone, owes], livemode: true };
   expect((await ask(treasurer, 'getPaymentsDue', asked)).paymentsDue).not.toEqual([]);
 });
@@ -310,7 +310,7 @@ it('lets a mother buy a ticket for a declined son only if the event allows guest
     const sold = { stripeProductIds: [stripeProductId], spacesAvailable: 0, publishOptions: { allowGuests } };
     events.set(eventFixtureId, { ...social, ...sold });
     const wish = { targetUserAccountId: noor, eventFixtureId, invoiceItems: items };
-    return ask('Noor Haddad', 'createInvoices', whole('createInvoices', wish as never));
+    return ask('Noor Haddad', 'createInvoices', completeRequest('createInvoices', wish as never));
   };
   await expect(book(false)).rejects.toThrow('has declined');
   expect((await book(true)).stripeInvoices).toHaveLength(1);
@@ -391,7 +391,7 @@ it('sells no more tickets than there are places', async () => {
     ask(
       'Wren Ito',
       'makePayments',
-      whole('makePayments', { stripeInvoiceIds: [ticket.stripeInvoiceId], livemode: true }),
+      completeRequest('makePayments', { stripeInvoiceIds: [ticket.stripeInvoiceId], livemode: true }),
     );
   await ask('Gwenllian Prys-Abercrombie', 'cancelEventFixture', { eventFixtureId });
   expect(await isDue()).toBe(false);
@@ -432,9 +432,9 @@ it('shows everywhere who has paid for a ticket, and then accepts their answer', 
   const before = await places(-1);
   expect(before).toMatchObject({ own: undefined, child: undefined });
   const answer = { eventFixtureId, targetUserAccountId: child, responseType: 'Yes' } as const;
-  await expect(ask('Noor Haddad', 'respondToEvent', whole('respondToEvent', answer))).rejects.toThrow(
-    'paid for first',
-  );
+  await expect(
+    ask('Noor Haddad', 'respondToEvent', completeRequest('respondToEvent', answer)),
+  ).rejects.toThrow('paid for first');
 
   const asked = Date.now();
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
@@ -470,7 +470,7 @@ it('shows everywhere who has paid for a ticket, and then accepts their answer', 
   const paid = expect.any(Number);
   expect(await places(asked)).toEqual({ taken: before.taken + 2, own: paid, child: paid });
   expect(isChased()).toBe(false);
-  const { eventUser } = await ask('Noor Haddad', 'respondToEvent', whole('respondToEvent', answer));
+  const { eventUser } = await ask('Noor Haddad', 'respondToEvent', completeRequest('respondToEvent', answer));
   expect(eventUser).toMatchObject({ responseType: 'Yes', paid });
 });
 
@@ -495,7 +495,7 @@ it('accepts a pass as payment at every event that sells it, wherever it was boug
     ask(
       'Noor Haddad',
       'respondToEvent',
-      whole('respondToEvent', {
+      completeRequest('respondToEvent', {
         eventFixtureId,
         targetUserAccountId: child.userAccountId,
         responseType,
@@ -1496,7 +1496,7 @@ it('hides the club’s payments from an administrator without access to them', a
   const season = { clubSeasonId, limit: -1, getLite: true } as const;
   const fees = { ...season, contactLabelIds: [otters.teamId] };
   await expect(ask(administrator, 'managerMatchFeeSummary', fees)).rejects.toThrow('Only managers');
-  world.assign(world.membership('saltmarsh', id(administrator))!, otters.teamId, 'Manager');
+  world.assignToTeam(world.membership('saltmarsh', id(administrator))!, otters.teamId, 'Manager');
   expect((await ask(administrator, 'managerMatchFeeSummary', fees)).summary).toBeTruthy();
   expect((await payers()).length).toBeGreaterThan(5);
 });
@@ -1506,7 +1506,7 @@ it('shows a section’s treasurer only the invoices of its members', async () =>
   const report = async (name: string) => (await ask(name, 'invoiceReport', {})).stripeInvoices;
   await expect(report('Wren Ito')).rejects.toThrow('Only treasurers');
   const juniors = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
-  world.assign(world.membership('saltmarsh', id('Wren Ito'))!, juniors.teamId, 'Treasurer' as 'Member');
+  world.assignToTeam(world.membership('saltmarsh', id('Wren Ito'))!, juniors.teamId, 'Treasurer' as 'Member');
   const [shown, all] = [await report('Wren Ito'), await report(treasurer)];
   expect(shown.length).toBeGreaterThan(0);
   expect(shown.length).toBeLessThan(all.length);
@@ -1742,7 +1742,7 @@ it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: 
     };
     const wish = { targetUserAccountId: id('Wren Ito'), eventFixtureId, invoiceItems: [item] };
     if (isCharged) {
-      await ask('Wren Ito', 'createInvoices', whole('createInvoices', wish));
+      await ask('Wren Ito', 'createInvoices', completeRequest('createInvoices', wish));
     }
     await save({ ...kind, ...times, stripeProductId: ticket.stripeProductId });
     const season = { clubSeasonId: -1, startDate: at(10), endDate: -1, live: false, description: '' };
@@ -1835,9 +1835,13 @@ it('lets a mother see and pay what her child owed when the child left the club',
   for (const one of ledgerOf(world)('saltmarsh').live((each) => each.userAccountId === noor)) {
     ledgerOf(world)('saltmarsh').delete(one.stripeInvoiceId, { userId: 0 });
   }
-  await ask(treasurer, 'cmSmartEmail', whole('cmSmartEmail', { ...letter, targetUserAccountId: noor }));
+  await ask(
+    treasurer,
+    'cmSmartEmail',
+    completeRequest('cmSmartEmail', { ...letter, targetUserAccountId: noor }),
+  );
   expect(world.outbox.letters.at(-1)!.text).toContain('Water bottle, Sami Haddad');
-  const told = vi.spyOn(world, 'deliver');
+  const told = vi.spyOn(world, 'sendPush');
   await ask(treasurer, 'editInvoice', { ...owed!, amount: 5, amountCash: 5, notes: '' });
   const readers = told.mock.calls.flatMap(([{ method, userIds = [] }]) =>
     method === 'invoicesChanged' ? userIds : [],

@@ -8,7 +8,7 @@ import { answersFor, mayCollect, maySee, seesInvoice } from './invoices/rights';
 import { shopOf } from './products/shop';
 
 const onlyTreasurers = 'Only treasurers can do this';
-const isTreasurer = ({ treasurer }: Session) => treasurer;
+const isTreasurer = ({ canManagePayments }: Session) => canManagePayments;
 
 /** Opens an invoice. */
 export const bill = defineRecordAccess(
@@ -33,7 +33,7 @@ export const payer = defineRecordAccess(
   {
     know: [(session, { userAccountId }) => maySee(session, userAccountId), 'You can’t see this'],
     cards: [
-      (session, { userAccountId }) => session.treasurer || session.canActFor(userAccountId),
+      (session, { userAccountId }) => session.canManagePayments || session.canActFor(userAccountId),
       'You can’t see this',
     ],
   },
@@ -63,14 +63,15 @@ export const product = defineRecordAccess(
   'product',
   ({ world, club }, id) => shopOf(world)(club).products.get(id),
   (session, { clubSeasonId }) =>
-    session.treasurer || shopOf(session.world)(session.club).seasons.get(clubSeasonId)?.live !== false,
+    session.canManagePayments ||
+    shopOf(session.world)(session.club).seasons.get(clubSeasonId)?.live !== false,
   { edit: [({ rights }) => rights.canEditProducts, 'Only administrators change what the club sells'] },
 );
 
 export const season = defineRecordAccess(
   'season',
   ({ world, club }, id) => shopOf(world)(club).seasons.get(id),
-  (session, { live }) => live || session.treasurer,
+  (session, { live }) => live || session.canManagePayments,
   { keep: [isTreasurer, onlyTreasurers] },
 );
 
@@ -96,7 +97,7 @@ export const statement = defineRecordAccess(
     const found = statementsOf(world).get(id);
     return found?.dravoVoucherId === clubRecord.dravoVoucherId ? found : undefined;
   },
-  (session, { userAccountId }) => session.treasurer || session.canActFor(userAccountId),
+  (session, { userAccountId }) => session.canManagePayments || session.canActFor(userAccountId),
   {
     object: [
       (session, { userAccountId }) => session.canActFor(userAccountId),

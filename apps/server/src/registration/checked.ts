@@ -1,4 +1,4 @@
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import { areaState, type Member, type World } from '../world';
 
 /** When each member last had no open question of the club, by address id. */
@@ -8,6 +8,7 @@ export const checkedOf = areaState(() => new Map<number, number>());
 export const answersNothing = 'Mateusz';
 
 export function checkedAt(world: World, { addressId, userAccountId, joined }: Member): number {
-  const isOpen = joined > at(-30) || world.accounts.get(userAccountId)?.firstName === answersNothing;
-  return checkedOf(world).get(addressId) ?? (isOpen ? -1 : at(-60));
+  const isOpen =
+    joined > daysFromToday(-30) || world.accounts.get(userAccountId)?.firstName === answersNothing;
+  return checkedOf(world).get(addressId) ?? (isOpen ? -1 : daysFromToday(-60));
 }

@@ -188,7 +188,7 @@ export class FamilyAccounts {
     const { world, presentIds, form } = this;
     const { userAccountId, parentIds, lastActive } = account;
     if (!isInCare(account)) return false;
-    if (world.parentsOf(userAccountId).some((id) => presentIds.has(id))) return true;
+    if (world.parentIdsOf(userAccountId).some((id) => presentIds.has(id))) return true;
 
     // Nobody has used this account, and only one club has entered the child. The first guardian whom that club names may
     // take the account to another club.
@@ -206,7 +206,7 @@ export class FamilyAccounts {
     const { world, form, presentIds } = this;
     const member = world.membership(form.club, account.userAccountId);
     if (!member || !isGuarded(account)) return false;
-    return member.entered
+    return member.detailsTypedByClub
       ? [...presentIds].some((id) => isNamedByTwo(world, member, id))
       : this.hasPresentGuardian(member);
   }
@@ -227,12 +227,12 @@ export class FamilyAccounts {
     const { world, form, presentIds } = this;
     return (
       !isInCare(world.accounts.get(userAccountId)!) ||
-      [...guardianIds, ...world.parentsOf(userAccountId)].some((id) => presentIds.has(id)) ||
+      [...guardianIds, ...world.parentIdsOf(userAccountId)].some((id) => presentIds.has(id)) ||
       // Members under 18 without a guardian may name their first one.
       (!guardianIds.length && presentIds.has(userAccountId)) ||
       [...presentIds].some((id) => {
         const member = world.membership(form.club, id);
-        return !!member && !member.waiting && member.administrator;
+        return !!member && !member.waiting && member.isAdministrator;
       })
     );
   }

@@ -151,7 +151,7 @@ function changeOption(session: Session, id: UntrustedId, change: Partial<ClubReg
 
 /** The suggestions for all clubs. Only administrators of the template club can edit them. */
 function productList(session: Session): RegistrationOption[] {
-  const mayChange = session.administrator && isTemplateClub(session.clubRecord);
+  const mayChange = session.isAdministrator && isTemplateClub(session.clubRecord);
   refuseUnless(mayChange, 'Only those who make the product may change its questions');
   return questionsOf(session.world).product;
 }

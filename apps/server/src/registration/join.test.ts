@@ -13,7 +13,7 @@ import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { provenAccount } from '../sign-up/accounts';
 import { marksOf } from '../sign-up/marks';
-import { asking } from '../testing/asking';
+import { requestSender } from '../testing/asking';
 import { type Account, World } from '../world';
 import { joinPaths } from './join';
 
@@ -149,20 +149,20 @@ it('puts declined people back into the waiting room when they register again', (
 it('does not accept a child as the guardian of another child', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Sami Haddad');
-  const sami = person('Sami', email, { userAccountId, userHash: world.signIn(userAccountId) });
+  const sami = person('Sami', email, { userAccountId, userHash: world.createCredential(userAccountId) });
   expect(() => save('one', [person('Leo', '')], [sami])).toThrow('adult');
 });
 
 it('moves a child’s e-mail address to the mother’s new account, and keeps the child’s own account', () => {
   const { world, save } = setUp();
   const leo = world.addAccount({ firstName: 'Leo', lastName: 'Ruiz', email: 'ana@people.example' });
-  world.join('saltmarsh', leo.userAccountId);
+  world.joinClub('saltmarsh', leo.userAccountId);
   const [ana, birthday] = [person('Ana', 'ana@people.example'), `1/2/${new Date().getFullYear() - 9}`];
   const { userAccountId } = leo;
   const child = (userHash: string) => person('Leo', '', { userAccountId, userHash, dateOfBirth: birthday });
   expect(() => save('one', [child('guess')], [ana])).toThrow(/already an account/);
 
-  const reply = save('two', [child(world.signIn(userAccountId))], [ana]);
+  const reply = save('two', [child(world.createCredential(userAccountId))], [ana]);
   expect(reply.players[0]?.userAccountId).toBe(userAccountId);
   expect([leo.email, world.accounts.get(reply.userAccountId)?.email]).toEqual(['', 'ana@people.example']);
   expect(world.membership('saltmarsh', userAccountId)?.guardianIds).toEqual([reply.userAccountId]);
@@ -193,7 +193,7 @@ it('gives nobody access to another person’s account by its e-mail address', ()
   expect(() => save('two', [person('Wren', email, { userAccountId, userHash: 'guess' })])).toThrow(
     /confirm first/,
   );
-  const userHash = world.userHash(userAccountId);
+  const userHash = world.sharedCredentialOf(userAccountId);
   const { userHash: given } = save('three', [person('Wren', email, { userAccountId, userHash })]);
   expect(world.ownerOf(given)).toBe(userAccountId);
 });
@@ -201,13 +201,13 @@ it('gives nobody access to another person’s account by its e-mail address', ()
 it('restores a returning member’s account with their new surname, address and number', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Wren Ito');
-  world.leave('saltmarsh', userAccountId);
+  world.leaveClub('saltmarsh', userAccountId);
   const address = { address1: '2 New Lane', postCode: 'CM1 1AA' };
   const now = {
     mobileNumber: '+447911123456',
     address,
     userAccountId,
-    userHash: world.signIn(userAccountId),
+    userHash: world.createCredential(userAccountId),
   };
   save('one', [person('Wren', 'wren@new.example', now as Partial<RegistrationPerson>)]);
 
@@ -224,8 +224,10 @@ it('replaces what the club entered about an invited member with what the member 
   const ana = provenAccount(world, 'ana@people.example');
   Object.assign(ana, { firstName: 'Ana', lastName: 'Ruiz', dob: '12/06/1990' });
   const { userAccountId } = ana;
-  world.join('saltmarsh', userAccountId, { entered: { ...ana, lastName: 'Marsh', registered: -1 } });
-  const userHash = world.signIn(userAccountId);
+  world.joinClub('saltmarsh', userAccountId, {
+    detailsTypedByClub: { ...ana, lastName: 'Marsh', registered: -1 },
+  });
+  const userHash = world.createCredential(userAccountId);
   const mobileNumber = '+447700900999';
   save('one', [person('Ana', 'ana@people.example', { userAccountId, userHash, mobileNumber })]);
   expect(world.personIn('saltmarsh', userAccountId)).toMatchObject({
@@ -249,7 +251,7 @@ it('gives nobody access to an account that the club entered', () => {
   const { world, save } = setUp();
   const entered = world.addAccount({ firstName: 'Ana', lastName: 'Ruiz', email: 'ana@people.example' });
   entered.registered = -1;
-  world.join('saltmarsh', entered.userAccountId);
+  world.joinClub('saltmarsh', entered.userAccountId);
   expect(() => save('one', [person('Ana', 'ana@people.example')])).toThrow(/already an account/);
 });
 
@@ -261,7 +263,7 @@ it('adds a child’s existing account only together with the child’s parent', 
   const [other] = save('one', [child], [person('Ana', 'ana@people.example')]).players;
   expect(other?.userAccountId).not.toBe(userAccountId);
   expect(() => save('guess', [{ ...child, userHash: 'guess' }])).toThrow(/confirm first/);
-  const proof = { userAccountId: noor.userAccountId, userHash: world.userHash(noor.userAccountId) };
+  const proof = { userAccountId: noor.userAccountId, userHash: world.sharedCredentialOf(noor.userAccountId) };
   expect(save('two', [child], [person('Noor', noor.email, proof)]).players[0]?.userAccountId).toBe(
     userAccountId,
   );
@@ -276,10 +278,10 @@ describe('a child', () => {
     const child = world.addAccount({ firstName: 'Leo', lastName: 'Ruiz', ...never, ...account });
     const proofOf = (name: string) => {
       const { userAccountId } = world.personNamed(name);
-      return { userAccountId, userHash: world.userHash(userAccountId) };
+      return { userAccountId, userHash: world.sharedCredentialOf(userAccountId) };
     };
     const [wren, bo] = [proofOf('Wren Ito'), proofOf('Bo Li')];
-    const member = world.join('saltmarsh', child.userAccountId, {
+    const member = world.joinClub('saltmarsh', child.userAccountId, {
       guardianIds: [wren.userAccountId, bo.userAccountId],
     });
     const { userAccountId } = child;
@@ -301,17 +303,17 @@ describe('a child', () => {
     const other = bring('tern', wren);
     expect(other).not.toBe(child.userAccountId);
     expect(world.accounts.get(other)).toMatchObject({ email: '', parentIds: [wren.userAccountId] });
-    expect(world.parentsOf(child.userAccountId)).toEqual([]);
-    expect(bring('hollowood', wren, { userHash: world.userHash(child.userAccountId) })).toBe(
+    expect(world.parentIdsOf(child.userAccountId)).toEqual([]);
+    expect(bring('hollowood', wren, { userHash: world.sharedCredentialOf(child.userAccountId) })).toBe(
       child.userAccountId,
     );
-    expect(world.parentsOf(child.userAccountId)).toEqual([wren.userAccountId]);
+    expect(world.parentIdsOf(child.userAccountId)).toEqual([wren.userAccountId]);
   });
 
   it('keeps its account if only one club knows it and a guardian from there brings it to another club', () => {
     const { world, child, wren, bo, bring } = known();
     expect(bring('tern', wren, { mobileNumber: '+447700900444' })).toBe(child.userAccountId);
-    expect(world.parentsOf(child.userAccountId)).toEqual([wren.userAccountId]);
+    expect(world.parentIdsOf(child.userAccountId)).toEqual([wren.userAccountId]);
     expect(bring('hollowood', wren)).toBe(child.userAccountId);
     expect(bring('brannocs', bo)).not.toBe(child.userAccountId);
   });
@@ -328,22 +330,22 @@ describe('a child', () => {
     const found = [founder, wren].map((guardian, place) => {
       const club = ['tern', 'hollowood'][place]!;
       const guardianIds = [guardian.userAccountId];
-      world.join(club, guardian.userAccountId);
-      world.join(club, child.userAccountId, { entered: { ...child, dob: '' }, guardianIds });
+      world.joinClub(club, guardian.userAccountId);
+      world.joinClub(club, child.userAccountId, { detailsTypedByClub: { ...child, dob: '' }, guardianIds });
       return bring(club, guardian) === child.userAccountId;
     });
     expect(found).toEqual([false, true]);
-    expect(world.membership('hollowood', child.userAccountId)?.entered).toBeUndefined();
+    expect(world.membership('hollowood', child.userAccountId)?.detailsTypedByClub).toBeUndefined();
   });
 
   it('keeps the birthday that only the second club entered when a guardian named by both clubs opens that club', async () => {
     const { world, child, wren } = known({ dob: '' });
     const guardianIds = [wren.userAccountId];
     const entered = { ...child, dob: dateOfBirth };
-    const member = world.join('tern', child.userAccountId, { entered, guardianIds });
+    const member = world.joinClub('tern', child.userAccountId, { detailsTypedByClub: entered, guardianIds });
     const opened = { syncTimestamp: -1, timezoneOffset: 0 } as const;
-    await asking(world)('Wren Ito', 'syncAddressBook', opened, { club: 'tern' });
-    expect([member.entered, world.personIn('tern', child.userAccountId)?.dob]).toEqual([
+    await requestSender(world)('Wren Ito', 'syncAddressBook', opened, { club: 'tern' });
+    expect([member.detailsTypedByClub, world.personIn('tern', child.userAccountId)?.dob]).toEqual([
       undefined,
       dateOfBirth,
     ]);
@@ -356,7 +358,7 @@ describe('a child', () => {
       return paths['POST /brivel/Club/ChildCheck.do']!({ fields, userId } as unknown as PathRequest);
     };
     const before = ['saltmarsh', 'tern'].map((club) => needsCode(club));
-    bring('tern', wren, { userHash: world.userHash(child.userAccountId) });
+    bring('tern', wren, { userHash: world.sharedCredentialOf(child.userAccountId) });
     expect([...before, needsCode('hollowood')]).toEqual(
       [false, true, false].map((isNeeded) => ({ needsCode: isNeeded })),
     );
@@ -378,7 +380,7 @@ it('makes the person who registers a dependant their guardian, who also gets the
 
 it('keeps an adult’s guardian and payer after the adult signs in, until an administrator removes them', async () => {
   const { world, save } = setUp();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const kwame = person('Kwame', '', { dateOfBirth: '01/02/1985' });
   const { players, userAccountId } = save('one', [kwame], [person('Ana', 'ana@people.example')]);
   const account = world.accounts.get(players[0]!.userAccountId)!;
@@ -398,7 +400,7 @@ it('keeps an adult’s guardian and payer after the adult signs in, until an adm
 it('accepts a child whom a member adds, unless the club wants to approve new children first', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Noor Haddad');
-  const noor = person('Noor', email, { userAccountId, userHash: world.userHash(userAccountId) });
+  const noor = person('Noor', email, { userAccountId, userHash: world.sharedCredentialOf(userAccountId) });
   const isWaiting = (uuid: string) => save(uuid, [person(uuid, '')], [noor]).players[0]?.waiting;
   expect(isWaiting('one')).toBe(false);
   const club = world.clubs.get('saltmarsh')!;
@@ -441,7 +443,7 @@ it('tells visitors what they need to join a club, but nothing about its money', 
   const { world, paths } = setUp();
   const club = { ...world.clubs.get('saltmarsh')!, billingAddress: { address1: '1 Secret Lane' } };
   world.clubs.set('saltmarsh', { ...club, stripeConnectedAccountId: 4711, clientSettings: {} });
-  const request = { rest: 'saltmarsh', query: new URLSearchParams({ teamId: 'saltmarsh' }) };
+  const request = { subpath: 'saltmarsh', query: new URLSearchParams({ teamId: 'saltmarsh' }) };
   for (const path of ['GET /club/register/?forward=json', 'GET /brivel/Club/TeamRegistration.do'] as const) {
     const text = JSON.stringify(paths[path]!(request as PathRequest));
     expect(text).toContain(club.title);
@@ -496,7 +498,7 @@ it('adds an existing member to another team, or asks the team’s managers', () 
   const labels = labelsOf(world, 'saltmarsh');
   const team = (wanted: string) => labels.find(({ name }) => name === wanted)!;
   const wren = world.personNamed('Wren Ito');
-  const known = { userAccountId: wren.userAccountId, userHash: world.userHash(wren.userAccountId) };
+  const known = { userAccountId: wren.userAccountId, userHash: world.sharedCredentialOf(wren.userAccountId) };
   const everybody = [team('New members').contactLabelId];
   const again = save('zero', [person('Wren', wren.email, { ...known, registrationLabelIds: everybody })]);
   expect(again.players[0]?.asked).toBeUndefined();
@@ -506,7 +508,7 @@ it('adds an existing member to another team, or asks the team’s managers', () 
   }
   const proven = (name: string, ...teams: string[]) => {
     const { userAccountId, firstName, lastName, email, dob } = world.personNamed(name);
-    const ids = { userAccountId, userHash: world.userHash(userAccountId) };
+    const ids = { userAccountId, userHash: world.sharedCredentialOf(userAccountId) };
     const registrationLabelIds = teams.map((one) => team(one).contactLabelId);
     return person(firstName, email, { ...ids, lastName, dateOfBirth: dob ?? '', registrationLabelIds });
   };
@@ -523,7 +525,7 @@ it('adds an existing member to another team, or asks the team’s managers', () 
         .of(userAccountId)
         .flatMap(({ interactionType, contactLabel }) => {
           if (interactionType.name !== 'asked' || !contactLabel) return [];
-          const runsIt = world.manages('saltmarsh', userAccountId, contactLabel.contactLabelId);
+          const runsIt = world.canManageTeam('saltmarsh', userAccountId, contactLabel.contactLabelId);
           return runsIt ? contactLabel.name : 'somebody else';
         }),
     );
@@ -557,7 +559,7 @@ it('offers people in the waiting room only the groups that are open to new membe
   const { world, save } = setUp();
   const committee = world.teamsOf('saltmarsh').find(({ name }) => name === 'Committee')!;
   const { userAccountId, email } = world.personNamed('Priyanka Venkataraghavan');
-  const own = { userAccountId, userHash: world.userHash(userAccountId) };
+  const own = { userAccountId, userHash: world.sharedCredentialOf(userAccountId) };
   save('again', [person('Priyanka', email, { ...own, registrationLabelIds: [committee.teamId] })]);
   const { roles } = world.membership('saltmarsh', userAccountId)!;
   expect(roles.map(({ teamId }) => teamId)).not.toContain(committee.teamId);
@@ -566,7 +568,7 @@ it('offers people in the waiting room only the groups that are open to new membe
 it('adds a parent who is already a member to the new child’s team', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Noor Haddad');
-  const noor = person('Noor', email, { userAccountId, userHash: world.userHash(userAccountId) });
+  const noor = person('Noor', email, { userAccountId, userHash: world.sharedCredentialOf(userAccountId) });
   const label = labelsOf(world, 'saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
   label.displayRegistration = true;
   const herons = label.contactLabelId;
@@ -579,7 +581,7 @@ it('does not let members bypass the waiting room or take over a child by naming 
   const { world, save } = setUp();
   const proven = (name: string) => {
     const { userAccountId, firstName, email } = world.personNamed(name);
-    return person(firstName, email, { userAccountId, userHash: world.signIn(userAccountId) });
+    return person(firstName, email, { userAccountId, userHash: world.createCredential(userAccountId) });
   };
   const committee = world.teamsOf('saltmarsh').find(({ name }) => name === 'Committee')!.teamId;
   const friend = person('Ana', 'ana@people.example', {
@@ -592,7 +594,7 @@ it('does not let members bypass the waiting room or take over a child by naming 
 
   const sami = world.personNamed('Sami Haddad').userAccountId;
   const tomasz = world.personNamed('Tomasz Quill').userAccountId;
-  world.join('tern', sami, { guardianIds: [tomasz], joined: Date.now() });
+  world.joinClub('tern', sami, { guardianIds: [tomasz], joined: Date.now() });
   const child = person('Sami', '', { userAccountId: sami });
   expect(save('two', [child], [proven('Tomasz Quill')]).players[0]?.userAccountId).not.toBe(sami);
 });

@@ -35,10 +35,10 @@ const savedOf = areaState(() => new Map<string, Saved>());
 
 /** The paths for people who want to join a club: they look at the club and send the registration form. */
 export const joinPaths = (world: World): Paths => ({
-  'GET /club/register/?forward=json': ({ rest }): ClubRegisterData => {
-    const voucher = world.clubs.get(rest);
+  'GET /club/register/?forward=json': ({ subpath }): ClubRegisterData => {
+    const voucher = world.clubs.get(subpath);
     if (!voucher) throw new StatusRefusal(404, 'We can’t find this club');
-    return { voucher: openClub(voucher), registrationLabels: openGroups(labelsOf(world, rest)) };
+    return { voucher: openClub(voucher), registrationLabels: openGroups(labelsOf(world, subpath)) };
   },
 
   'GET /brivel/Club/TeamRegistration.do': ({ query }): TeamRegistrationData => {
@@ -79,7 +79,7 @@ export const joinPaths = (world: World): Paths => ({
   },
 
   /** The links for phones on Brivel’s own website lead to the app store in reality, and here to the welcome page. */
-  'GET /club/mobile/': ({ rest }) => new Redirect(`/welcome?club=${encodeURIComponent(rest)}`),
+  'GET /club/mobile/': ({ subpath }) => new Redirect(`/welcome?club=${encodeURIComponent(subpath)}`),
   'GET /bweb/mobile.jsp': () => new Redirect('/welcome'),
   'GET /bweb/21/bookADemo.jsp': () => new Redirect('/welcome'),
 
@@ -87,8 +87,8 @@ export const joinPaths = (world: World): Paths => ({
   'GET /vel/templates/brivel/registration/newUser/userConfirmation': ({ language }) => welcomeFrame(language),
 
   /** Stands in for the external service that finds the addresses of a postcode. */
-  'GET /outside/addresses/find/': ({ rest }) => {
-    if (!/^[a-z]{1,2}\d[a-z\d]?\d[a-z]{2}$/i.test(rest)) throw new StatusRefusal(404, 'Not found');
+  'GET /outside/addresses/find/': ({ subpath }) => {
+    if (!/^[a-z]{1,2}\d[a-z\d]?\d[a-z]{2}$/i.test(subpath)) throw new StatusRefusal(404, 'Not found');
     return {
       addresses: [2, 4, 6, 8].map((number) => {
         const home = { line_1: `${number} Marsh Lane`, town_or_city: 'Saltmarsh', county: 'Essex' };

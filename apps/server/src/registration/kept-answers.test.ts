@@ -6,7 +6,7 @@ import { expect, it } from 'vitest';
 import { directoryOf } from '../contacts/state';
 import { Session } from '../handlers';
 import { invite } from '../members-center/invitation';
-import { asking } from '../testing/asking';
+import { requestSender } from '../testing/asking';
 import { World } from '../world';
 import { isChildsWord } from './kept-answers';
 import { questionsOf } from './questions';
@@ -15,7 +15,7 @@ type Said = Partial<RegistrationAnswer>;
 
 function setUp(change: Partial<RegistrationOption> = {}) {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const sami = world.personNamed('Sami Haddad');
   const member = world.membership('saltmarsh', sami.userAccountId)!;
   const { questions, answers } = questionsOf(world);

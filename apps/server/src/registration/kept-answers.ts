@@ -24,7 +24,7 @@ export function isChildsWord(
   if (userAccountId !== userId || isAdult(ageOf(world.familyRecordOf(club, userId)?.dob))) return false;
   // The registration form of a child is sent to its parents. So a parent is answering, unless the link was sent to the
   // child.
-  if (pass?.purpose === 'registration' && pass.readerId !== userId) return false;
+  if (pass?.purpose === 'registration' && pass.recipientId !== userId) return false;
   return guardianIds.some((id) => {
     const guardian = world.membership(club, id);
     // A guardian who is waiting to be accepted only counts for children who are waiting, too.

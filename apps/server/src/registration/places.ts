@@ -54,7 +54,7 @@ function askForPlaces(world: World, member: Member, teamIds: readonly number[]):
     const managers = others.filter(({ roles }) =>
       roles.some(({ teamId, isManager }) => teamId === contactLabelId && isManager),
     );
-    const readers = managers.length ? managers : others.filter(({ administrator }) => administrator);
+    const readers = managers.length ? managers : others.filter(({ isAdministrator }) => isAdministrator);
     for (const reader of readers) {
       const contactLabel = { contactLabelId, name, displayTeam };
       const news = { contentType: 'ContactLabel', contactLabel };

@@ -16,7 +16,7 @@ import type {
 } from '@common/wire/registration';
 import { Contacts, labelsOf } from '../contacts/records';
 import { demoAddress, directoryOf } from '../contacts/state';
-import { at, Dice } from '../demo/tools';
+import { daysFromToday, Dice } from '../demo/tools';
 import type { Session, UntrustedId } from '../handlers';
 import type { Language } from '../letters';
 import { matchesId } from '../record-access';
@@ -205,7 +205,7 @@ export function clubOptionOf(
     requiresGuardian: false,
     contactLabelIds: null,
     orderIndex: 0,
-    edited: at(-90),
+    edited: daysFromToday(-90),
     ...more,
   };
 }

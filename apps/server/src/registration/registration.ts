@@ -293,7 +293,7 @@ export class Registration {
 
   private tellAdministrators({ players }: Family, { userAccountId }: Account): void {
     const { world, form } = this;
-    const administrators = world.members(form.club).filter(({ administrator }) => administrator);
+    const administrators = world.members(form.club).filter(({ isAdministrator }) => isAdministrator);
     const registeredPlayers = players.map(({ account }) => ({
       userAccountId: account.userAccountId,
       waiting: this.isWaiting(account),
@@ -346,7 +346,7 @@ export class Registration {
     const { world, form } = this;
     for (const id of this.accounts.returningIds) {
       const member = world.membership(form.club, id);
-      if (member?.entered && isMeant(world, member)) {
+      if (member?.detailsTypedByClub && isMeant(world, member)) {
         world.recordClubOpened(form.club, id);
       }
     }
@@ -370,10 +370,10 @@ export class Registration {
 
     const requestedTeamId = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = mustWait ? { since: Date.now(), teamId: requestedTeamId, message: '' } : undefined;
-    const member = world.join(form.club, userAccountId, waiting && { waiting });
+    const member = world.joinClub(form.club, userAccountId, waiting && { waiting });
     sinceFirst(world, member);
     for (const teamId of teamIds) {
-      world.assign(member, teamId, role);
+      world.assignToTeam(member, teamId, role);
     }
     const { newMembersInactive } = world.clubs.get(form.club)?.registrationSettings ?? {};
     // Members become active when they log in. Children may never do so, and are active at once.
@@ -438,7 +438,7 @@ export class Registration {
   }
 
   private hashFor({ userAccountId }: Account): string {
-    return this.accounts.presentIds.has(userAccountId) ? this.world.signIn(userAccountId) : '';
+    return this.accounts.presentIds.has(userAccountId) ? this.world.createCredential(userAccountId) : '';
   }
 }
 

@@ -3,7 +3,7 @@ import { checkForWelcomeLabels } from '@common/registration-options';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { RegistrationPerson } from '@common/wire/registration';
 import { registeredLetter, welcomeLetter } from '../contacts/letters';
-import { freeTextLetter, nameOf, safeName, sendLetter, type Sender } from '../letters';
+import { freeTextLetter, greetingName, safeName, sendLetter, type Sender } from '../letters';
 import type { Account } from '../world';
 
 /** Sends a new player the welcome email that the club has written for their group, or for a section above it. */
@@ -22,7 +22,9 @@ export function sendGroupWelcome(
 
   const { welcomeSubject = '', welcomeEmail = '' } = registrationSettings;
   const insertNames = (text: string) =>
-    text.replaceAll('!{firstName}', nameOf(sender, firstName)).replaceAll('!{lastName}', safeName(lastName));
+    text
+      .replaceAll('!{firstName}', greetingName(sender, firstName))
+      .replaceAll('!{lastName}', safeName(lastName));
   const letter = { subject: insertNames(welcomeSubject), text: insertNames(markupToText(welcomeEmail)) };
   sendLetter(sender, [userAccountId], freeTextLetter, letter, { invites: true });
 }

@@ -1,15 +1,15 @@
 import { expect, it } from 'vitest';
-import { Answering } from '../answering';
+import { RequestDispatcher } from '../request-dispatcher';
 import { World } from '../world';
 
 it('tells people in the waiting room only how they can pay the club', async () => {
   const world = new World();
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const own = { stripeConnectedAccountId: 4711, goCardlessAccountId: 4712, autoPayLimit: 90 };
   world.clubs.set('saltmarsh', { ...world.clubs.get('saltmarsh')!, ...own });
   const clubOf = async (name: string) => {
-    const userHash = world.signIn(world.personNamed(name).userAccountId);
-    const answer = await answering.answer({ method: 'getDravoVoucher', club: 'saltmarsh', userHash });
+    const userHash = world.createCredential(world.personNamed(name).userAccountId);
+    const answer = await dispatcher.answer({ method: 'getDravoVoucher', club: 'saltmarsh', userHash });
     return JSON.parse(answer!).responseData.dravoVoucher;
   };
   expect(await clubOf('Noor Haddad')).toMatchObject(own);

@@ -1,12 +1,12 @@
 import type { ClubRecord } from '@common/wire/session';
 import type { Session } from '../handlers';
-import { isPersonal } from '../passes';
+import { isPersonalPass } from '../passes';
 import { isMeant } from '../sign-up/accounts';
 import { mayEditSite } from '../website/rights';
 import type { StoredClub } from '../world';
 
 /** Who may read each field of a club: everybody, such as visitors of its website, or only its members. */
-const readers: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'> = {
+const fieldReaders: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'> = {
   dravoVoucherId: 'anybody',
   club: 'anybody',
   addressBookId: 'anybody',
@@ -55,29 +55,31 @@ const readers: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'
  * The fields of a club that the person may see. People who haven’t confirmed the address to which the club invited them
  * only get the public ones, and so do public pages.
  */
-export function clubFor({ world, userId, pass }: Session, record: StoredClub): ClubRecord {
+export function visibleClubRecord({ world, userId, pass }: Session, record: StoredClub): ClubRecord {
   const member = world.membership(record.club, userId);
-  if (!member || (pass ? !isPersonal(pass) : !isMeant(world, member))) return openRecord(record);
+  if (!member || (pass ? !isPersonalPass(pass) : !isMeant(world, member))) return publicClubRecord(record);
   if (!member.waiting) {
     const isEditor = pass?.purpose !== 'registration' && mayEditSite(world, record.club, userId);
-    return isEditor ? wholeRecord(record) : withoutReaders(wholeRecord(record));
+    return isEditor ? clubRecordForMembers(record) : withHiddenEmails(clubRecordForMembers(record));
   }
   // People who are waiting to be accepted may already pay, so the app has to know which payments the club takes.
   const { stripeConnectedAccountId, goCardlessAccountId } = record;
-  return { ...openRecord(record), stripeConnectedAccountId, goCardlessAccountId };
+  return { ...publicClubRecord(record), stripeConnectedAccountId, goCardlessAccountId };
 }
 
 /** All fields that the club’s members may see. */
-export function wholeRecord({ unseen, ...record }: StoredClub): ClubRecord {
+export function clubRecordForMembers({ unseen, ...record }: StoredClub): ClubRecord {
   void unseen;
   return record;
 }
 
-export function openRecord(record: StoredClub): ClubRecord {
-  const open = Object.entries(record).filter(([name]) => readers[name as keyof typeof readers] === 'anybody');
+export function publicClubRecord(record: StoredClub): ClubRecord {
+  const open = Object.entries(record).filter(
+    ([name]) => fieldReaders[name as keyof typeof fieldReaders] === 'anybody',
+  );
   const { alertTicker } = record.partnerData ?? {};
   return {
-    ...withoutReaders(Object.fromEntries(open) as unknown as ClubRecord),
+    ...withHiddenEmails(Object.fromEntries(open) as unknown as ClubRecord),
     // A notice that the club also shows on its website.
     ...(alertTicker?.onWeb && { partnerData: { alertTicker } }),
   };
@@ -87,7 +89,7 @@ export function openRecord(record: StoredClub): ClubRecord {
  * Replaces the email addresses that receive messages from the club’s website by "*". The app only has to know whether
  * there are any.
  */
-function withoutReaders(record: ClubRecord): ClubRecord {
+function withHiddenEmails(record: ClubRecord): ClubRecord {
   const { sitesData } = record;
   const hidden = (emails: string[] = []) => emails.filter((email) => email.trim()).map(() => '*');
   const lists = Object.entries(sitesData?.clubEmail ?? {}).map(([list, emails]) => [list, hidden(emails)]);

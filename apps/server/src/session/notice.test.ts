@@ -1,11 +1,11 @@
 import { expect, it, vi } from 'vitest';
 import { directoryOf } from '../contacts/state';
-import { asking } from '../testing/asking';
+import { requestSender } from '../testing/asking';
 import { World } from '../world';
 
 it('lets a section’s manager change the club’s notice, but nothing else', async () => {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const { userAccountId } = world.personNamed('Benedict Diallo');
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Seniors')!;
   const alertTicker = { text: 'Pitch closed', inApp: true, onWeb: false, expiry: Date.now() + 1000 };
@@ -15,8 +15,8 @@ it('lets a section’s manager change the club’s notice, but nothing else', as
       dravoVoucher: { partnerData: { alertTicker, brivelLottery: undefined }, ...more },
     });
   await expect(putUp()).rejects.toThrow('Your role');
-  world.assign(world.membership('saltmarsh', userAccountId)!, teamId, 'Manager');
-  const push = vi.spyOn(world, 'deliver');
+  world.assignToTeam(world.membership('saltmarsh', userAccountId)!, teamId, 'Manager');
+  const push = vi.spyOn(world, 'sendPush');
   await putUp();
   // Open apps remove the notice after it has ended.
   expect(push.mock.calls.map(([{ method, userIds }]) => [method, userIds])).toEqual([
@@ -28,10 +28,10 @@ it('lets a section’s manager change the club’s notice, but nothing else', as
 
 it('lets an administrator without club settings change the club’s adverts, but nothing else', async () => {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const member = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
   const clubAccesses = { access: { noClubAdmin: true } };
-  member.administrator = true;
+  member.isAdministrator = true;
   directoryOf(world).addresses.set(member.addressId, { clubAccesses });
   const before = world.clubs.get('saltmarsh')!.partnerData!;
   const clubAdverts = [{ id: 5, cta: 'Apply', caption: 'Bar staff', targetUrl: '', live: true, expiry: -1 }];
@@ -42,7 +42,7 @@ it('lets an administrator without club settings change the club’s adverts, but
 
 it('lets a treasurer change the club’s fundraising, and ignores other fields that the app sends', async () => {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const member = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
   const { partnerData } = world.clubs.get('saltmarsh')!;
   const ended = { ...partnerData, brivelKindred: { ...partnerData!.brivelKindred!, live: false } };
@@ -50,7 +50,7 @@ it('lets a treasurer change the club’s fundraising, and ignores other fields t
     ask('Bo Li', 'updateClub', { dravoVoucher: { partnerData: { ...ended, clubAdverts: [] } } });
   await expect(end()).rejects.toThrow('Your role');
   const clubAccesses = { access: { isTreasurer: true, noClubAdmin: true, noTeamAdmin: true } };
-  member.administrator = true;
+  member.isAdministrator = true;
   directoryOf(world).addresses.set(member.addressId, { clubAccesses });
   await end();
   expect(world.clubs.get('saltmarsh')!.partnerData).toEqual(ended);

@@ -2,20 +2,20 @@ import { parseColour, toHexColour } from '@common/colours';
 import { uploadProblem } from '@common/uploads';
 import type { FoundImage } from '@common/wire/settings';
 import { randomUUID } from 'node:crypto';
-import { crest } from '../demo/crests';
+import { drawCrest } from '../demo/crests';
 import { scenePath } from '../demo/scenes';
-import { refuseUnless, upload, type Paths } from '../handlers';
-import { change } from '../session/handlers';
+import { allowUpload, refuseUnless, type Paths } from '../handlers';
+import { updateClubRecord } from '../session/handlers';
 import { readPublicPage } from '../shared/public-web';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
 
-const enough = 12;
+const MAX_COLOURS = 12;
 
 /** The paths for a club’s logo and banner, and for finding colours and pictures for it. */
 export function brandingPaths(world: World): Paths {
   return {
-    'POST /brivel/Voucher/SetImage.do': upload(({ fields, session: sessionIn }) => {
+    'POST /brivel/Voucher/SetImage.do': allowUpload(({ fields, sessionIn }) => {
       const session = sessionIn(fields['club'] ?? '');
       const club = session.clubRecord;
       const content = Buffer.from(fields['imageDataString'] ?? '', 'base64');
@@ -27,13 +27,13 @@ export function brandingPaths(world: World): Paths {
         fields['kind'] === 'banner'
           ? { bannerImage: image }
           : { groupIcon: image, branding: { ...club.branding, logo: image } };
-      change(session, changes);
+      updateClubRecord(session, changes);
       storageOf(world).save(path, 'image/png', content);
       return { image };
     }),
 
     /** Finds the colours that a website uses most. */
-    'POST /brivel/Voucher/SitePalette.do': upload(
+    'POST /brivel/Voucher/SitePalette.do': allowUpload(
       async ({ fields, userId }): Promise<{ colours: string[] }> => {
         refuseUnless(world.accounts.has(userId), 'Please sign in');
         const text = fields['address'] ?? '';
@@ -56,18 +56,18 @@ export function brandingPaths(world: World): Paths {
           }
         }
         const byCount = [...counts].sort(([, one], [, other]) => other - one);
-        return { colours: byCount.slice(0, enough).map(([colour]) => colour) };
+        return { colours: byCount.slice(0, MAX_COLOURS).map(([colour]) => colour) };
       },
     ),
 
     /** Stands in for an image search. */
-    'POST /brivel/Voucher/SearchImages.do': ({ fields, session }): { images: FoundImage[] } => {
-      const { administrator, clubRecord } = session(fields['club'] ?? '');
-      refuseUnless(administrator, 'Only administrators can change the club');
+    'POST /brivel/Voucher/SearchImages.do': ({ fields, sessionIn }): { images: FoundImage[] } => {
+      const { isAdministrator, clubRecord } = sessionIn(fields['club'] ?? '');
+      refuseUnless(isAdministrator, 'Only administrators can change the club');
       const { club, title } = clubRecord;
       if (fields['kind'] === 'logo') {
         const crests = [...world.clubs.values()]
-          .filter((one) => crest(one.club))
+          .filter((one) => drawCrest(one.club))
           .sort((one) => (one.club === club ? -1 : 1));
         return {
           images: crests.map((one) => ({ title: one.title, image: `/media/crests/${one.club}.svg` })),

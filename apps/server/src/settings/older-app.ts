@@ -27,22 +27,22 @@ export const olderAppPaths = (world: World): Paths => ({
     const account = world.accounts.get(Number(uaId));
     const isKnown = account && world.ownerOf(String(userHash)) === account.userAccountId;
     const greeting = isKnown ? `Hello ${account.firstName}, welcome back to` : 'Please sign in to';
-    return page(
+    return createPage(
       'Brivel 1.0',
-      `<p>${escaped(`${greeting} ${branding?.voucher?.title ?? 'your club'}`)}</p>
+      `<p>${escapeHtml(`${greeting} ${branding?.voucher?.title ?? 'your club'}`)}</p>
       <button class="chip">Back to the new Brivel</button><script src="/drills/i/t2/frame.js"></script>`,
     );
   },
   'GET /drills/i/t2/frame.js': () => new FileResponse('text/javascript', frameScript),
   'GET /adminapp/Dravo/VoucherInfo.do': ({ query }) => {
     const club = world.clubs.get(query.get('voucherCode') ?? '');
-    return page('Club administration', `<p>${escaped(club?.title ?? 'No club chosen')}</p>`);
+    return createPage('Club administration', `<p>${escapeHtml(club?.title ?? 'No club chosen')}</p>`);
   },
 });
 
-const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
+const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
-function page(title: string, content: string): FileResponse {
+function createPage(title: string, content: string): FileResponse {
   const look = ['tokens', 'parts'].map((name) => `<link rel="stylesheet" href="/outbox/look/${name}.css" />`);
   return new FileResponse(
     'text/html',

@@ -10,7 +10,7 @@ import type { Attachment } from '@common/wire/chats';
 import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
 import { randomUUID } from 'node:crypto';
 import { foldersOf } from '../club-folders/folders';
-import { FolderDesk } from '../club-folders/record-access';
+import { FolderAccess } from '../club-folders/record-access';
 import {
   type Handlers,
   type Paths,
@@ -22,9 +22,9 @@ import {
 } from '../handlers';
 import { matchesId } from '../record-access';
 import { areaState, type World } from '../world';
-import { posterOf, storageOf } from './storage';
+import { posterPath, storageOf } from './storage';
 
-interface Announced {
+interface AnnouncedFile {
   userId: number;
   mimeType: string;
   /** The folder of the file, which only its sender knows until the file is saved. */
@@ -36,32 +36,32 @@ interface Announced {
 }
 
 /** Attachments that have been announced but aren’t saved yet. */
-const announcedIn = areaState(() => new Set<Announced>());
+const announcedFilesOf = areaState(() => new Set<AnnouncedFile>());
 
 export const attachmentHandlers: Handlers<AttachmentMethods> = {
-  setupSessionUpload: (asked, session) => announce(asked, session),
-  setUpAwsSketch: (asked, session) => announce(asked, session),
+  setupSessionUpload: (asked, session) => announceFile(asked, session),
+  setUpAwsSketch: (asked, session) => announceFile(asked, session),
 
   sketchSaveExternalFilePath: ({ customPracticeId, externalFilePath, title, objectData }, session) => {
     const sketch = saveMedia({ customPracticeId, externalFilePath, title }, session);
     if (sketch.sessionFolderId) {
-      new FolderDesk(session).target(sketch.sessionFolderId);
+      new FolderAccess(session).openFolderToFill(sketch.sessionFolderId);
       foldersOf(session.world).media.set(sketch.customPracticeId, sketch);
     }
     return { sketch, objectData };
   },
   lambdaResizeImages: ({ customPracticeId, objectData }, session) => ({
-    sketch: ownSketch(session, customPracticeId),
+    sketch: ownUploadedMedia(session, customPracticeId),
     objectData,
   }),
   sketchTranscode: ({ customPracticeId, objectData }, session) => {
-    const sketch = ownSketch(session, customPracticeId);
+    const sketch = ownUploadedMedia(session, customPracticeId);
     session.world.push('transcodeComplete', session.club, { sketch }, [session.userId]);
     return { sketch, objectData };
   },
 
   folderAttachments: ({ attachments, sessionFolderId: named }, session) => {
-    const { sessionFolderId } = new FolderDesk(session).target(named);
+    const { sessionFolderId } = new FolderAccess(session).openFolderToFill(named);
     for (const { sessionData } of attachments) {
       const document = saveDocument(sessionData, session);
       foldersOf(session.world).sessions.set(document.sessionEntityId, { ...document, sessionFolderId });
@@ -74,16 +74,16 @@ export const attachmentHandlers: Handlers<AttachmentMethods> = {
 export const attachmentPaths = (world: World): Paths => ({
   /** Returns the upload address of an announced file. If the sender asks again, it is the same one. */
   'POST /companion': ({ fields: { fileName = '', type = '' }, userId }) => {
-    const isIt = (file: Announced) => file.userId === userId && isIn(file.directory, fileName);
-    const file = [...announcedIn(world)].find(isIt);
+    const isIt = (file: AnnouncedFile) => file.userId === userId && isFileIn(file.directory, fileName);
+    const file = [...announcedFilesOf(world)].find(isIt);
     refuseUnless(file?.mimeType === type, 'We can’t find this upload');
-    file.upload ??= { fileName, address: storageOf(world).expect(fileName, type) };
+    file.upload ??= { fileName, address: storageOf(world).createUploadAddress(fileName, type) };
     refuseUnless(file.upload.fileName === fileName, 'We can’t find this upload');
     return { address: file.upload.address };
   },
 });
 
-function announce(asked: WithUntrustedIds<FileSetUp>, session: Session): SetUpResult {
+function announceFile(asked: WithUntrustedIds<FileSetUp>, session: Session): SetUpResult {
   const { world, userId, clubRecord } = session;
   const { mimeType, fileSize, fileName, isClubDocs, objectData } = asked;
   const fault = uploadProblem(mimeType, fileSize, !!isClubDocs);
@@ -92,7 +92,7 @@ function announce(asked: WithUntrustedIds<FileSetUp>, session: Session): SetUpRe
   }
 
   refuseUnless(!fault, 'Only pictures, videos and PDFs can be uploaded');
-  const folder = isClubDocs && new FolderDesk(session).target(objectData.sessionFolderId ?? 0);
+  const folder = isClubDocs && new FolderAccess(session).openFolderToFill(objectData.sessionFolderId ?? 0);
   const directory = `clubs/${clubRecord.dravoVoucherId}/attachments/${randomUUID()}/originals`;
   const today = new Date().toLocaleDateString('en-GB');
   const common = {
@@ -108,7 +108,7 @@ function announce(asked: WithUntrustedIds<FileSetUp>, session: Session): SetUpRe
     : {
         sketch: { ...common, customPracticeId: world.nextId('customPractice'), mimeType, imageSource: '' },
       };
-  announcedIn(world).add({ userId, mimeType, directory, ...record });
+  announcedFilesOf(world).add({ userId, mimeType, directory, ...record });
   return { awsDirectoryKey: directory, fullKey: directory, objectData, ...record };
 }
 
@@ -116,24 +116,24 @@ function announce(asked: WithUntrustedIds<FileSetUp>, session: Session): SetUpRe
  * Returns the file that is attached to a message, if the sender has just uploaded it, or if it is a document of the
  * club that they may open. Returns undefined for other files, such as forwarded ones.
  */
-export function fileOfMessage(
+export function findAttachedFile(
   { contentType, contentId, sketchData, sessionData }: WithUntrustedIds<Attachment>,
   session: Session,
 ): Pick<Attachment, 'contentId' | 'sketchData' | 'sessionData'> | undefined {
   const isMedia = contentType === 'CustomPractice';
-  const desk = new FolderDesk(session);
+  const desk = new FolderAccess(session);
   const key = isMedia ? { customPracticeId: contentId } : { sessionEntityId: contentId };
-  if (desk.has(key)) {
-    const file = desk.read(key);
+  if (desk.isClubDocument(key)) {
+    const file = desk.openFile(key);
     return 'customPracticeId' in file
       ? { contentId: file.customPracticeId, sketchData: file }
       : { contentId: file.sessionEntityId, sessionData: file };
   }
 
-  const isTheirs = ({ userId, sketch, session: document }: Announced) =>
+  const isTheirs = ({ userId, sketch, session: document }: AnnouncedFile) =>
     userId === session.userId &&
     matchesId(contentId, (isMedia ? sketch?.customPracticeId : document?.sessionEntityId) ?? 0);
-  const isUploaded = [...announcedIn(session.world)].some(isTheirs);
+  const isUploaded = [...announcedFilesOf(session.world)].some(isTheirs);
   if (isUploaded && isMedia) {
     const { externalFilePath = '', title = '' } = sketchData ?? {};
     const sketch = saveMedia({ customPracticeId: contentId, externalFilePath, title }, session);
@@ -148,8 +148,13 @@ export function fileOfMessage(
 }
 
 /** Opens a picture or video that the person has uploaded for a post. */
-export function ownSketch(session: Session, customPracticeId: UntrustedId | undefined): CustomPractice {
-  return own(session, ({ sketch }) => matchesId(customPracticeId, sketch?.customPracticeId ?? 0)).sketch!;
+export function ownUploadedMedia(
+  session: Session,
+  customPracticeId: UntrustedId | undefined,
+): CustomPractice {
+  return findAnnouncedFile(session, ({ sketch }) =>
+    matchesId(customPracticeId, sketch?.customPracticeId ?? 0),
+  ).sketch!;
 }
 
 function saveMedia(
@@ -160,12 +165,12 @@ function saveMedia(
   }: WithUntrustedIds<Pick<CustomPractice, 'customPracticeId' | 'externalFilePath' | 'title'>>,
   session: Session,
 ): CustomPractice {
-  const { sketch, directory, mimeType } = arrived(session, externalFilePath, (file) =>
+  const { sketch, directory, mimeType } = findUploadedFile(session, externalFilePath, (file) =>
     matchesId(customPracticeId, file.sketch?.customPracticeId ?? 0),
   );
   refuseUnless(sketch, 'We can’t find this upload');
   const folder = directory.replace(/\/originals$/, '');
-  const hasPicture = mimeType.startsWith('image') || !!storageOf(session.world).find(posterOf(folder));
+  const hasPicture = mimeType.startsWith('image') || !!storageOf(session.world).find(posterPath(folder));
   const imageSource = hasPicture ? `storage/${folder}/thumbnails/b.png` : '';
   return Object.assign(sketch, { externalFilePath, mimeType, imageSource, title: cleanFileName(title) });
 }
@@ -182,7 +187,7 @@ function saveDocument(
   session: Session,
 ) {
   const path = resourceLocation.replace(/^standard/, '');
-  const file = arrived(session, path, (known) =>
+  const file = findUploadedFile(session, path, (known) =>
     matchesId(sessionEntityId, known.session?.sessionEntityId ?? 0),
   );
   const storage = storageOf(session.world);
@@ -191,20 +196,27 @@ function saveDocument(
   return Object.assign(file.session!, keys);
 }
 
-function own({ world, userId }: Session, isAsked: (file: Announced) => boolean): Announced {
-  const file = [...announcedIn(world)].find((known) => known.userId === userId && isAsked(known));
+function findAnnouncedFile(
+  { world, userId }: Session,
+  isAsked: (file: AnnouncedFile) => boolean,
+): AnnouncedFile {
+  const file = [...announcedFilesOf(world)].find((known) => known.userId === userId && isAsked(known));
   refuseUnless(file, 'We can’t find this upload');
   return file;
 }
 
-function arrived(session: Session, path: string, isAsked: (file: Announced) => boolean): Announced {
-  const file = own(session, isAsked);
+function findUploadedFile(
+  session: Session,
+  path: string,
+  isAsked: (file: AnnouncedFile) => boolean,
+): AnnouncedFile {
+  const file = findAnnouncedFile(session, isAsked);
   refuseUnless(
-    isIn(file.directory, path) && storageOf(session.world).find(path),
+    isFileIn(file.directory, path) && storageOf(session.world).find(path),
     'The file hasn’t been uploaded completely',
   );
   return file;
 }
 
-const isIn = (directory: string, path: string) =>
+const isFileIn = (directory: string, path: string) =>
   path.startsWith(`${directory}/`) && /^[\w.-]+$/.test(path.slice(directory.length + 1));

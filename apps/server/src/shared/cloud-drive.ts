@@ -1,40 +1,40 @@
 import type { DriveFile } from '@common/wire/cloud-drive';
 import sharp from 'sharp';
-import { scene } from '../demo/scenes';
+import { drawScene } from '../demo/scenes';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
-import { outsideFrame } from '../outbox/outside-frame';
+import { externalServicePage } from '../outbox/outside-frame';
 import { areaState, type World } from '../world';
 
 /** The files in everybody’s cloud drive. */
-const picture = (name: string, seed: number) => ({
+const demoPicture = (name: string, seed: number) => ({
   name,
   type: 'image/jpeg',
   make: () =>
-    sharp(Buffer.from(scene('match', seed, ['#7b1e3e', '#8fcbec'])))
+    sharp(Buffer.from(drawScene('match', seed, ['#7b1e3e', '#8fcbec'])))
       .jpeg()
       .toBuffer(),
 });
-const files = [
-  picture('Cup final.jpg', 3),
-  picture('Team photo.jpg', 8),
-  { name: 'Training plan.pdf', type: 'application/pdf', make: async () => Buffer.from(plan) },
+const driveFiles = [
+  demoPicture('Cup final.jpg', 3),
+  demoPicture('Team photo.jpg', 8),
+  { name: 'Training plan.pdf', type: 'application/pdf', make: async () => Buffer.from(trainingPlan) },
 ];
-const plan = `%PDF-1.4
+const trainingPlan = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]>>endobj
 trailer<</Root 1 0 R>>`;
 
-const tokensOf = areaState(() => new Set<string>());
+const driveTokensOf = areaState(() => new Set<string>());
 
 /** The paths with which people choose files from a cloud drive. The server also stands in for the drive itself. */
 export const cloudDrivePaths = (world: World): Paths => {
   const signedIn = ({ token = '' }: Record<string, string>) =>
-    refuseUnless(tokensOf(world).has(token), 'Please sign in to the drive');
+    refuseUnless(driveTokensOf(world).has(token), 'Please sign in to the drive');
   return {
     'GET /companion/drive': ({ query }) => {
       const token = crypto.randomUUID();
-      tokensOf(world).add(token);
+      driveTokensOf(world).add(token);
       const back = (fields: Record<string, string>) =>
         `${world.origin}/assets/signed-in.html#${new URLSearchParams({ ...fields, state: query.get('state') ?? '' })}`.replaceAll(
           '&',
@@ -42,7 +42,7 @@ export const cloudDrivePaths = (world: World): Paths => {
         );
       return new FileResponse(
         'text/html',
-        outsideFrame(
+        externalServicePage(
           'Cloud drive',
           'This is the local server’s example of a cloud drive. Can Brivel see your files?',
           `<ol>
@@ -54,14 +54,14 @@ export const cloudDrivePaths = (world: World): Paths => {
     },
     'POST /companion/drive/list': async ({ fields }) => {
       signedIn(fields);
-      const list = files.map(async ({ name, type, make }, at): Promise<DriveFile> => {
+      const list = driveFiles.map(async ({ name, type, make }, at): Promise<DriveFile> => {
         return { id: String(at), name, type, size: (await make()).length };
       });
       return { files: await Promise.all(list) };
     },
     'POST /companion/drive/file': async ({ fields }) => {
       signedIn(fields);
-      const file = files[Number(fields['id'])];
+      const file = driveFiles[Number(fields['id'])];
       refuseUnless(file, 'We can’t find this file');
       return new FileResponse(file.type, await file.make());
     },

@@ -1,17 +1,17 @@
 import sharp from 'sharp';
 
-const LONGEST = 1600;
+const MAX_SIDE = 1600;
 /** How much two neighbouring pixels of the background may differ in each colour, from 0 to 255. */
-const ALIKE = 14;
+const MAX_COLOUR_DIFFERENCE = 14;
 
 /**
  * Makes the background of a picture transparent: everything that is connected to the edges without a sharp change of
  * colour, such as a wall behind a player.
  */
-export async function cutOut(picture: Buffer): Promise<Buffer> {
+export async function removeBackground(picture: Buffer): Promise<Buffer> {
   const { data, info } = await sharp(picture)
     .rotate()
-    .resize(LONGEST, LONGEST, { fit: 'inside', withoutEnlargement: true })
+    .resize(MAX_SIDE, MAX_SIDE, { fit: 'inside', withoutEnlargement: true })
     .ensureAlpha()
     .raw()
     .toBuffer({ resolveWithObject: true });
@@ -19,7 +19,7 @@ export async function cutOut(picture: Buffer): Promise<Buffer> {
   const isAlike = (one: number, other: number) =>
     [0, 1, 2].every((colour) => {
       const [a = 0, b = 0] = [data[one * 4 + colour], data[other * 4 + colour]];
-      return Math.abs(a - b) <= ALIKE;
+      return Math.abs(a - b) <= MAX_COLOUR_DIFFERENCE;
     });
   const open: number[] = [];
   const take = (pixel: number) => {

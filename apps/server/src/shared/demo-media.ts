@@ -1,12 +1,12 @@
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { readFileSync } from 'node:fs';
-import { scene, type SceneKind } from '../demo/scenes';
-import { at, Dice } from '../demo/tools';
+import { drawScene, type SceneKind } from '../demo/scenes';
+import { daysFromToday, Dice } from '../demo/tools';
 import { FileResponse } from '../handlers';
 import type { World } from '../world';
-import { posterOf, storageOf } from './storage';
+import { posterPath, storageOf } from './storage';
 
-const films = {
+const demoFilms = {
   match: {
     kind: 'match',
     seed: 2,
@@ -32,20 +32,20 @@ const captions: Record<SceneKind, string[]> = {
 };
 const kinds = Object.keys(captions) as SceneKind[];
 
-export type FilmName = keyof typeof films;
+export type FilmName = keyof typeof demoFilms;
 
 /** Stores a demo video with its first picture in a folder, and returns its path. */
 export function storeFilm(world: World, folder: string, name: FilmName): string {
-  const { kind, seed, view } = films[name];
+  const { kind, seed, view } = demoFilms[name];
   const storage = storageOf(world);
   const path = `${folder}/originals/original.mp4`;
   const film = new URL(`../demo/films/${name}.mp4`, import.meta.url);
-  storage.promise(path, () => new FileResponse('video/mp4', readFileSync(film)));
-  const drawn = scene(kind, seed, ['#7b1e3e', '#8fcbec'], 1).replace(
+  storage.saveWhenNeeded(path, () => new FileResponse('video/mp4', readFileSync(film)));
+  const drawn = drawScene(kind, seed, ['#7b1e3e', '#8fcbec'], 1).replace(
     'viewBox="0 0 1200 800" width="1200" height="800"',
     `viewBox="${view}"`,
   );
-  storage.promise(posterOf(folder), () => new FileResponse('image/svg+xml', drawn));
+  storage.saveWhenNeeded(posterPath(folder), () => new FileResponse('image/svg+xml', drawn));
   return path;
 }
 
@@ -66,7 +66,11 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
   for (let index = 0; index < count; index++) {
     const folder = `clubs/${dravoVoucherId}/media/demo-${index}`;
     const { userAccountId } = dice.pick(authors);
-    const created = at(-Math.floor((index * 340) / count), dice.between(9, 21), dice.between(0, 59));
+    const created = daysFromToday(
+      -Math.floor((index * 340) / count),
+      dice.between(9, 21),
+      dice.between(0, 59),
+    );
     const common: Partial<ClubMedia> = {
       dravoVoucherId,
       userAccountId,
@@ -75,11 +79,12 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
       optimisedDirectory: `${folder}/optimised`,
       thumbsDirectory: `${folder}/thumbnails`,
       thumbnailStatus: 'success',
-      resourceTags: tagsFor(world, dice, members, teams, created),
+      resourceTags: demoTags(world, dice, members, teams, created),
     };
-    const name = index % 9 === 4 ? dice.pick(Object.keys(films) as (keyof typeof films)[]) : undefined;
+    const name =
+      index % 9 === 4 ? dice.pick(Object.keys(demoFilms) as (keyof typeof demoFilms)[]) : undefined;
     if (name) {
-      const { width, caption } = films[name];
+      const { width, caption } = demoFilms[name];
       const path = storeFilm(world, folder, name);
       yield {
         ...common,
@@ -97,7 +102,7 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
     } else {
       const kind = dice.pick(kinds);
       const path = `${folder}/originals/original.jpg`;
-      storage.promise(path, () => new FileResponse('image/svg+xml', scene(kind, index, colours)));
+      storage.saveWhenNeeded(path, () => new FileResponse('image/svg+xml', drawScene(kind, index, colours)));
       yield {
         ...common,
         caption: dice.pick(captions[kind]),
@@ -115,7 +120,7 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
 }
 
 /** Makes up who is in a picture. */
-function tagsFor(
+function demoTags(
   world: World,
   dice: Dice,
   members: { userAccountId: number }[],

@@ -2,24 +2,24 @@ import { HOUR_MS } from '@common/time';
 import type { ClubMedia } from '@common/wire/media';
 import type { Method, Push, Request } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
-import { Answering } from '../answering';
 import { shopOf } from '../payments/products/shop';
+import { RequestDispatcher } from '../request-dispatcher';
 import { World } from '../world';
 import { mediaOf } from './media';
 import { storageOf } from './storage';
 
 function setUp() {
   const world = new World();
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const ask = async <M extends Method>(name: string, method: M, fields: Request<M>) => {
     const { userAccountId } = world.personNamed(name);
     const asked = {
       method,
       club: 'saltmarsh',
-      userHash: world.userHash(userAccountId),
+      userHash: world.sharedCredentialOf(userAccountId),
       ...(fields as object),
     };
-    const { responseData, responseMessage } = JSON.parse((await answering.answer(asked)) ?? '{}');
+    const { responseData, responseMessage } = JSON.parse((await dispatcher.answer(asked)) ?? '{}');
     return responseData ?? responseMessage;
   };
   return { world, ask };
@@ -42,8 +42,8 @@ it('lets members change and delete their own uploads, and administrators and man
   expect(await ask('Noor Haddad', 'uploadSuccess', { clubMediaId, width: 10, fileSize: 8 })).toMatch(
     /hasn’t been uploaded/,
   );
-  storageOf(world).receive(uploadUri.split('/').pop(), '0', Buffer.from('\x89PNG....', 'latin1'));
-  storageOf(world).complete(uploadUri.split('/').pop());
+  storageOf(world).receivePart(uploadUri.split('/').pop(), '0', Buffer.from('\x89PNG....', 'latin1'));
+  storageOf(world).completeUpload(uploadUri.split('/').pop());
   const registered = await ask('Noor Haddad', 'uploadSuccess', { clubMediaId, width: 10, fileSize: 8 });
   expect(registered.clubMedia).toMatchObject({ mediaDirectory: expect.any(String), totalStorageSize: 8 });
 
@@ -78,8 +78,8 @@ it('stops showing an unconfirmed upload as “processing” once its file has ar
   };
   vi.setSystemTime(Date.now() + HOUR_MS);
   expect(await status()).toBe('processing');
-  storageOf(world).receive(uploadUri.split('/').pop(), '0', Buffer.from('\x89PNG....', 'latin1'));
-  storageOf(world).complete(uploadUri.split('/').pop());
+  storageOf(world).receivePart(uploadUri.split('/').pop(), '0', Buffer.from('\x89PNG....', 'latin1'));
+  storageOf(world).completeUpload(uploadUri.split('/').pop());
   expect(await status()).toBeNull();
   vi.useRealTimers();
 });
@@ -88,7 +88,7 @@ it('tells only the people who can see a video when the video is ready', async ()
   vi.useFakeTimers();
   const { world, ask } = setUp();
   const told: unknown[] = [];
-  world.deliver = ({ method, data, userIds }) => told.push([method, data, userIds]);
+  world.sendPush = ({ method, data, userIds }) => told.push([method, data, userIds]);
   const { clubMedia } = await ask('Gwenllian Prys-Abercrombie', 'getClubMedia', { excludeCreatomate: true });
   const film = (clubMedia as ClubMedia[]).find(({ mimeType }) => mimeType === 'video/mp4') as ClubMedia;
   await ask('Gwenllian Prys-Abercrombie', 'transcodeClubMedia', film);
@@ -109,7 +109,7 @@ it('does not bring back a video that was deleted during its conversion', async (
   await ask(admin, 'transcodeClubMedia', film);
   const { removedAssets } = await ask(admin, 'deleteClubMedia', { clubMediaIds: [film.clubMediaId] });
   expect(removedAssets).toBe(true);
-  world.deliver = ({ method }) => told.push(method);
+  world.sendPush = ({ method }) => told.push(method);
   await vi.advanceTimersByTimeAsync(2000);
   expect(told).toEqual([]);
 });
@@ -131,8 +131,8 @@ it('leaves no copy in the library if the background of an unreadable picture can
   const { clubMedia, uploadUri } = await ask('Noor Haddad', 'initUpload', photo);
   const { clubMediaId } = clubMedia as ClubMedia;
   const file = uploadUri.split('/').pop();
-  storageOf(world).receive(file, '0', Buffer.from('\x89PNG....', 'latin1'));
-  storageOf(world).complete(file);
+  storageOf(world).receivePart(file, '0', Buffer.from('\x89PNG....', 'latin1'));
+  storageOf(world).completeUpload(file);
   await ask('Noor Haddad', 'uploadSuccess', { clubMediaId, width: 10, fileSize: 8 });
   const own = async () => {
     const { userAccountId } = world.personNamed('Noor Haddad');
@@ -174,7 +174,7 @@ it('allows tagging a former member only on a copy of a picture that already has 
   const [first] = (await tag(admin, picture!.clubMediaId)).tags;
   // A second person adds the same tag.
   expect((await tag('Maëlle Kowalczyk', picture!.clubMediaId)).tags).toEqual([first]);
-  world.leave('saltmarsh', targetId);
+  world.leaveClub('saltmarsh', targetId);
   const { tags } = await tag(admin, copy!.clubMediaId);
   expect(tags).toMatchObject([{ resourceId: copy!.clubMediaId, targetId, firstName: 'Sami' }]);
   await ask(admin, 'deleteClubMedia', { clubMediaIds: [picture!.clubMediaId, copy!.clubMediaId] });

@@ -23,7 +23,7 @@ import { shopOf } from '../payments/products/shop';
 import { defineRecordAccess, matchesAnyId, matchesId } from '../record-access';
 import { takeFromDesigns } from '../vimbly/posts';
 import { areaState, type Member, type World } from '../world';
-import { cutOut } from './cut-out';
+import { removeBackground } from './cut-out';
 import { demoMedia } from './demo-media';
 import { storageOf } from './storage';
 
@@ -32,16 +32,16 @@ export const mediaOf = areaState((world) => {
   const items = new Map<number, ClubMedia>();
   for (const { club } of world.demoClubs()) {
     for (const fields of demoMedia(world, club)) {
-      add(world, items, fields);
+      addMedia(world, items, fields);
     }
   }
   return items;
 });
 
-export const newMedia = (world: World, fields: Partial<ClubMedia>): ClubMedia =>
-  add(world, mediaOf(world), fields);
+export const createMedia = (world: World, fields: Partial<ClubMedia>): ClubMedia =>
+  addMedia(world, mediaOf(world), fields);
 
-function add(world: World, items: Map<number, ClubMedia>, fields: Partial<ClubMedia>): ClubMedia {
+function addMedia(world: World, items: Map<number, ClubMedia>, fields: Partial<ClubMedia>): ClubMedia {
   const clubMediaId = world.nextId('clubMedia');
   const item: ClubMedia = {
     dravoVoucherId: 0,
@@ -84,18 +84,21 @@ function add(world: World, items: Map<number, ClubMedia>, fields: Partial<ClubMe
 }
 
 /** How long the server pretends to process a video, in milliseconds. */
-const workTakes = 1500;
+const PROCESSING_MS = 1500;
 
 export const mediaHandlers: Handlers<MediaMethods> = {
   getClubMedia: ({ known }, session) => {
-    refuseUnless(managesMedia(session), 'Only people who manage the club’s media can see all of it');
+    refuseUnless(canManageMediaOfClub(session), 'Only people who manage the club’s media can see all of it');
     const clubMedia = libraryOf(session);
     const name = createHash('sha256').update(JSON.stringify(clubMedia)).digest('hex');
     return name === known ? { name } : { name, clubMedia };
   },
   getUserClubMedia: ({ userAccountId: named }, session) => {
     const { userAccountId } = member(session, named, 'see');
-    refuseUnless(session.canActFor(userAccountId) || managesMedia(session), 'These belong to another member');
+    refuseUnless(
+      session.canActFor(userAccountId) || canManageMediaOfClub(session),
+      'These belong to another member',
+    );
     const own = (item: ClubMedia) => item.userAccountId === userAccountId;
     return { userClubMedia: libraryOf(session).filter(own) };
   },
@@ -117,7 +120,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     const shown = shopOf(session.world)(session.club).pictures;
     const isAsked = matchesAnyId(clubMediaIds);
     // Another administrator may have deleted some of them already.
-    const there = itemsOf(session).filter(({ clubMediaId }) => isAsked(clubMediaId));
+    const there = mediaOfClub(session).filter(({ clubMediaId }) => isAsked(clubMediaId));
     const asked = there.map(({ clubMediaId }) => media(session, clubMediaId, 'change'));
     // Pictures of products can’t be deleted, because products of other seasons may use them, too.
     const items = asked.filter(({ clubMediaId }) => !shown.has(clubMediaId));
@@ -135,9 +138,12 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   addResourceTags: ({ tags }, session) => {
     const refusals: Refusal[] = [];
     const added = tags.flatMap((tag) => {
-      const { place, resourceId } = taggable(session, tag);
+      const { place, resourceId } = findRecordToTag(session, tag);
       try {
-        return { place, saved: { ...(tagOfFormer(session, tag) ?? tagFor(session, tag)), resourceId } };
+        return {
+          place,
+          saved: { ...(copyTagOfFormerMember(session, tag) ?? createTag(session, tag)), resourceId },
+        };
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         refusals.push(error);
@@ -163,10 +169,10 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   removeResourceTags: ({ resourceTagIds }, session) => {
     const isAsked = matchesAnyId(resourceTagIds);
     const removed = removePostTags(session, isAsked);
-    for (const item of itemsOf(session)) {
+    for (const item of mediaOfClub(session)) {
       const gone = item.resourceTags.filter(({ resourceTagId = 0 }) => isAsked(resourceTagId));
       if (!gone.length) continue;
-      refuseUnless(mayChange(session, item), 'This belongs to another member');
+      refuseUnless(canChangeMedia(session, item), 'This belongs to another member');
       item.resourceTags = item.resourceTags.filter((tag) => !gone.includes(tag));
       removed.push(...gone.map(({ resourceTagId = 0 }) => resourceTagId));
     }
@@ -183,7 +189,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     const { dravoVoucherId } = session.clubRecord;
     // The folder has a random name, so that nobody can guess the address of a file.
     const folder = `clubs/${dravoVoucherId}/media/${randomUUID()}`;
-    const clubMedia = newMedia(session.world, {
+    const clubMedia = createMedia(session.world, {
       dravoVoucherId,
       userAccountId: session.userId,
       originalFileName: `${cleanFileName(originalFileName)}.${extension}`,
@@ -195,7 +201,10 @@ export const mediaHandlers: Handlers<MediaMethods> = {
       thumbsDirectory: `${folder}/thumbnails`,
       tags: tags ?? null,
     });
-    const uploadUri = storageOf(session.world).expect(clubMedia.originalFileLocation, contentType);
+    const uploadUri = storageOf(session.world).createUploadAddress(
+      clubMedia.originalFileLocation,
+      contentType,
+    );
     return { clubMedia, uploadUri };
   },
   uploadSuccess: ({ clubMediaId, width, fileSize }, session) => {
@@ -207,51 +216,51 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     Object.assign(item, {
       originalWidth: width > 0 ? width : item.originalWidth,
       originalSize: file.content.length || fileSize,
-      totalStorageSize: storage.size(folder),
+      totalStorageSize: storage.sizeOfFolder(folder),
       mediaDirectory: folder,
       optimisedDirectory: `${folder}/optimised`,
       thumbnailStatus: 'success',
     });
     if (isVideo(item)) {
-      workOn(session, item, {});
+      simulateProcessing(session, item, {});
     }
     return { clubMedia: { ...item } };
   },
 
   transcodeClubMedia: ({ clubMediaId }, session) => {
     const item = media(session, clubMediaId, 'change');
-    workOn(session, item, {});
+    simulateProcessing(session, item, {});
     return { clubMedia: { ...item } };
   },
   stabilizeClubMedia: ({ clubMediaId }, session) => {
     const item = media(session, clubMediaId, 'change');
     refuseUnless(isVideo(item), 'Only a video can be stabilised');
-    workOn(session, item, { metadata: 'serverStabilized' });
+    simulateProcessing(session, item, { metadata: 'serverStabilized' });
     item.thumbnailStatus = 'stabilizingVideo';
     return { clubMedia: { ...item } };
   },
   removeMediaBackground: async ({ clubMediaId }, session) => {
     const item = media(session, clubMediaId, 'change');
     const picture = isVideo(item) ? undefined : await withoutBackground(session.world, item);
-    const destClubMedia = copyOf(session, item);
+    const destClubMedia = copyMedia(session, item);
     item.bgRemovedMediaId = destClubMedia.clubMediaId;
     if (picture) {
       replaceFile(session.world, destClubMedia, picture);
     }
-    workOn(session, destClubMedia, { bgRemoved: true });
+    simulateProcessing(session, destClubMedia, { bgRemoved: true });
     return { clubMedia: { ...item, destClubMedia: { ...destClubMedia } } };
   },
 };
 
 /** The error for a picture that is broken or has an unknown format. It names the picture. */
-export const unreadable = (name: string): Refusal =>
+export const unreadablePictureError = (name: string): Refusal =>
   new Refusal(`“${name}” can’t be read. Please choose another picture.`);
 
 async function withoutBackground(world: World, item: ClubMedia): Promise<Buffer> {
   const original = storageOf(world).find(item.originalFileLocation);
   refuseUnless(original, 'The file hasn’t been uploaded completely');
-  return cutOut(Buffer.from(original.content)).catch(() => {
-    throw unreadable(item.originalFileName);
+  return removeBackground(Buffer.from(original.content)).catch(() => {
+    throw unreadablePictureError(item.originalFileName);
   });
 }
 
@@ -270,23 +279,23 @@ function replaceFile(world: World, copy: ClubMedia, picture: Buffer): void {
 }
 
 /** How long an app takes at most to confirm an upload after its file has arrived, in milliseconds. */
-const confirmedWithin = 300_000;
-const week = 7 * DAY_MS;
+const CONFIRMATION_TIMEOUT_MS = 300_000;
+const WEEK_MS = 7 * DAY_MS;
 
 function libraryOf(session: Session): ClubMedia[] {
   const storage = storageOf(session.world);
-  return itemsOf(session)
-    .filter(isUploaded)
+  return mediaOfClub(session)
+    .filter(isInLibrary)
     .map((item) => {
       if (item.mediaDirectory) return item;
-      const waits = storage.find(item.originalFileLocation) ? confirmedWithin : week;
+      const waits = storage.find(item.originalFileLocation) ? CONFIRMATION_TIMEOUT_MS : WEEK_MS;
       // Nobody is processing this upload any more, so the app has to check what has become of it.
       return Date.now() - item.created > waits ? { ...item, thumbnailStatus: null } : item;
     });
 }
 
 /** Whether an item was uploaded to the library. Pictures that were generated from a post are stored with the post. */
-const isUploaded = ({ originalFileLocation }: ClubMedia) => !originalFileLocation.includes('/posts/');
+const isInLibrary = ({ originalFileLocation }: ClubMedia) => !originalFileLocation.includes('/posts/');
 
 const isVideo = ({ mimeType }: ClubMedia) => mimeType.startsWith('video/');
 
@@ -294,16 +303,16 @@ const isVideo = ({ mimeType }: ClubMedia) => mimeType.startsWith('video/');
 const folderOf = ({ originalFileLocation }: ClubMedia) =>
   originalFileLocation.replace(/\/originals\/.*$/, '');
 
-function copyOf({ world, userId }: Session, item: ClubMedia): ClubMedia {
+function copyMedia({ world, userId }: Session, item: ClubMedia): ClubMedia {
   const folder = folderOf(item);
   const copy = folder.slice(0, folder.lastIndexOf('/') + 1) + randomUUID();
-  storageOf(world).copy(folder, copy);
+  storageOf(world).copyFolder(folder, copy);
   const fields = JSON.parse(JSON.stringify(item).replaceAll(folder, copy)) as ClubMedia;
-  return newMedia(world, { ...fields, userAccountId: userId, created: Date.now(), resourceTags: [] });
+  return createMedia(world, { ...fields, userAccountId: userId, created: Date.now(), resourceTags: [] });
 }
 
 /** The pictures and videos of this club. */
-function itemsOf({ world, clubRecord }: Session): ClubMedia[] {
+function mediaOfClub({ world, clubRecord }: Session): ClubMedia[] {
   return [...mediaOf(world).values()].filter((item) => item.dravoVoucherId === clubRecord.dravoVoucherId);
 }
 
@@ -311,22 +320,22 @@ function itemsOf({ world, clubRecord }: Session): ClubMedia[] {
  * Whether the person manages the club’s pictures and videos: administrators, and people who are responsible for its
  * social media.
  */
-export const managesMedia = ({ rights }: Session): boolean => rights.canManageMedia;
+export const canManageMediaOfClub = ({ rights }: Session): boolean => rights.canManageMedia;
 
 /** Whether the person may change an item: their own, or all if they manage the library. */
-const mayChange = (session: Session, { userAccountId }: ClubMedia) =>
-  userAccountId === session.userId || managesMedia(session);
+const canChangeMedia = (session: Session, { userAccountId }: ClubMedia) =>
+  userAccountId === session.userId || canManageMediaOfClub(session);
 
 /** Opens a picture or video of the library. People who can see it may also use it in a post. */
 export const media = defineRecordAccess(
   'picture or video',
-  (session, id): ClubMedia | undefined => itemsOf(session).find(({ clubMediaId }) => clubMediaId === id),
-  (session, item) => session.canActFor(item.userAccountId) || managesMedia(session),
-  { change: [(session, item) => mayChange(session, item), 'This belongs to another member'] },
+  (session, id): ClubMedia | undefined => mediaOfClub(session).find(({ clubMediaId }) => clubMediaId === id),
+  (session, item) => session.canActFor(item.userAccountId) || canManageMediaOfClub(session),
+  { change: [(session, item) => canChangeMedia(session, item), 'This belongs to another member'] },
 );
 
 /** Finds the picture, video or post to which a tag is added. Only the person’s own posts can be tagged. */
-function taggable(
+function findRecordToTag(
   session: Session,
   { resourceType, resourceId }: WithUntrustedIds<ResourceTag>,
 ): { place: { resourceTags?: ResourceTag[] }; resourceId: number } {
@@ -366,11 +375,14 @@ function removePostTags(session: Session, isAsked: (id: number) => boolean): num
 }
 
 /** If a tagged member has left the club, copies of the picture can still keep the tag. */
-function tagOfFormer(session: Session, tag: WithUntrustedIds<ResourceTag>): ResourceTag | undefined {
+function copyTagOfFormerMember(
+  session: Session,
+  tag: WithUntrustedIds<ResourceTag>,
+): ResourceTag | undefined {
   if (tag.resourceType !== 'CLUB_MEDIA' || tag.targetType !== 'USER_ACCOUNT') return undefined;
   if (acceptedAmong(session, [tag.targetId]).length) return undefined;
-  const known = itemsOf(session)
-    .filter((item) => mayChange(session, item))
+  const known = mediaOfClub(session)
+    .filter((item) => canChangeMedia(session, item))
     .flatMap(({ resourceTags }) => resourceTags)
     .find(({ targetId, targetType }) => targetType === tag.targetType && matchesId(tag.targetId, targetId));
   const resourceTagId = session.world.nextId('resourceTag');
@@ -378,7 +390,7 @@ function tagOfFormer(session: Session, tag: WithUntrustedIds<ResourceTag>): Reso
 }
 
 /** Creates a tag with the member’s or team’s real name. It must belong to this club. */
-export function tagFor(
+export function createTag(
   session: Session,
   {
     resourceType,
@@ -404,10 +416,10 @@ export function tagFor(
 }
 
 /** Pretends to process an item, and then tells everybody who can see it. */
-function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
+function simulateProcessing(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
   const { world, club } = session;
   item.thumbnailStatus = 'processing';
-  runLater(workTakes, () => {
+  runLater(PROCESSING_MS, () => {
     // If the item was deleted meanwhile, this would bring it back.
     if (!mediaOf(world).has(item.clubMediaId)) return;
 
@@ -419,8 +431,8 @@ function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
       previewFileLocations: isVideo(item) ? [{ ext: previews, path }] : [],
     });
     const { addresses } = directoryOf(world);
-    const sees = ({ userAccountId, administrator, waiting, addressId }: Member) => {
-      const person = { voucherAdministrator: administrator, address: addresses.get(addressId) };
+    const sees = ({ userAccountId, isAdministrator, waiting, addressId }: Member) => {
+      const person = { voucherAdministrator: isAdministrator, address: addresses.get(addressId) };
       return userAccountId === item.userAccountId || (!waiting && canManageMedia(person));
     };
     const ids = world

@@ -1,7 +1,7 @@
 import { decodeUriSafely, parseUrl } from '@common/parse-url';
-import { crest } from '../demo/crests';
-import { portrait } from '../demo/portraits';
-import { scene, type SceneKind, sceneKinds } from '../demo/scenes';
+import { drawCrest } from '../demo/crests';
+import { drawPortrait } from '../demo/portraits';
+import { drawScene, type SceneKind, sceneKinds } from '../demo/scenes';
 import { FileResponse, refuseUnless } from '../handlers';
 import { stockImage } from '../sign-up/stock-images';
 import { newsPicture } from '../website/pictures';
@@ -19,13 +19,17 @@ export async function pictureAt(world: World, address: string): Promise<FileResp
   const [, stock] = /^\/brivel\/brandGFX\/(.*)$/.exec(path) ?? [];
   const film = /^\/media\/films\/(\w+)\.mp4$/.exec(path)?.[1];
   if (film) return demoFilm(film);
-  if (path === '/bweb/21/img/blank.png') return new FileResponse('image/svg+xml', blank);
-  return file ? stored(world, file) : stock ? stockImage(stock) : drawn(world, path.replace('/media/', ''));
+  if (path === '/bweb/21/img/blank.png') return new FileResponse('image/svg+xml', BLANK_PICTURE);
+  return file
+    ? readStoredFile(world, file)
+    : stock
+      ? stockImage(stock)
+      : drawPicture(world, path.replace('/media/', ''));
 }
 
-const blank = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
+const BLANK_PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
 
-export function stored(world: World, path: string, size?: number): Promise<FileResponse> {
+export function readStoredFile(world: World, path: string, size?: number): Promise<FileResponse> {
   // Create the demo’s files first.
   mediaOf(world);
   return storageOf(world).read(path, size);
@@ -35,25 +39,25 @@ export function stored(world: World, path: string, size?: number): Promise<FileR
  * Draws a picture for a path such as "portraits/1001.svg", "crests/saltmarsh.svg", "scenes/match-3-saltmarsh.svg" or
  * "news/sponsor-bakery.svg".
  */
-export function drawn(world: World, path: string): FileResponse {
+export function drawPicture(world: World, path: string): FileResponse {
   const [folder, name = ''] = path.replace('.svg', '').split('/');
   const account = folder === 'portraits' && world.accounts.get(Number(name));
   const drawing = account
-    ? portrait(account)
+    ? drawPortrait(account)
     : folder === 'scenes'
-      ? sceneOf(world, name)
+      ? drawClubScene(world, name)
       : folder === 'news'
         ? newsPicture(world, name)
-        : folder === 'crests' && crest(name);
+        : folder === 'crests' && drawCrest(name);
   refuseUnless(drawing, 'We can’t find this picture');
   return new FileResponse('image/svg+xml', drawing);
 }
 
-function sceneOf(world: World, name: string): string | undefined {
+function drawClubScene(world: World, name: string): string | undefined {
   const [kind, number, club = ''] = name.split('-');
   const branding = world.clubs.get(club)?.branding;
   if (!branding || !sceneKinds.includes(kind as SceneKind)) return undefined;
-  return scene(kind as SceneKind, Number(number) || 0, [
+  return drawScene(kind as SceneKind, Number(number) || 0, [
     branding.bgColor ?? '#7b1e3e',
     branding.highlight ?? '#ffffff',
   ]);

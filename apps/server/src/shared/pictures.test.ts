@@ -10,7 +10,7 @@ it('accepts a member’s picture from the member, their family, and the managers
   onTestFinished(() => server.close());
   const id = (name: string) => server.world.personNamed(name).userAccountId;
   const post = async (who: string, whose: string, imageDataString = png) => {
-    const userHash = who && server.world.userHash(id(who));
+    const userHash = who && server.world.sharedCredentialOf(id(who));
     const body = new URLSearchParams({ userAccountId: String(id(whose)), imageDataString, userHash });
     const answer = await fetch(`${server.url}/brivel/UserProfile/S3SetProfileImage.do`, {
       method: 'POST',
@@ -46,7 +46,7 @@ it('lets members replace only their own masks', async () => {
   onTestFinished(() => server.close());
   const addressBookId = String(server.world.clubs.get('saltmarsh')!.addressBookId);
   const post = async (who: string, fileName: string, replaces = '') => {
-    const userHash = server.world.userHash(server.world.personNamed(who).userAccountId);
+    const userHash = server.world.sharedCredentialOf(server.world.personNamed(who).userAccountId);
     const body = new URLSearchParams({ addressBookId, fileName, replaces, imageData: png, userHash });
     const answer = await fetch(`${server.url}/brivel/Vimbly/UploadMask.do`, { method: 'POST', body });
     return answer.text();

@@ -7,28 +7,28 @@ import { labelsOf } from '../contacts/records';
 import { announce, now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
-import { refuseUnless, upload, type PathRequest, type Paths } from '../handlers';
+import { allowUpload, refuseUnless, type PathRequest, type Paths } from '../handlers';
 import { isMeant } from '../sign-up/accounts';
 import { postsOf } from '../vimbly/posts';
 import { mayBringFiles } from '../website/rights';
 import { areaState, type Member, type World } from '../world';
-import { managesMedia } from './media';
-import { croppedPicture, storageOf } from './storage';
+import { canManageMediaOfClub } from './media';
+import { parseCroppedPicture, storageOf } from './storage';
 
 /** The people who have created the masks of pictures, by path. */
-const makersOf = areaState(() => new Map<string, number>());
+const maskAuthorsOf = areaState(() => new Map<string, number>());
 
 /** The paths for cropped pictures of people, events, teams and websites. */
 export const picturePaths = (world: World): Paths => {
   const keep = (path: string, text = '') => {
-    const { type, content } = croppedPicture(text);
+    const { type, content } = parseCroppedPicture(text);
     storageOf(world).save(path, type, content);
     return `/storage/${path}`;
   };
   return {
-    'POST /brivel/UserProfile/S3SetProfileImage.do': upload(({ fields, ...request }) => {
+    'POST /brivel/UserProfile/S3SetProfileImage.do': allowUpload(({ fields, ...request }) => {
       const targetId = Number(fields['userAccountId']);
-      const places = placesToPicture(world, request, targetId);
+      const places = membershipsWithChangeablePicture(world, request, targetId);
       const isOwn = !!request.userId && request.userId === targetId;
       refuseUnless(places.length || isOwn, 'You can’t change this picture');
       const portraitSource = keep(`users/${targetId}/${randomUUID()}.png`, fields['imageDataString']);
@@ -42,13 +42,13 @@ export const picturePaths = (world: World): Paths => {
       return portraitSource;
     }),
 
-    'POST /brivel/EventFixture/UpdateImage.do': upload(({ fields, userId, session }) => {
+    'POST /brivel/EventFixture/UpdateImage.do': allowUpload(({ fields, userId, sessionIn }) => {
       const eventFixtureId = Number(fields['eventFixtureId']);
       const club = world
         .clubsOf(userId)
         .find((one) => calendarOf(world, one.club).events.has(eventFixtureId));
       refuseUnless(club, 'We can’t find this event');
-      const asking = session(club.club);
+      const asking = sessionIn(club.club);
       const view = new EventView(asking);
       const event = view.managed(eventFixtureId);
       const imageUrl = keep(`events/${eventFixtureId}/${randomUUID()}.png`, fields['imageData']);
@@ -58,15 +58,15 @@ export const picturePaths = (world: World): Paths => {
       return { eventFixtureImageUrl: imageUrl };
     }),
 
-    'POST /brivel/ContactLabel/UpdateImage.do': upload(({ fields, userId, ...request }) => {
+    'POST /brivel/ContactLabel/UpdateImage.do': allowUpload(({ fields, userId, ...request }) => {
       const contactLabelId = Number(fields['contactLabelId']);
       const club = world
         .clubsOf(userId)
         .find((one) => labelsOf(world, one.club).some((label) => label.contactLabelId === contactLabelId));
       refuseUnless(club, 'We can’t find this team or group');
-      const session = request.session(club.club);
+      const session = request.sessionIn(club.club);
       const label = labelsOf(world, club.club).find((one) => one.contactLabelId === contactLabelId);
-      const mayChange = session.manages(contactLabelId) || session.rights.canEditWebsite;
+      const mayChange = session.canManageTeam(contactLabelId) || session.rights.canEditWebsite;
       refuseUnless(label && mayChange, 'Only managers of this group can do this');
       const imageUrl = keep(`teams/${contactLabelId}/${randomUUID()}.png`, fields['imageData']);
       keepLabel(session, { ...label, imageUrl });
@@ -74,15 +74,15 @@ export const picturePaths = (world: World): Paths => {
     }),
 
     /** Stores a mask, which says which parts of a picture are visible in a post for social media. */
-    'POST /brivel/Vimbly/UploadMask.do': upload(({ fields, userId, ...request }) => {
+    'POST /brivel/Vimbly/UploadMask.do': allowUpload(({ fields, userId, ...request }) => {
       const { addressBookId, fileName = '', replaces = '', imageData } = fields;
       const club = world.clubsOf(userId).find((one) => one.addressBookId === Number(addressBookId));
-      const session = club && request.session(club.club);
+      const session = club && request.sessionIn(club.club);
       refuseUnless(session && !session.member.waiting, 'You aren’t in this club');
-      const makers = makersOf(world);
+      const makers = maskAuthorsOf(world);
       const theirs = (name: string) => {
         const at = `masks/${addressBookId}/${cleanFileName(name)}`;
-        const isTheirs = [undefined, userId].includes(makers.get(at)) || managesMedia(session);
+        const isTheirs = [undefined, userId].includes(makers.get(at)) || canManageMediaOfClub(session);
         refuseUnless(isTheirs, 'This belongs to another member');
         return at;
       };
@@ -99,12 +99,12 @@ export const picturePaths = (world: World): Paths => {
     }),
 
     /** Stores pictures for a website. Returns the address of each by its name. */
-    'POST /brivel/Websites/Upload.do': upload(({ fields, userId, session }) => {
+    'POST /brivel/Websites/Upload.do': allowUpload(({ fields, userId, sessionIn }) => {
       const club = world
         .clubsOf(userId)
         .find((one) => one.dravoVoucherId === Number(fields['directoryFromId']));
       refuseUnless(
-        club && mayBringFiles(session(club.club)),
+        club && mayBringFiles(sessionIn(club.club)),
         'Only administrators and webmasters can do this',
       );
       const stored: Record<string, string> = {};
@@ -127,15 +127,15 @@ export const picturePaths = (world: World): Paths => {
  * The memberships in which somebody may change a person’s picture: for themselves, their dependants, and members whom
  * they manage.
  */
-function placesToPicture(
+function membershipsWithChangeablePicture(
   world: World,
-  { userId, session: sessionIn }: Pick<PathRequest, 'userId' | 'session'>,
+  { userId, sessionIn }: Pick<PathRequest, 'userId' | 'sessionIn'>,
   targetId: number,
 ): Member[] {
   return world.clubsOf(userId).flatMap(({ club }) => {
     const [own, target] = [world.membership(club, userId), world.membership(club, targetId)];
     const session = sessionIn(club);
-    if (!own || !isMeant(world, own) || !target || target.entered) return [];
+    if (!own || !isMeant(world, own) || !target || target.detailsTypedByClub) return [];
     // Families that are waiting to be accepted may already add pictures.
     if (session.canActFor(targetId)) return target;
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import sharp from 'sharp';
-import { scene, type SceneKind } from '../demo/scenes';
+import { drawScene, type SceneKind } from '../demo/scenes';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 
 /** Short videos that present the features of Brivel. */
@@ -43,7 +43,7 @@ const reels: [title: string, type: string, film: string, kind: SceneKind, story:
 ];
 
 /** The Spanish texts of these videos, in the same order. */
-const spanish: [title: string, type: string, story: string][] = [
+const spanishTexts: [title: string, type: string, story: string][] = [
   [
     'Vídeos de presentación',
     'Redes sociales',
@@ -71,8 +71,8 @@ export function demoFilm(name: string): FileResponse {
   return new FileResponse('video/mp4', readFileSync(new URL(`../demo/films/${name}.mp4`, import.meta.url)));
 }
 
-function translated(index: number) {
-  const [title, type, shortStory] = spanish[index] ?? [];
+function spanishTextsOf(index: number) {
+  const [title, type, shortStory] = spanishTexts[index] ?? [];
   return { title, type, shortStory };
 }
 
@@ -80,7 +80,7 @@ export const reelPaths: Paths = {
   'GET /bweb/21/brivelReels.json': ({ language }) =>
     reels.map(([title, type, , , shortStory], index) => ({
       customPracticeId: 7001 + index,
-      ...(language === 'es' ? translated(index) : { title, type, shortStory }),
+      ...(language === 'es' ? spanishTextsOf(index) : { title, type, shortStory }),
       imageSource: `media/reels/${index}/a.png`,
       priority: index + 1,
       brivelOnly: index === 3,
@@ -93,12 +93,12 @@ export const reelPaths: Paths = {
     refuseUnless(reel, 'We can’t find this reel');
     return { optimisedMp4: `media/films/${reel[2]}.mp4` };
   },
-  'GET /media/films/': ({ rest }) => demoFilm(rest.replace(/\.mp4$/, '')),
-  'GET /media/reels/': async ({ rest }) => {
-    const [, index = '', size = ''] = /^(\d+)\/([abc])\.png$/.exec(rest) ?? [];
+  'GET /media/films/': ({ subpath }) => demoFilm(subpath.replace(/\.mp4$/, '')),
+  'GET /media/reels/': async ({ subpath }) => {
+    const [, index = '', size = ''] = /^(\d+)\/([abc])\.png$/.exec(subpath) ?? [];
     const reel = reels[Number(index)];
     refuseUnless(size && reel, 'We can’t find this picture');
-    const drawn = scene(reel[3], Number(index) + 1, ['#14503f', '#ffc94d']).replace(
+    const drawn = drawScene(reel[3], Number(index) + 1, ['#14503f', '#ffc94d']).replace(
       'viewBox="0 0 1200 800" width="1200" height="800"',
       'viewBox="375 0 450 800" width="450" height="800"',
     );

@@ -2,7 +2,7 @@ import { cleanFileName, UPLOAD_CHUNK_BYTES } from '@common/uploads';
 import sharp from 'sharp';
 import { expect, it, onTestFinished } from 'vitest';
 import { serve } from '../serve';
-import { whole } from '../testing/whole';
+import { completeRequest } from '../testing/whole';
 import { storageOf } from './storage';
 
 async function setUp() {
@@ -16,7 +16,7 @@ async function setUp() {
 
 it('accepts a file in parts, in any order and repeatedly, and serves ranges of the file', async () => {
   const { storage, at, put } = await setUp();
-  const address = storage.expect('clubs/1/media/x/originals/original.webm', 'video/webm');
+  const address = storage.createUploadAddress('clubs/1/media/x/originals/original.webm', 'video/webm');
   const film = Buffer.alloc(UPLOAD_CHUNK_BYTES + 10, 'film');
   film.set([0x1a, 0x45, 0xdf, 0xa3]);
   await put(`${address}/1`, film.subarray(UPLOAD_CHUNK_BYTES));
@@ -50,7 +50,7 @@ it('accepts a file in parts, in any order and repeatedly, and serves ranges of t
 
 it('refuses a file that is too large or has the wrong type, and does not serve it', async () => {
   const { storage, at, put } = await setUp();
-  const address = storage.expect('clubs/1/media/y/originals/original.png', 'image/png');
+  const address = storage.createUploadAddress('clubs/1/media/y/originals/original.png', 'image/png');
   expect((await put(`${address}/10`, 'x')).status).toBe(413);
   await put(`${address}/0`, '<script>alert(1)</script>');
   expect((await at(address, { method: 'POST' })).status).toBe(415);
@@ -60,7 +60,7 @@ it('refuses a file that is too large or has the wrong type, and does not serve i
 it('gives the upload address only to the member who announced the file, and only for that file', async () => {
   const { world, at } = await setUp();
   const [noor, wren] = ['Noor Haddad', 'Wren Ito'].map((name) => {
-    return world.userHash(world.personNamed(name).userAccountId);
+    return world.sharedCredentialOf(world.personNamed(name).userAccountId);
   });
   const post = async (path: string, fields: object, credential = '') => {
     const headers = { authorization: `Bearer ${credential}`, 'content-type': 'application/json' };
@@ -68,7 +68,7 @@ it('gives the upload address only to the member who announced the file, and only
   };
   const photo = { mimeType: 'image/png', fileSize: 9, fileName: 'us.png', objectData: {} };
   const asked = {
-    ...whole('setUpAwsSketch', photo),
+    ...completeRequest('setUpAwsSketch', photo),
     method: 'setUpAwsSketch',
     club: 'saltmarsh',
     userHash: noor,

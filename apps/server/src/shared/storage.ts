@@ -8,7 +8,7 @@ import {
 } from '@common/uploads';
 import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
-import { FileResponse, refuseUnless, StatusRefusal, upload, type Paths } from '../handlers';
+import { allowUpload, FileResponse, refuseUnless, StatusRefusal, type Paths } from '../handlers';
 import { areaState, type World } from '../world';
 
 interface Upload {
@@ -20,13 +20,13 @@ interface Upload {
 }
 
 /** The longer side of each thumbnail, in pixels. */
-const thumbnails: Record<string, number> = { a: 200, b: 900, c: 900, d: 320, original: 1600 };
+const THUMBNAIL_SIZES: Record<string, number> = { a: 200, b: 900, c: 900, d: 320, original: 1600 };
 
 /**
  * The sizes in which any other picture can be requested, such as "?size=720". Others aren’t allowed, because they could
  * fill the memory.
  */
-const sizes = [240, 720, 1440];
+const PICTURE_SIZES = [240, 720, 1440];
 
 /**
  * The storage for uploaded files. An upload address accepts one file, in several parts that can be repeated after a
@@ -36,11 +36,14 @@ export class MediaStorage {
   private readonly files = new Map<string, FileResponse | (() => FileResponse)>();
   private readonly uploads = new Map<string, Upload>();
   /** The number of parts of each finished upload, for devices that ask again because the last answer got lost. */
-  private readonly completed = new Map<string, number>();
-  private readonly small = new WeakMap<FileResponse, Map<number, Promise<FileResponse | undefined>>>();
+  private readonly completedUploads = new Map<string, number>();
+  private readonly smallerPictures = new WeakMap<
+    FileResponse,
+    Map<number, Promise<FileResponse | undefined>>
+  >();
 
   /** Returns the address to which the file for this path has to be sent. */
-  expect(path: string, type: string): string {
+  createUploadAddress(path: string, type: string): string {
     const token = randomUUID();
     this.uploads.set(token, { path, type, parts: new Map() });
     return `/storage/uploads/${token}`;
@@ -51,7 +54,7 @@ export class MediaStorage {
   }
 
   /** Adds a file that is only created when somebody needs it. */
-  promise(path: string, make: () => FileResponse): void {
+  saveWhenNeeded(path: string, make: () => FileResponse): void {
     this.files.set(path, make);
   }
 
@@ -66,29 +69,29 @@ export class MediaStorage {
   /** Returns a file or a thumbnail. With a size, the longer side of a picture has at most that many pixels. */
   async read(path: string, size = 0): Promise<FileResponse> {
     const [, folder = '', name = ''] = /^(.*)\/thumbnails\/(\w+)\.png$/.exec(path) ?? [];
-    const file = this.find(path) ?? (folder && (await this.thumbnail(folder, name)));
+    const file = this.find(path) ?? (folder && (await this.createThumbnail(folder, name)));
     if (!file) throw new StatusRefusal(404, 'We can’t find this file');
-    if (!sizes.includes(size)) return file;
+    if (!PICTURE_SIZES.includes(size)) return file;
 
-    const known = this.small.get(file) ?? new Map<number, Promise<FileResponse | undefined>>();
-    this.small.set(file, known);
-    const small = known.get(size) ?? smaller(file, size);
+    const known = this.smallerPictures.get(file) ?? new Map<number, Promise<FileResponse | undefined>>();
+    this.smallerPictures.set(file, known);
+    const small = known.get(size) ?? shrinkPicture(file, size);
     known.set(size, small);
     return (await small) ?? file;
   }
 
   /** The paths of all files in a folder. */
-  list(folder: string): string[] {
+  pathsIn(folder: string): string[] {
     return [...this.files.keys()].filter((path) => path.startsWith(`${folder}/`));
   }
 
   /** The size of all files in a folder, in bytes. */
-  size(folder: string): number {
-    return this.list(folder).reduce((size, path) => size + (this.find(path)?.content.length ?? 0), 0);
+  sizeOfFolder(folder: string): number {
+    return this.pathsIn(folder).reduce((size, path) => size + (this.find(path)?.content.length ?? 0), 0);
   }
 
-  copy(folder: string, to: string): void {
-    for (const path of this.list(folder)) {
+  copyFolder(folder: string, to: string): void {
+    for (const path of this.pathsIn(folder)) {
       const file = this.find(path);
       if (file) {
         this.files.set(to + path.slice(folder.length), file);
@@ -99,22 +102,22 @@ export class MediaStorage {
   /** Deletes a file, or a folder with all its files. */
   remove(folder: string): void {
     this.files.delete(folder);
-    for (const path of this.list(folder)) {
+    for (const path of this.pathsIn(folder)) {
       this.files.delete(path);
     }
   }
 
   /** The numbers of the parts that have already arrived. */
-  received(token: string): number[] {
-    const all = this.completed.get(token);
+  receivedParts(token: string): number[] {
+    const all = this.completedUploads.get(token);
     if (all) return [...Array(all).keys()];
-    return [...this.upload(token).parts.keys()];
+    return [...this.findUpload(token).parts.keys()];
   }
 
-  receive(token: string, part: string, content: Buffer): void {
-    if (this.completed.has(token)) return;
+  receivePart(token: string, part: string, content: Buffer): void {
+    if (this.completedUploads.has(token)) return;
 
-    const upload = this.upload(token);
+    const upload = this.findUpload(token);
     if (part === 'poster') {
       upload.poster = content;
       return;
@@ -129,49 +132,52 @@ export class MediaStorage {
   }
 
   /** Joins the parts of an upload. Before that, nobody can read the file. */
-  complete(token: string): void {
-    if (this.completed.has(token)) return;
+  completeUpload(token: string): void {
+    if (this.completedUploads.has(token)) return;
 
-    const { path, type, parts, poster } = this.upload(token);
+    const { path, type, parts, poster } = this.findUpload(token);
     const ordered = Array.from({ length: parts.size }, (_, number) => parts.get(number));
     if (ordered.some((part, at) => !part || (at < parts.size - 1 && part.length !== UPLOAD_CHUNK_BYTES))) {
       throw new StatusRefusal(409, 'Part of the file is missing');
     }
 
     const content = Buffer.concat(ordered as Buffer[]);
-    if (uploadProblem(type, content.length, true) || !isWhatItSays(type, content)) {
+    if (uploadProblem(type, content.length, true) || !isContentOfType(type, content)) {
       this.uploads.delete(token);
       throw new StatusRefusal(415, 'The content of this file doesn’t match its name');
     }
 
     this.save(path, type, content);
     if (poster) {
-      this.save(posterOf(folderOf(path)), 'image/jpeg', poster);
+      this.save(posterPath(folderOf(path)), 'image/jpeg', poster);
     }
     this.uploads.delete(token);
-    this.completed.set(token, parts.size);
+    this.completedUploads.set(token, parts.size);
   }
 
   /** Creates a thumbnail when it is first needed. */
-  private async thumbnail(folder: string, name: string): Promise<FileResponse | undefined> {
-    const longest = Object.hasOwn(thumbnails, name) ? thumbnails[name] : undefined;
-    const original = this.list(`${folder}/originals`).find((path) => !path.endsWith('/poster.jpg'));
-    const source = this.find(posterOf(folder)) ?? this.find(original ?? '');
-    const picture = longest && source && (await smaller(source, longest));
+  private async createThumbnail(folder: string, name: string): Promise<FileResponse | undefined> {
+    const longest = Object.hasOwn(THUMBNAIL_SIZES, name) ? THUMBNAIL_SIZES[name] : undefined;
+    const original = this.pathsIn(`${folder}/originals`).find((path) => !path.endsWith('/poster.jpg'));
+    const source = this.find(posterPath(folder)) ?? this.find(original ?? '');
+    const picture = longest && source && (await shrinkPicture(source, longest));
     if (!picture) return undefined;
 
     this.files.set(`${folder}/thumbnails/${name}.png`, picture);
     return picture;
   }
 
-  private upload(token: string): Upload {
+  private findUpload(token: string): Upload {
     const upload = this.uploads.get(token);
     if (!upload) throw new StatusRefusal(410, 'This upload has expired. Please start again.');
     return upload;
   }
 }
 
-async function smaller({ type, content }: FileResponse, longest: number): Promise<FileResponse | undefined> {
+async function shrinkPicture(
+  { type, content }: FileResponse,
+  longest: number,
+): Promise<FileResponse | undefined> {
   if (!type.startsWith('image/')) return undefined;
   const picture = await sharp(Buffer.isBuffer(content) ? content : Buffer.from(content))
     .rotate()
@@ -185,10 +191,10 @@ async function smaller({ type, content }: FileResponse, longest: number): Promis
 export const storageOf = areaState(() => new MediaStorage());
 
 const folderOf = (path: string) => path.replace(/\/originals\/[^/]*$/, '');
-export const posterOf = (folder: string) => `${folder}/originals/poster.jpg`;
+export const posterPath = (folder: string) => `${folder}/originals/poster.jpg`;
 
 /** Whether the content of a file begins as its type requires. */
-function isWhatItSays(type: string, content: Buffer): boolean {
+function isContentOfType(type: string, content: Buffer): boolean {
   const start = content.subarray(0, 1024).toString('latin1');
   const kind = uploadKind(type);
   if (kind === 'document') return start.includes('%PDF-');
@@ -199,7 +205,7 @@ function isWhatItSays(type: string, content: Buffer): boolean {
 }
 
 /** Reads a cropped picture from a form. It is encoded in base64, and then once more for the address. */
-export function croppedPicture(text = ''): FileResponse {
+export function parseCroppedPicture(text = ''): FileResponse {
   const content = Buffer.from(decodeUriSafely(text), 'base64');
   const start = content.subarray(0, 4).toString('latin1');
   const type = start === '\x89PNG' ? 'image/png' : start.startsWith('\xff\xd8\xff') ? 'image/jpeg' : '';
@@ -210,14 +216,14 @@ export function croppedPicture(text = ''): FileResponse {
 export const storagePaths = (world: World): Paths => {
   const storage = storageOf(world);
   return {
-    'GET /storage/uploads/': ({ rest }) => ({ parts: storage.received(rest) }),
-    'PUT /storage/uploads/': upload(({ rest, body }) => {
-      const [token = '', part = ''] = rest.split('/');
-      storage.receive(token, part, body);
+    'GET /storage/uploads/': ({ subpath }) => ({ parts: storage.receivedParts(subpath) }),
+    'PUT /storage/uploads/': allowUpload(({ subpath, body }) => {
+      const [token = '', part = ''] = subpath.split('/');
+      storage.receivePart(token, part, body);
       return '';
     }),
-    'POST /storage/uploads/': ({ rest }) => {
-      storage.complete(rest);
+    'POST /storage/uploads/': ({ subpath }) => {
+      storage.completeUpload(subpath);
       return '';
     },
   };

@@ -38,7 +38,7 @@ export function forOwner({ parentIds, ...account }: Account) {
 
 /** The answer for somebody who has proven that an account is theirs. It contains a new credential. */
 export function proofFor(world: World, { userAccountId, firstName, lastName }: Account): CodeProof {
-  return { userAccountId, userHash: world.signIn(userAccountId), firstName, lastName };
+  return { userAccountId, userHash: world.createCredential(userAccountId), firstName, lastName };
 }
 
 const passwordOf = (userAccountId: number) => `password of ${userAccountId}`;
@@ -113,9 +113,9 @@ export function proved(world: World, account: Account, way: string, asker = 0): 
   if (!isClaimed(world, account)) {
     // Codes that were sent to other addresses may be in the hands of somebody else.
     const others = waysInto(account).filter((one) => one !== way);
-    for (const proves of world.codes.keys()) {
+    for (const proves of world.issuedCodes.keys()) {
       if (others.some((other) => proves.endsWith(` ${other}`))) {
-        world.codes.delete(proves);
+        world.issuedCodes.delete(proves);
       }
     }
     // Somebody who is already signed in only adds an address or number.
@@ -150,12 +150,17 @@ export const isClaimed = (world: World, account: Account): boolean =>
  * Whether a membership is meant for the owner of this account. If a club invited somebody by an address or number, they
  * must have confirmed it, because anybody could enter it as theirs.
  */
-export function isMeant(world: World, { userAccountId, entered, invitedAt = [], readAt }: Member): boolean {
+export function isMeant(
+  world: World,
+  { userAccountId, detailsTypedByClub, invitedAddresses = [], confirmedAddresses }: Member,
+): boolean {
   const account = world.accounts.get(userAccountId);
-  const asked = entered ? [...waysInto(entered), ...invitedAt] : [];
+  const asked = detailsTypedByClub ? [...waysInto(detailsTypedByClub), ...invitedAddresses] : [];
   if (!account || !asked.length) return true;
   const own = waysInto(account);
-  return asked.some((way) => readAt?.includes(way) || (own.includes(way) && isProven(world, account, way)));
+  return asked.some(
+    (way) => confirmedAddresses?.includes(way) || (own.includes(way) && isProven(world, account, way)),
+  );
 }
 
 /**
@@ -186,10 +191,10 @@ export function isNamedByTwo(world: World, member: Member, guardianId: number): 
 export function keepInvitations(world: World, account: Account): void {
   const proven = waysInto(account).filter((way) => isProven(world, account, way));
   for (const member of membershipsOf(world, account)) {
-    const asked = member.entered ? waysInto(member.entered) : [];
+    const asked = member.detailsTypedByClub ? waysInto(member.detailsTypedByClub) : [];
     const read = asked.filter((way) => proven.includes(way));
     if (read.length) {
-      member.readAt = [...new Set([...(member.readAt ?? []), ...read])];
+      member.confirmedAddresses = [...new Set([...(member.confirmedAddresses ?? []), ...read])];
     }
   }
 }
@@ -219,7 +224,7 @@ function beginAnew(world: World, account: Account): void {
   passwordsOf(world).delete(userAccountId);
   world.unverifiedAccountIds.add(userAccountId);
   for (const member of membershipsOf(world, account)) {
-    delete member.readAt;
+    delete member.confirmedAddresses;
   }
   world.renewCredentials(userAccountId);
   if (registered === -1) {

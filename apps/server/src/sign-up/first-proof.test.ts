@@ -5,7 +5,7 @@ import { rolesOf } from '../contacts/roles';
 import { changeSignIn, signInChangePaths, signInHandlers } from '../contacts/sign-in-changes';
 import { type FileResponse, type PathRequest, Session } from '../handlers';
 import { createPass } from '../passes';
-import { asking } from '../testing/asking';
+import { requestSender } from '../testing/asking';
 import { type Account, World } from '../world';
 import { isMeant } from './accounts';
 import { oneTimeCodePaths } from './one-time-codes';
@@ -23,8 +23,8 @@ function setUp() {
     ...signInChangePaths(world),
   };
   const ask = (path: string, query: Record<string, string>, userId = 0) => {
-    const { rest } = query;
-    const request = { query: new URLSearchParams(query), fields: query, rest, userId, language: 'en' };
+    const { subpath } = query;
+    const request = { query: new URLSearchParams(query), fields: query, subpath, userId, language: 'en' };
     return paths[path as keyof typeof paths]?.(request as unknown as PathRequest);
   };
   /** Requests a code and returns it with the address or number that received it. */
@@ -64,7 +64,7 @@ it.each([
     const { world, send, enter } = setUp();
     const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
     world.unverifiedAccountIds.add(account.userAccountId);
-    const kept = world.signIn(account.userAccountId);
+    const kept = world.createCredential(account.userAccountId);
     const { to, code: early } = send(other);
     expect(to).toBe(other);
 
@@ -87,7 +87,7 @@ it.each([
     if (proven === number) {
       world.unverifiedAccountIds.add(account.userAccountId);
     }
-    const kept = world.signIn(account.userAccountId);
+    const kept = world.createCredential(account.userAccountId);
     const { to, code } = send(way);
     expect(to).toBe(proven);
     const { text } = world.outbox.letters.filter((letter) => letter.to === way).at(-1)!;
@@ -100,9 +100,9 @@ it.each([
     const page = 'POST /brivel/profile/confirm/';
     const confirm = (userId: number) =>
       signInHandlers.confirmSignIn!({ secret: confirms }, new Session(world, userId, ''));
-    expect(() => ask(page, { rest: confirms })).toThrow('in the app');
+    expect(() => ask(page, { subpath: confirms })).toThrow('in the app');
     expect(() => confirm(world.personNamed('Bo Li').userAccountId)).toThrow('another account');
-    ask(page, { rest: releases });
+    ask(page, { subpath: releases });
     expect([account.email, ...account.mobiles.map((mobile) => mobile.number)].filter(Boolean)).toEqual([
       proven,
     ]);
@@ -122,7 +122,7 @@ it('opens a club only to a person who reads messages at the invited number', asy
   const { world, send } = setUp();
   const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
   const { userAccountId } = account;
-  world.join('saltmarsh', userAccountId, { entered: { ...account, email: '' } });
+  world.joinClub('saltmarsh', userAccountId, { detailsTypedByClub: { ...account, email: '' } });
   const open = () => new Session(world, userAccountId, 'saltmarsh').member;
   expect(open).toThrow('that it has invited');
 
@@ -143,8 +143,8 @@ it('keeps a club open to an invited member who changes their proven address, and
     if (!proven) {
       world.unverifiedAccountIds.add(userAccountId);
     }
-    world.join(trusted, userAccountId);
-    world.join(inviting, userAccountId, { entered: { ...account } });
+    world.joinClub(trusted, userAccountId);
+    world.joinClub(inviting, userAccountId, { detailsTypedByClub: { ...account } });
     return account;
   };
   const opens = ({ userAccountId }: Account) => {
@@ -167,7 +167,7 @@ it('keeps a club open to an invited member who changes their proven address, and
   expect(opens(owner)).toBe(true);
   // The club changes the invitation to another person’s address.
   const place = world.membership(inviting, owner.userAccountId)!;
-  place.entered!.email = 'other@people.example';
+  place.detailsTypedByClub!.email = 'other@people.example';
   expect(opens(owner)).toBe(false);
   owner.email = '';
 
@@ -178,9 +178,9 @@ it('keeps a club open to an invited member who changes their proven address, and
 
   // The owner agreed to an address that a club had mistyped, so the person who reads e-mails there gets the account.
   const left = invited(true);
-  const administrator = world.members(trusted).find((member) => member.administrator)!;
+  const administrator = world.members(trusted).find((member) => member.isAdministrator)!;
   changeSignIn(new Session(world, administrator.userAccountId, trusted), left, { email: wanted });
-  ask('POST /brivel/profile/confirm/', { rest: secretFor(old) });
+  ask('POST /brivel/profile/confirm/', { subpath: secretFor(old) });
   expect([left.email, opens(left)]).toEqual([wanted, true]);
   expect(world.ownerOf(enter(wanted, send(wanted).code)!)).toBe(left.userAccountId);
   expect(opens(left)).toBe(false);
@@ -190,7 +190,7 @@ it('keeps members signed in when they prove their own number', () => {
   const { world, send, enter } = setUp();
   const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
   const { userAccountId } = account;
-  const here = world.signIn(userAccountId);
+  const here = world.createCredential(userAccountId);
   const { to, code } = send(number, userAccountId);
   expect(to).toBe(number);
   // The code is useless to anyone who is not signed in to the account.
@@ -232,7 +232,7 @@ it('shows nothing of an inviting club until the invited address is proven, and t
   const account = world.addAccount({ ...both, mobiles: [] });
   const { userAccountId } = account;
   world.unverifiedAccountIds.add(userAccountId);
-  const ask = asking(world);
+  const ask = requestSender(world);
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
   const clubRoleId = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Coach')!.clubRoleId;
   const { billingAddress } = world.clubs.get('saltmarsh')!;
@@ -265,13 +265,13 @@ it('does not lock out an invited member if someone changes their address through
   const { world } = setUp();
   const bo = world.personNamed('Bo Li');
   const entered = { ...bo, mobiles: [], registered: -1 };
-  const member = world.join('tern', bo.userAccountId, { entered });
+  const member = world.joinClub('tern', bo.userAccountId, { detailsTypedByClub: entered });
   const pass = createPass('registration', bo.userAccountId, 'tern');
   const found = new Session(world, bo.userAccountId, 'tern', undefined, '', pass);
   changeSignIn(found, entered, { email: 'finder@people.example' });
   expect(isMeant(world, member)).toBe(true);
   // The club changes the invitation to another person’s address.
-  const officer = world.members('tern').find(({ administrator }) => administrator)!;
+  const officer = world.members('tern').find(({ isAdministrator }) => isAdministrator)!;
   changeSignIn(new Session(world, officer.userAccountId, 'tern'), entered, { email: 'other@people.example' });
   expect(isMeant(world, member)).toBe(false);
 });

@@ -2,7 +2,7 @@ import { Environment } from '@common/environment';
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import sharp from 'sharp';
-import { pdf } from '../demo/pdf';
+import { createPdf } from '../demo/pdf';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { safeName, sendLetterToAddress, type LetterTemplate } from '../letters';
 import type { World } from '../world';
@@ -31,7 +31,7 @@ export function handbookPaths(world: World): Paths {
   const links = new Set<string>();
   return {
     'GET /bweb/handbook/BrivelHandbook.pdf': () =>
-      new FileResponse('application/pdf', pdf('The Club Management Handbook', guide)),
+      new FileResponse('application/pdf', createPdf('The Club Management Handbook', guide)),
     'GET /bweb/privacy': () => 'This is a local copy of Brivel. Nothing you type here leaves this computer.',
     'GET /bweb/handbook/images/BrivelHandbookFacebook.png': async () => {
       const cover = await readFile('apps/brivelII/src/assets/gfx/handbook.svg');
@@ -47,8 +47,8 @@ export function handbookPaths(world: World): Paths {
       links.add(link);
       return `${world.origin}/outside/mailing-list/t/subscribe/${link}`;
     },
-    'POST /outside/mailing-list/t/subscribe/': ({ fields, rest, language }) => {
-      refuseUnless(links.delete(rest), 'This link has already been used');
+    'POST /outside/mailing-list/t/subscribe/': ({ fields, subpath, language }) => {
+      refuseUnless(links.delete(subpath), 'This link has already been used');
       const { 'cm-name': name = '', 'cm-yhciul-yhciul': email = '' } = fields;
       const file = `${world.origin}/bweb/handbook/BrivelHandbook.pdf`;
       const sender = { world, club: '', userId: 0 };

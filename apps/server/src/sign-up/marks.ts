@@ -1,7 +1,7 @@
 import { autoPayAccount } from '@common/auto-pay';
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
 import { account } from '../contacts/record-access';
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import { allow, type Handlers, refuseUnless } from '../handlers';
 import { isClubs } from '../payments/accounts/club-accounts';
 import { matchesId } from '../record-access';
@@ -28,7 +28,7 @@ function doneBy({ dob, gender }: Account): Map<string, UserAction> {
   const site = ['seenSitesPageBuilder', 'seenSitesAddSponsors', 'seenSitesSettings'];
   const names =
     dob && gender ? ['hasCompletedProfile', 'seenAdminMenu', 'seenAdminWelcome', ...news, ...site] : [];
-  return new Map(names.map((name) => [name, { name, latestDate: at(-200) }]));
+  return new Map(names.map((name) => [name, { name, latestDate: daysFromToday(-200) }]));
 }
 
 /**
@@ -43,7 +43,7 @@ function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: S
     created: createdDateTimestamp,
     edited: createdDateTimestamp,
     name: 'onBoardingSlidesProgress',
-    value: createdDateTimestamp > at(-7) ? 'members' : 'dismissed',
+    value: createdDateTimestamp > daysFromToday(-7) ? 'members' : 'dismissed',
   }));
 }
 
@@ -72,8 +72,8 @@ function privacyOf(world: World, club: StoredClub): UserAttribute[] {
     attributeId: world.nextId('attribute'),
     userAccountId,
     dravoVoucherId,
-    created: at(-80),
-    edited: at(-80),
+    created: daysFromToday(-80),
+    edited: daysFromToday(-80),
     name: 'privacyAccepted',
     value: 'true',
   }));
@@ -122,15 +122,15 @@ export const marks: Handlers<SignUpMethods> = {
   setAttribute: allow('waiting', ({ attribute: asked }, session) => {
     // The owner and the club of the attribute are checked below.
     const attribute = asked as unknown as UserAttribute;
-    const { world, userId, user, administrator, clubRecord } = session;
+    const { world, userId, user, isAdministrator, clubRecord } = session;
     const { attributes } = marksOf(world);
     const known = attributes.get(attribute.attributeId);
     for (const { userAccountId, dravoVoucherId } of [attribute, known ?? attribute]) {
       const isOurs = dravoVoucherId === clubRecord.dravoVoucherId;
       refuseUnless(
         (userAccountId === userId && (isOurs || attribute.name !== packOffer)) ||
-          (userAccountId === -1 && isOurs && administrator) ||
-          (userAccountId === 0 && isOurs && session.treasurer) ||
+          (userAccountId === -1 && isOurs && isAdministrator) ||
+          (userAccountId === 0 && isOurs && session.canManagePayments) ||
           (user.isSupportUser && attribute.name === assistantThread),
         'You can’t change this',
       );

@@ -25,8 +25,8 @@ it('replaces a club if its founder creates it again while nobody else is a membe
   expect(create('Rowing society', 'rowing')).toBe('rowing');
   expect(world.clubs.get('rowing')?.title).toBe('Rowing society');
 
-  world.join('rowing', world.personNamed('Wren Ito').userAccountId, { administrator: true });
-  world.leave('rowing', founder);
+  world.joinClub('rowing', world.personNamed('Wren Ito').userAccountId, { isAdministrator: true });
+  world.leaveClub('rowing', founder);
   expect(create('Another club', 'rowing')).toBe('rowing2');
   expect(world.clubs.get('rowing')?.title).toBe('Rowing society');
   expect(world.members('rowing')).toHaveLength(1);

@@ -99,11 +99,11 @@ export const newClubPaths = (world: World): Paths => ({
       lastEditedTimestamp: Date.now(),
     });
     beginDirectory(world, club, 100 + dravoVoucherId);
-    const member = world.join(club, creator.userAccountId, { administrator: true, treasurer: true });
+    const member = world.joinClub(club, creator.userAccountId, { isAdministrator: true, isTreasurer: true });
     const onlyTeam = field('singleTeam') === 'true' ? title : field('teamName');
     if (onlyTeam) {
       const team = world.addTeam({ club, name: onlyTeam, kind: 'team', parentId: 0 });
-      world.assign(member, team.teamId, 'Manager');
+      world.assignToTeam(member, team.teamId, 'Manager');
       for (const label of labelsOf(world, club)) {
         // The team is also a section, because the club’s payments are shown by section.
         if (label.contactLabelId === team.teamId) {
@@ -118,7 +118,7 @@ export const newClubPaths = (world: World): Paths => ({
     const answer = {
       newClubBean: { club, currentUserAccountId: creator.userAccountId },
       // People who were signed in already have a credential.
-      ...(!asked && { userHash: world.signIn(creator.userAccountId) }),
+      ...(!asked && { userHash: world.createCredential(creator.userAccountId) }),
     };
     if (field('uuid')) {
       madeOf(world).set(field('uuid'), { answer, wish });
@@ -137,7 +137,7 @@ function isAlone(world: World, { newClubBean }: NewClubAnswer): boolean {
 function undo(world: World, { newClubBean }: NewClubAnswer): void {
   const club = newClubBean?.club ?? '';
   for (const { userAccountId } of world.members(club)) {
-    world.leave(club, userAccountId);
+    world.leaveClub(club, userAccountId);
   }
   for (const { teamId } of world.teamsOf(club)) {
     world.teams.delete(teamId);
@@ -184,7 +184,7 @@ function complete(creator: Account, field: (name: string) => string, mobileNumbe
 function freeCode(world: World, wanted: string): string {
   const plain = wanted.replace(/[^a-z0-9]/g, '') || 'club';
   let code = plain;
-  for (let next = 2; !world.isFree(code); next++) {
+  for (let next = 2; !world.isClubCodeAvailable(code); next++) {
     code = `${plain}${next}`;
   }
   return code;

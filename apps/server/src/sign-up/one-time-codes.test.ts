@@ -58,7 +58,7 @@ it('gives a new person a new account, or the account that a club created for the
     email: 'ana@people.example',
     registered: -1,
   });
-  world.join('saltmarsh', entered.userAccountId);
+  world.joinClub('saltmarsh', entered.userAccountId);
   send('SendOneTimeRegister', 'ana@people.example');
   expect(check('ana@people.example', lastCode())).toMatchObject({
     user: { firstName: 'Ana' },
@@ -102,7 +102,7 @@ it('gives an account to the owner of its address, even if a stranger created it'
   const account = register(world, 'later@people.example');
   const { userAccountId } = account;
   setPassword(world, userAccountId, 'known to the stranger');
-  const kept = world.signIn(userAccountId);
+  const kept = world.createCredential(userAccountId);
   const proven = () => {
     send('SendOneTimeLogin', account.email);
     return check(account.email, lastCode()).user!.userHash;

@@ -3,7 +3,7 @@ import { isMailAddress } from '@common/mail-address';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { tellOfCode } from '../contacts/sign-in-changes';
 import { refuseUnless, type PathRequest, type Paths } from '../handlers';
-import { openRecord } from '../session/clubs';
+import { publicClubRecord } from '../session/clubs';
 import { parseForm } from '../shapes';
 import type { World } from '../world';
 import { accountOf, codeGoesTo, forOwner, provenAccount, registered } from './accounts';
@@ -25,14 +25,14 @@ export function oneTimeCodePaths(world: World): Paths {
     }
 
     const proves = reads + email;
-    const last = world.hasEnoughCodes(proves) && world.codes.get(proves);
+    const last = world.mustWaitForCode(proves) && world.issuedCodes.get(proves);
     if (last) return { result: 'sent_email', aLen: last.code.length };
 
-    const { code, secret } = world.issueCode(proves, world.digitsFor(proves));
+    const { code, secret } = world.issueCode(proves, world.nextCodeLength(proves));
     const { targetPage = '' } = parseForm('codeTarget', fields['dataMap']);
     const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${secret}`;
     const place = account ? codeGoesTo(world, account, email) : email;
-    world.outbox.send(place, codeLetter(code, language, link));
+    world.outbox.sendMessage(place, codeLetter(code, language, link));
     if (account && place !== email) {
       tellOfCode(world, account, email, language);
     }
@@ -45,15 +45,15 @@ export function oneTimeCodePaths(world: World): Paths {
     'POST /brivel/Login/CheckOneTimeLogin.do': ({ query }): OneTimeCheck => {
       const code = query.get('otc') ?? '';
       // The link in the email may be opened in another browser, which doesn’t know the email address.
-      const asked = world.provenBy(code) ?? reads + addressOf(query.get('email') ?? '');
+      const asked = world.codeKeyOfSecret(code) ?? reads + addressOf(query.get('email') ?? '');
       const found = world.redeemCode(asked, code);
       if (found !== 'right') return { refused: found };
 
       const account = provenAccount(world, asked.slice(reads.length));
       const { userAccountId } = account;
       return {
-        user: { ...forOwner(account), userHash: world.signIn(userAccountId) },
-        clubs: world.clubsOf(userAccountId).map(openRecord),
+        user: { ...forOwner(account), userHash: world.createCredential(userAccountId) },
+        clubs: world.clubsOf(userAccountId).map(publicClubRecord),
       };
     },
   };

@@ -85,15 +85,15 @@ export function phonePaths(world: World): Paths {
 
       const proves = (isAdding ? adds(userId) : answers) + phone;
       const before = asked.get(proves) ?? 0;
-      const kept = world.untriedCode(proves);
+      const kept = world.usableCodeLength(proves);
       const sent = place.includes('@') ? { sentEmail: true } : { sentSms: true };
       if (before > Date.now() - patience && kept) {
         return { previousCodeRequest: before, aLen: kept, ...sent };
       }
 
       asked.set(proves, Date.now());
-      const { code } = world.issueCode(proves, world.digitsFor(proves));
-      world.outbox.send(place, codeLetter(code, language));
+      const { code } = world.issueCode(proves, world.nextCodeLength(proves));
+      world.outbox.sendMessage(place, codeLetter(code, language));
       if (place !== phone && !isLandline(phone)) {
         tellOfCode(world, account, phone, language);
       }
@@ -101,7 +101,7 @@ export function phonePaths(world: World): Paths {
     },
     'GET /brivel/VerifyMobile.do': ({ query, userId }) => {
       const phone = plain(query.get('mobileNumber') ?? '');
-      const proof = world.codes.has(adds(userId) + phone) ? adds(userId) : answers;
+      const proof = world.issuedCodes.has(adds(userId) + phone) ? adds(userId) : answers;
       return prove(phone, proof, query.get('activationCode') ?? '', userId);
     },
     'GET /brivel/VerifyFirebaseMobile.do': ({ query, userId }) =>
@@ -128,7 +128,7 @@ export function phonePaths(world: World): Paths {
 
       const { code } = world.issueCode(answersThere + phone, 6);
       const about = language === 'es' ? 'es tu código de verificación de' : 'is your verification code for';
-      world.outbox.text(phone, `${code} ${about} Brivel.`);
+      world.outbox.sendTextMessage(phone, `${code} ${about} Brivel.`);
       return { sessionInfo: phone };
     },
     'POST /outside/identity/v1/accounts:signInWithPhoneNumber': ({ fields }) => {

@@ -1,8 +1,8 @@
 import { fullName } from '@common/members';
 import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
 import { FileResponse, refuseUnless, type PathRequest, type Paths } from '../handlers';
-import { escaped, outsideFrame } from '../outbox/outside-frame';
-import { openRecord } from '../session/clubs';
+import { escapeHtml, externalServicePage } from '../outbox/outside-frame';
+import { publicClubRecord } from '../session/clubs';
 import { areaState, type World } from '../world';
 import { codeGoesTo, forOwner, provenAccount, registered } from './accounts';
 
@@ -52,9 +52,9 @@ export function providerPaths(world: World): Paths {
       const account = linked ?? provenAccount(world, identity.email);
       account.firstName ||= identity.givenName;
       account.lastName ||= identity.familyName;
-      identities.linked.set(link, world.userHash(account.userAccountId));
-      const user = { ...forOwner(account), userHash: world.signIn(account.userAccountId) };
-      const clubs = world.clubsOf(account.userAccountId).map(openRecord);
+      identities.linked.set(link, world.sharedCredentialOf(account.userAccountId));
+      const user = { ...forOwner(account), userHash: world.createCredential(account.userAccountId) };
+      const clubs = world.clubsOf(account.userAccountId).map(publicClubRecord);
       if (as === 'login') return { user, clubs, ...(!clubs.length && { result: 'in_pending_club' }) };
       return { user, ...(!clubs.length && { info: 'New user to pending club' }) };
     };
@@ -72,7 +72,7 @@ export function providerPaths(world: World): Paths {
       refuseUnless(names[provider], 'Nobody of that name signs people in');
       const state = query.get('state') ?? '';
       const link = (fields: Record<string, string>, text: string) =>
-        `<li class="card"><a href="${world.origin}/assets/signed-in.html#${escaped(String(new URLSearchParams({ ...fields, state })))}">${escaped(text)}</a></li>`;
+        `<li class="card"><a href="${world.origin}/assets/signed-in.html#${escapeHtml(String(new URLSearchParams({ ...fields, state })))}">${escapeHtml(text)}</a></li>`;
       const people = ['Noor Haddad', 'Wren Ito', 'Gwen Price'].flatMap((name) => {
         const known = [...world.accounts.values()].find((one) => fullName(one) === name);
         return known ? [{ email: known.email, givenName: known.firstName, familyName: known.lastName }] : [];
@@ -89,7 +89,7 @@ export function providerPaths(world: World): Paths {
       });
       return new FileResponse(
         'text/html',
-        outsideFrame(
+        externalServicePage(
           names[provider],
           `This is the local server’s version of ${names[provider]}. Who are you?`,
           `<ol>${rows.join('')}${link({ error: 'access_denied' }, 'Cancel')}</ol>`,

@@ -22,9 +22,9 @@ export const qr: Handlers<SignUpMethods> = {
           userAccountId: link.userAccountId,
           userHash: world.issuePass(createPass('assume', link.userAccountId, link.club)),
         }
-      : { userAccountId: userId, userHash: world.signIn(userId) };
+      : { userAccountId: userId, userHash: world.createCredential(userId) };
     const data = { qrId, targetUser: target, ...(link && { adminLogin: true }) };
-    const told = world.deliver({ method: 'qrLogin', club, data, qrId });
+    const told = world.sendPush({ method: 'qrLogin', club, data, qrId });
     refuseUnless(told, 'This code has expired. Please reload the page to get a new one.');
     return {};
   }),

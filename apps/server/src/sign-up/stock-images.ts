@@ -26,5 +26,5 @@ export function stockImage(file: string): FileResponse {
 }
 
 export const stockImagePaths: Paths = {
-  'GET /brivel/brandGFX/': ({ rest }) => stockImage(rest),
+  'GET /brivel/brandGFX/': ({ subpath }) => stockImage(subpath),
 };

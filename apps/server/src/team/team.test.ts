@@ -3,7 +3,7 @@ import type { ContactAddress } from '@common/wire/contacts';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import { directoryOf } from '../contacts/state';
-import { asking } from '../testing/asking';
+import { requestSender } from '../testing/asking';
 import { World } from '../world';
 
 it('invents no step counts for a new member', async () => {
@@ -13,18 +13,18 @@ it('invents no step counts for a new member', async () => {
     lastName: 'Roca',
     email: 'ana@mail.example',
   });
-  const { addressId } = world.join('saltmarsh', userAccountId);
+  const { addressId } = world.joinClub('saltmarsh', userAccountId);
   directoryOf(world).addresses.set(addressId, { fitnessLeagueOptIn: 1 } as ContactAddress);
   const yesterday = Date.now() - DAY_MS;
   const asked = { activityDates: [yesterday], userAccountIds: [userAccountId] };
-  const answer = () => asking(world)('Ana Roca', 'findFitnessActivity', asked);
+  const answer = () => requestSender(world)('Ana Roca', 'findFitnessActivity', asked);
   expect(await answer()).toEqual({ userFitnessActivity: [{ userAccountId, fitnessActivity: [] }] });
 });
 
 it('assigns steps to the right days after a week abroad, and over a whole year in New Zealand', async () => {
   const world = new World();
   const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
-  const ask = asking(world);
+  const ask = requestSender(world);
   const midnights = (zone: string, days: number) => {
     const today = DateTime.now().setZone(zone).startOf('day');
     return Array.from({ length: days }, (_, ago) => today.minus({ days: ago + 1 }).toMillis());

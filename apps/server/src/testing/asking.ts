@@ -1,10 +1,10 @@
 import type { Method, Reply, Request } from '@common/wire/wire';
-import { Answering } from '../answering';
+import { RequestDispatcher } from '../request-dispatcher';
 import type { World } from '../world';
 
 /** Sends requests as the demo’s people. If the server refuses one, the error has the same message. */
-export function asking(world: World) {
-  const answering = new Answering(world);
+export function requestSender(world: World) {
+  const dispatcher = new RequestDispatcher(world);
   return async <M extends Method>(
     name: string,
     method: M,
@@ -13,7 +13,7 @@ export function asking(world: World) {
   ): Promise<Reply<M>> => {
     const envelope = { method, club, metadata: { uuid: crypto.randomUUID(), waited } };
     const { userAccountId: userId } = world.personNamed(name);
-    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId });
+    const text = await dispatcher.answer({ ...(fields as object), ...envelope }, { userId });
     const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
     if (responseType === 'error') throw new Error(responseMessage);
     return responseData;

@@ -1,6 +1,6 @@
 import type { Product, SentConcession, SentProduct } from '@common/wire/payments/products';
 import { World } from '../world';
-import { asking } from './asking';
+import { requestSender } from './asking';
 
 export const treasurer = 'Bo Li';
 export const administrator = 'Gwenllian Prys-Abercrombie';
@@ -10,7 +10,7 @@ export const coach = 'Oluwaseun Adébáyò-Fairweather';
 export async function setUp() {
   const world = new World();
   const id = (name: string) => world.personNamed(name).userAccountId;
-  const ask = asking(world);
+  const ask = requestSender(world);
   const { clubSeason } = await ask(treasurer, 'latestClubSeason', {});
   const clubSeasonId = clubSeason?.clubSeasonId ?? 0;
   const products = async (season = clubSeasonId) =>

@@ -19,8 +19,8 @@ import { provideIonicAngular } from '@ionic/angular/provide';
 import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, firstValueFrom, map, skip, Subject } from 'rxjs';
 import { vi } from 'vitest';
-import { Answering } from '../answering';
-import { wholeRecord } from '../session/clubs';
+import { RequestDispatcher } from '../request-dispatcher';
+import { clubRecordForMembers } from '../session/clubs';
 import { World } from '../world';
 
 interface Options {
@@ -41,7 +41,7 @@ export async function signIn(
 ) {
   const account = world.personNamed(name);
   const { userAccountId } = account;
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const pushed = new Subject<Frame>();
   const online = new BehaviorSubject(true);
   /** The connection of this device. The server sends it no pushes about its own requests. */
@@ -51,11 +51,11 @@ export async function signIn(
     ended.get(store)?.();
   }
   let isRunning = true;
-  const toOthers = world.deliver;
-  world.deliver = (push) => {
+  const toOthers = world.sendPush;
+  world.sendPush = (push) => {
     toOthers(push);
-    const { method, club: code, data, userIds, except } = push;
-    const isReached = isRunning && online.value && except !== here;
+    const { method, club: code, data, userIds, excludedConnection } = push;
+    const isReached = isRunning && online.value && excludedConnection !== here;
     if (isReached && (!userIds || userIds.includes(userAccountId))) {
       pushed.next({ method: `b_${method}`, club: code, broadcastData: JSON.parse(JSON.stringify(data)) });
     }
@@ -63,7 +63,10 @@ export async function signIn(
   const toasts = vi.fn(async () => undefined);
 
   const clubs = new ClubService();
-  const user = new BehaviorSubject({ ...account, userHash: world.userHash(userAccountId) } as CurrentUser);
+  const user = new BehaviorSubject({
+    ...account,
+    userHash: world.sharedCredentialOf(userAccountId),
+  } as CurrentUser);
   const session = {
     clubService: clubs,
     currentUser: user,
@@ -112,7 +115,7 @@ export async function signIn(
       let unanswered = 0;
       while (!text) {
         await firstValueFrom(online.pipe(filter(Boolean)));
-        const answer = await answering.answer(asked, here);
+        const answer = await dispatcher.answer(asked, here);
         if (online.value) {
           text = answer;
         }
@@ -192,10 +195,10 @@ export async function signIn(
     user,
     toasts,
     /** Opens a club, as if the person had chosen it. */
-    enter: (code: string) => clubs.nextAllClubs(world.clubsOf(userAccountId).map(wholeRecord), code),
+    enter: (code: string) => clubs.nextAllClubs(world.clubsOf(userAccountId).map(clubRecordForMembers), code),
     /** The requests that the server has received, or only those of one method. */
-    asked: (method?: string) => answering.received.filter((request) => !method || request.method === method),
-    trouble: answering.trouble.bind(answering),
+    asked: (method?: string) => dispatcher.received.filter((request) => !method || request.method === method),
+    trouble: dispatcher.trouble.bind(dispatcher),
     store: kept,
     /** Disconnects the device, or connects it again. */
     setOnline: (isOnline: boolean) => online.next(isOnline),

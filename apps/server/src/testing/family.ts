@@ -22,19 +22,19 @@ import { ledgerOf } from '../payments/invoices/ledger';
 import { shopOf } from '../payments/products/shop';
 import { questionsOf } from '../registration/questions';
 import { attachmentHandlers } from '../shared/attachments';
-import { newMedia } from '../shared/media';
+import { createMedia } from '../shared/media';
 import { storageOf } from '../shared/storage';
 import { marksOf } from '../sign-up/marks';
 import { postsOf } from '../vimbly/posts';
 import { siteFor } from '../website/demo';
 import { documentHandlers } from '../website/documents';
 import { type Member, World } from '../world';
-import { keptIn } from './kept';
+import { trackRecords } from './kept';
 
 export const club = 'saltmarsh';
 
 /** Creates one record of each kind for a mother and her son, to test what strangers can read and change. */
-export function familyIn(world: World) {
+export function createFamily(world: World) {
   const [noor, sami] = [world.personNamed('Noor Haddad'), world.personNamed('Sami Haddad')];
   const [mother, child] = [noor, sami].map(({ userAccountId }) => world.membership(club, userAccountId)) as [
     Member,
@@ -180,7 +180,7 @@ export function familyIn(world: World) {
     originalFileLocation: 'secret-file',
     mimeType: 'video/mp4',
   };
-  const { clubMediaId } = newMedia(world, media);
+  const { clubMediaId } = createMedia(world, media);
   const vimblyPostId = world.nextId('vimblyPost');
   const design = {
     vimblyPostId,
@@ -235,9 +235,9 @@ export function familyIn(world: World) {
   site.pages.set(sitesPageId, page);
 
   const documents = foldersOf(world);
-  const { sessionFolderId } = documents.add({
+  const { sessionFolderId } = documents.addFolder({
     dravoVoucherId,
-    parentSessionFolderId: documents.top(dravoVoucherId).sessionFolderId,
+    parentSessionFolderId: documents.topFolderOf(dravoVoucherId).sessionFolderId,
     folderName: 'Lifts',
     contactLabelIds: [otters.teamId],
     isEncrypted: true,
@@ -251,7 +251,7 @@ export function familyIn(world: World) {
     text: 'secret-letter',
   });
 
-  const kept = keptIn(world);
+  const kept = trackRecords(world);
   const state = () =>
     JSON.stringify([
       kept(),

@@ -1,7 +1,7 @@
 import { statesOf, World } from '../world';
 
 /** Remembers all records of the server. The returned function says how many of them still exist in each list. */
-export function keptIn(world: World): () => number[] {
+export function trackRecords(world: World): () => number[] {
   const { accounts, clubs, teams } = world;
   const places = world['memberships'];
   const lists = mapsIn([accounts, clubs, teams, places, ...statesOf(world)]).map((map) => ({

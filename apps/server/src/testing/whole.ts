@@ -2,7 +2,7 @@ import type { Method } from '@common/wire/wire';
 import { type Shape, shapesOfTypes } from '../shapes';
 
 /** Completes a request so that it fits its type. Tests use this to call all methods. */
-export function whole<Asked extends object>(method: Method, given: object): Asked {
+export function completeRequest<Asked extends object>(method: Method, given: object): Asked {
   const { requests, shapes } = shapesOfTypes();
   return made(requests[method]!, given) as Asked;
 

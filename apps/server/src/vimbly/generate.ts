@@ -7,8 +7,8 @@ import { runInBackground } from '../background';
 import { Refusal, type Session, type WithUntrustedIds, refuseUnless } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
 import { isMissingId } from '../record-access';
-import { newMedia } from '../shared/media';
-import { posterOf, storageOf } from '../shared/storage';
+import { createMedia } from '../shared/media';
+import { posterPath, storageOf } from '../shared/storage';
 import { design, keepPost, postsOf } from './posts';
 import { pressOf, render } from './render/render-service';
 
@@ -54,7 +54,7 @@ async function finish(
   const { world, club, userId } = session;
   const { vimblyPostId } = asked;
   const tell = (data: { vimblyPost?: VimblyPost; error?: string }) =>
-    world.deliver({ method: 'vimblyGenerate', club, data, userIds: [userId] });
+    world.sendPush({ method: 'vimblyGenerate', club, data, userIds: [userId] });
   try {
     const { renderRequest, mimeType, title } = request;
     const press = pressOf(world);
@@ -69,9 +69,9 @@ async function finish(
     const storage = storageOf(world);
     storage.save(originalFileLocation, mimeType, made);
     if (poster) {
-      storage.save(posterOf(folder), 'image/png', poster);
+      storage.save(posterPath(folder), 'image/png', poster);
     }
-    const generatedClubMedia = newMedia(world, {
+    const generatedClubMedia = createMedia(world, {
       dravoVoucherId: post.dravoVoucherId,
       userAccountId: userId,
       mimeType,

@@ -6,7 +6,7 @@ import { designWriters } from '@common/writers';
 import { randomUUID } from 'node:crypto';
 import { refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
 import { defineRecordAccess, isMissingId, matchesId } from '../record-access';
-import { managesMedia, mediaOf } from '../shared/media';
+import { canManageMediaOfClub, mediaOf } from '../shared/media';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
 import { allowedChanges } from '../writing';
@@ -29,7 +29,7 @@ export function findPosts(
   const isOwnClub = matchesId(dravoVoucherId, clubRecord.dravoVoucherId);
   const mayLook = isEverywhere ? club === PRODUCT_CLUB && session.user.isSupportUser : isOwnClub;
   refuseUnless(mayLook, 'These posts belong to another club');
-  const mayAll = isEverywhere || managesMedia(session);
+  const mayAll = isEverywhere || canManageMediaOfClub(session);
   return (
     [...postsOf(world).values()]
       .filter((post) => mayAll || post.userAccountId === userId)
@@ -58,7 +58,7 @@ export const design = defineRecordAccess(
   ({ world }, id) => postsOf(world).get(id),
   (session, { dravoVoucherId, userAccountId }) =>
     dravoVoucherId === session.clubRecord.dravoVoucherId &&
-    (userAccountId === session.userId || managesMedia(session)),
+    (userAccountId === session.userId || canManageMediaOfClub(session)),
 );
 
 export function savePost(

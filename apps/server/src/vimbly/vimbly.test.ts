@@ -3,10 +3,10 @@ import type { VimblyPost } from '@common/wire/vimbly';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import sharp from 'sharp';
 import { beforeEach, expect, it } from 'vitest';
-import { Answering } from '../answering';
 import { notificationsOf } from '../newsfeed/notifications';
+import { RequestDispatcher } from '../request-dispatcher';
 import { storageOf } from '../shared/storage';
-import { whole } from '../testing/whole';
+import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 import { postsOf } from './posts';
 
@@ -17,12 +17,16 @@ let pushed: { userIds?: number[]; data: { vimblyPost?: VimblyPost; error?: strin
 beforeEach(() => {
   world = new World();
   pushed = [];
-  world.deliver = (push) => pushed.push(push as (typeof pushed)[0]);
-  const answering = new Answering(world);
+  world.sendPush = (push) => pushed.push(push as (typeof pushed)[0]);
+  const dispatcher = new RequestDispatcher(world);
   ask = async (name, method, fields) => {
     const { userAccountId } = world.personNamed(name);
-    const who = { userAccountId, userHash: world.userHash(userAccountId), club: 'saltmarsh' };
-    const answer = await answering.answer({ ...whole(method as Method, fields as object), method, ...who });
+    const who = { userAccountId, userHash: world.sharedCredentialOf(userAccountId), club: 'saltmarsh' };
+    const answer = await dispatcher.answer({
+      ...completeRequest(method as Method, fields as object),
+      method,
+      ...who,
+    });
     const { responseType, responseData, responseMessage } = JSON.parse(answer ?? '{}');
     if (responseType === 'error') throw new Error(responseMessage);
     return responseData;
@@ -108,7 +112,7 @@ it('tells the author when a picture is ready, and returns the post to a draft if
   expect((await told(wrong))?.data.vimblyPost?.status).toBe('Draft');
 
   // If the author has closed the app, a notification tells them later.
-  world.deliver = () => 0;
+  world.sendPush = () => 0;
   await ask(coach, 'vimblyGenerate', { ...asked, renderRequest: order({}) });
   const news = () => notificationsOf(world).of(world.personNamed(coach).userAccountId);
   await expect.poll(() => news().some(({ vimblyPost: made }) => !!made), { timeout: 15_000 }).toBe(true);

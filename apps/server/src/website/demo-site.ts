@@ -11,12 +11,12 @@ import type {
   SiteSettings,
 } from '@common/wire/website';
 import { scenePath } from '../demo/scenes';
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import { calendarOf } from '../events/state';
 import type { Team, World } from '../world';
 import type { Site } from './demo';
 
-const edited = at(-30, 18);
+const edited = daysFromToday(-30, 18);
 const published = edited + HOUR_MS;
 
 interface Written {
@@ -343,7 +343,7 @@ function images(): SiteImage[] {
     fileName: `${kind}-${place + 1}.jpg`,
     fileSize: 84_000 + place * 9000,
     aspectRatio: '7 x 5',
-    createdTimestamp: at(-40 + place, 15),
+    createdTimestamp: daysFromToday(-40 + place, 15),
     tags: [place ? 'article' : 'cover', 'saltmarsh'],
     uploadedById: 0,
   }));

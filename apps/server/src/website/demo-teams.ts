@@ -1,9 +1,9 @@
 import { HOUR_MS } from '@common/time';
 import type { SquadEntry, TeamSiteData } from '@common/wire/contacts';
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import type { Team, World } from '../world';
 
-const edited = at(-20, 18);
+const edited = daysFromToday(-20, 18);
 
 /**
  * What a demo team shows on the club’s website. All teams show their calendar, and one team also shows everything else.

@@ -2,7 +2,7 @@ import { Environment } from '@common/environment';
 import { websiteLanguage } from '@common/site-pages';
 import { MINUTE_MS } from '@common/time';
 import type { PageLayout, SitePage, SponsorList, WebsiteFeature } from '@common/wire/website';
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import { areaState, type World } from '../world';
 import { buildSite } from './demo-site';
 import { helpSite } from './help';
@@ -83,7 +83,7 @@ function write(world: World, dravoVoucherId: number, site: Site, article: Articl
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '');
-  const created = at(-article.days, 9, 30);
+  const created = daysFromToday(-article.days, 9, 30);
   site.pages.set(sitesPageId, {
     sitesPageId,
     dravoVoucherId,
@@ -217,6 +217,6 @@ const sponsorsOf: Record<string, SponsorList> = {
         sponsorImage: logo('boats'),
       },
     ],
-    editedTimestamp: at(-40),
+    editedTimestamp: daysFromToday(-40),
   },
 };

@@ -1,10 +1,10 @@
 import { cleanFileName, maxUploadMegabytes } from '@common/uploads';
 import type { ClubRecord } from '@common/wire/session';
 import type { ContentBlock, SiteDocument, WebsiteMethods } from '@common/wire/website';
-import { pdf } from '../demo/pdf';
-import { at } from '../demo/tools';
-import { partsOf } from '../form-parts';
-import { type Handlers, type Paths, refuseUnless, upload } from '../handlers';
+import { createPdf } from '../demo/pdf';
+import { daysFromToday } from '../demo/tools';
+import { parseMultipartForm } from '../form-parts';
+import { allowUpload, type Handlers, type Paths, refuseUnless } from '../handlers';
 import { matchesId } from '../record-access';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
@@ -32,7 +32,7 @@ const documentsOf = areaState((world) => {
     [-12, 'Floodlight rules.pdf', 'Half past nine from Monday to Friday, eight at weekends.'],
   ] as const) {
     documents.set(folder, [
-      keep(world, folder, name, pdf(name.replace('.pdf', ''), [text]), at(days, 18)),
+      keep(world, folder, name, createPdf(name.replace('.pdf', ''), [text]), daysFromToday(days, 18)),
       ...(documents.get(folder) ?? []),
     ]);
   }
@@ -60,11 +60,11 @@ export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | '
 };
 
 export const documentPaths = (world: World): Paths => ({
-  'POST /brivel/Websites/UploadFile': upload(async ({ body, session }) => {
-    const parts = await partsOf(body);
+  'POST /brivel/Websites/UploadFile': allowUpload(async ({ body, sessionIn }) => {
+    const parts = await parseMultipartForm(body);
     const [file, folder] = [parts.get('file'), Number(parts.get('directoryFromId'))];
     const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === folder);
-    refuseUnless(club && mayBringFiles(session(club.club)), 'Only webmasters can change the website');
+    refuseUnless(club && mayBringFiles(sessionIn(club.club)), 'Only webmasters can change the website');
     refuseUnless(file instanceof Blob && file.size > 0 && file.size <= LARGEST, 'This isn’t a document');
     const name = String(parts.get('customFileName') || 'document');
     const document = keep(world, folder, name, Buffer.from(await file.arrayBuffer()), Date.now());

@@ -4,7 +4,7 @@ import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import * as icons from 'ionicons/icons';
 import { support } from '../chats/chats';
 import { scenePath } from '../demo/scenes';
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import type { World } from '../world';
 import type { Site } from './demo';
 import { firstWeek, spanishParts, spanishSubjects, spanishTopics } from './help-spanish';
@@ -50,8 +50,8 @@ export function helpSite(world: World): Site {
       pageName: page.title,
       description: '',
       bannerImageUrl: '',
-      editedTimestamp: at(-20),
-      lastPublishedTimestamp: at(-20),
+      editedTimestamp: daysFromToday(-20),
+      lastPublishedTimestamp: daysFromToday(-20),
       deleted: -1,
       data: {},
       ...page,
@@ -68,7 +68,7 @@ export function helpSite(world: World): Site {
         description: topic.description,
         template: 'Information',
         bannerImageUrl: pictureOf(topic),
-        data: { srcUrl: `help/${topic.key}`, tags, createdTimestamp: at(-30 - place) },
+        data: { srcUrl: `help/${topic.key}`, tags, createdTimestamp: daysFromToday(-30 - place) },
       });
       site.files.set(`help/${topic.key}.json`, JSON.stringify(layoutOf(topic)));
     }
@@ -141,10 +141,10 @@ function addProduct(world: World, site: Site): void {
     timezone: 'Europe/London',
     groupIcon: '/assets/gfx/brivel.svg',
     bannerImage: '',
-    createdDateTimestamp: at(-900),
-    lastEditedTimestamp: at(-30),
+    createdDateTimestamp: daysFromToday(-900),
+    lastEditedTimestamp: daysFromToday(-30),
   });
-  world.join(club, support.userAccountId, { administrator: true });
+  world.joinClub(club, support.userAccountId, { isAdministrator: true });
   const mainMenu = Object.entries(subjects).map(([page, [anchorText]]) => ({ anchorText, page }));
   site.files.set('menu.json', JSON.stringify({ mainMenu, settings: { horizontal: false } }));
 }

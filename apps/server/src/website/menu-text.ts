@@ -5,12 +5,12 @@ import type { RenamedTeam } from '../world';
  * Renames a team in the text of a website’s menu. Entries whose name the webmaster has changed stay as they are. The
  * changed entries get a new time, so that open apps notice them.
  */
-export function renamedInMenu(menu: string, { teamId, before, name }: RenamedTeam): string {
+export function renamedInMenu(menu: string, { teamId, previousName, name }: RenamedTeam): string {
   const lastEditedTimestamp = Date.now();
   return JSON.stringify(
     JSON.parse(menu, (_, value: Partial<MenuItem> | null) => {
       const [, id] = /^\/?teams\/team\/(\d+)/.exec(value?.page ?? '') ?? [];
-      if (Number(id) === teamId && value?.anchorText === before) {
+      if (Number(id) === teamId && value?.anchorText === previousName) {
         return { ...value, anchorText: name, lastEditedTimestamp };
       }
       const isAbove = value?.subMenuItems?.some((item) => item.lastEditedTimestamp === lastEditedTimestamp);

@@ -38,9 +38,9 @@ export const pageHandlers: Pick<
     const isProduct = options.club === 'brivel';
     const site = siteOf(session.world, isProduct ? product : session.clubRecord);
     const reader = { ...readerOf(session), ...(isProduct && { isMember: false, canEditWebsite: false }) };
-    const { drawn } = session.pass ?? {};
+    const { drawnPage } = session.pass ?? {};
     const asked = [...site.pages.values()]
-      .map((page) => (drawn ? asDrawn(page, drawn, session) : page))
+      .map((page) => (drawnPage ? asDrawn(page, drawnPage, session) : page))
       .filter((page) => matches(page, options));
     return { sitesPages: asked.filter((page) => canReadPage(page, reader)) };
   }),

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { asking } from '../testing/asking';
+import { requestSender } from '../testing/asking';
 import { World } from '../world';
 import { PublishedSite, publishedSite } from './published';
 
@@ -10,7 +10,7 @@ const include = (part: string) => `<%- include(viewPath + 'partials/${part}.ejs'
 
 it('draws pages again after changes in the club and at the end of the day', async () => {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const site = publishedSite(world, 'saltmarsh');
   const put = () => {
     pass();
@@ -81,7 +81,7 @@ it('lists a restored article, even if another one was removed in the meantime', 
 
 it('hides pages that name a person who has refused or left, and keeps all others online', async () => {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const wren = world.personNamed('Wren Ito').userAccountId;
   const { addressId } = world.membership('saltmarsh', wren)!;
   const says = (address: { publicationConsent: boolean }) => {
@@ -91,15 +91,24 @@ it('hides pages that name a person who has refused or left, and keeps all others
   const site = publishedSite(world, 'saltmarsh');
   const put = (since = Date.now()) => {
     const people = new Set([wren]);
-    site.put([{ outputFilename: 'about.ejs', content: `Wren${include('footer')}` }], { since, people });
-    site.put([{ outputFilename: 'partials/footer.ejs', content: ' Ito' }], { since, people });
-    site.put([{ outputFilename: 'rules.ejs', content: 'Play fair' }], { since, people: new Set() });
+    site.put([{ outputFilename: 'about.ejs', content: `Wren${include('footer')}` }], {
+      startedAt: since,
+      namedUserIds: people,
+    });
+    site.put([{ outputFilename: 'partials/footer.ejs', content: ' Ito' }], {
+      startedAt: since,
+      namedUserIds: people,
+    });
+    site.put([{ outputFilename: 'rules.ejs', content: 'Play fair' }], {
+      startedAt: since,
+      namedUserIds: new Set(),
+    });
     site.put([{ outputFilename: 'contact.ejs', content: include('footer') }]);
   };
   await says({ publicationConsent: true });
   for (const change of [
     () => says({ publicationConsent: false }),
-    async () => world.leave('saltmarsh', wren),
+    async () => world.leaveClub('saltmarsh', wren),
   ]) {
     pass();
     put();

@@ -27,7 +27,7 @@ const onePage = 12;
 export class PublishedSite {
   private readonly files = new Map<string, string>();
   /** When each file was drawn, and whom it may name. */
-  private readonly drawn = new Map<string, Pick<DrawnPage, 'since' | 'people'>>();
+  private readonly drawn = new Map<string, Pick<DrawnPage, 'startedAt' | 'namedUserIds'>>();
   /** When something last changed in the club that its pages may show. */
   private changed = 0;
   /**
@@ -64,7 +64,7 @@ export class PublishedSite {
       if (page && path.endsWith('-data.json')) {
         this.dataOf.set(path, urlOf(page));
       }
-      this.drawn.set(path, origin ?? { since: Date.now(), people: new Set() });
+      this.drawn.set(path, origin ?? { startedAt: Date.now(), namedUserIds: new Set() });
     }
     if (paths.includes('partials/sponsors.ejs')) {
       this.sponsors = origin?.sponsors;
@@ -143,8 +143,8 @@ export class PublishedSite {
   }
 
   private isHidden(path: string): boolean {
-    const { since = 0, people = [] } = this.drawn.get(path) ?? {};
-    return [...people].some((id) => (this.hidden.get(id) ?? -1) >= since);
+    const { startedAt = 0, namedUserIds = [] } = this.drawn.get(path) ?? {};
+    return [...namedUserIds].some((id) => (this.hidden.get(id) ?? -1) >= startedAt);
   }
 
   /** Whether the page and all its parts can be shown to visitors as they are. */
@@ -164,7 +164,7 @@ export class PublishedSite {
   }
 
   private isOld(path: string, since: number): boolean {
-    return (this.drawn.get(path)?.since ?? 0) <= Math.max(this.changed, since) || this.isHidden(path);
+    return (this.drawn.get(path)?.startedAt ?? 0) <= Math.max(this.changed, since) || this.isHidden(path);
   }
 
   /** A list of today’s matches says in the page until when it is valid. */

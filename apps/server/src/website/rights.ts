@@ -15,7 +15,7 @@ export function mayEditSite(world: World, club: string, userId: number): boolean
   const member = world.membership(club, userId);
   if (!member || member.waiting) return false;
   const address = directoryOf(world).addresses.get(member.addressId);
-  return canEditWebsite({ voucherAdministrator: member.administrator, address });
+  return canEditWebsite({ voucherAdministrator: member.isAdministrator, address });
 }
 
 /** Whether a member may upload pictures and documents. People who write about matches need them, too. */

@@ -3,7 +3,7 @@ import { canReadPage } from '@common/site-pages';
 import type { PageLayout, SharedSiteFiles, SiteImage } from '@common/wire/website';
 import { EventView } from '../events/view';
 import { leaderboardFile } from '../fundraising/leaderboard';
-import { type PathRequest, type Paths, refuseUnless, Session, StatusRefusal, upload } from '../handlers';
+import { allowUpload, type PathRequest, type Paths, refuseUnless, Session, StatusRefusal } from '../handlers';
 import { parseForm } from '../shapes';
 import type { World } from '../world';
 import { type Site, sitesOf } from './demo';
@@ -23,14 +23,14 @@ const scorecardOf = (file: string) => Number(/^events\/(\d+)\/scorecard\.json$/.
 /** The paths for the files of the clubs’ websites, such as texts, settings and sponsors. */
 export const siteFilePaths = (world: World): Paths => ({
   /** Returns a file such as "1/sponsors.json". Everybody may read what the website shows. */
-  'GET /brivel/websites/': ({ rest, session, language }: PathRequest) => {
-    const [folder = '', ...path] = rest.split('/');
+  'GET /brivel/websites/': ({ subpath, sessionIn, language }: PathRequest) => {
+    const [folder = '', ...path] = subpath.split('/');
     const name = path.join('/');
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === Number(folder));
-    const reader = session(club?.club ?? '');
+    const reader = sessionIn(club?.club ?? '');
     if (club && !isOpen(reader, siteOf(world, club), name)) throw new StatusRefusal(404, 'HTTP ERROR 404');
 
-    const { record, text: drawn, settings, sponsors, drawnMenu } = reader.pass?.drawn ?? {};
+    const { record, text: drawn, settings, sponsors, drawnMenu } = reader.pass?.drawnPage ?? {};
     if (drawn !== undefined && name === `${record?.data.srcUrl}.json`) return drawn;
     if (settings !== undefined && name === 'site-settings.json') return settings;
     if (sponsors !== undefined && name === 'sponsors.json') return sponsors;
@@ -50,10 +50,10 @@ export const siteFilePaths = (world: World): Paths => ({
   },
 
   /** Saves a file. The header proves who sends it, and the `userAccountId` in the form doesn’t. */
-  'POST /brivel/WriteWebsiteJSON.do': upload(({ fields, ...request }: PathRequest) => {
+  'POST /brivel/WriteWebsiteJSON.do': allowUpload(({ fields, ...request }: PathRequest) => {
     const { addressBookId, contents = '', fileName = '', before } = fields;
     const club = [...world.clubs.values()].find((one) => one.addressBookId === Number(addressBookId));
-    const session = request.session(club?.club ?? '');
+    const session = request.sessionIn(club?.club ?? '');
     const reader = readerOf(session);
     refuseUnless(club && reader.isMember, 'You aren’t in this club');
     const name = fileName.replace(/^\//, '');
@@ -108,7 +108,7 @@ function isOpen(session: Session, site: Site, file: string): boolean {
   const reader = readerOf(session);
   if (pages.length) return pages.some((page) => canReadPage(page, reader));
 
-  const isDrawn = !!name && session.pass?.drawn?.record?.data.srcUrl === name;
+  const isDrawn = !!name && session.pass?.drawnPage?.record?.data.srcUrl === name;
   if (SHOWN.some((one) => one === file) || isDrawn) return true;
 
   const match = scorecardOf(file);

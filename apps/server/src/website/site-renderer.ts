@@ -102,7 +102,7 @@ export class SiteRenderer {
     try {
       const until = Date.now() + 2 * patience;
       const drawn = this.originOf(club, route, changes);
-      pass = { purpose: 'render', userAccountId, club, until, drawn };
+      pass = { purpose: 'render', userAccountId, club, expiresAt: until, drawnPage: drawn };
       token = this.world.issuePass(pass);
       this.runs.set(pass, run);
       const address = `${this.world.origin}/app/website/render?pr=true`;
@@ -167,8 +167,8 @@ export class SiteRenderer {
         ? withoutEntries(menu)
         : site && menu && withoutGone(menu, (address) => isGone(this.world, club, site, address));
     return {
-      since: Date.now(),
-      people: new Set(),
+      startedAt: Date.now(),
+      namedUserIds: new Set(),
       record,
       text,
       settings,

@@ -4,8 +4,9 @@ import { MINUTE_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { runInBackground, runLater } from '../background';
 import { labelsOf } from '../contacts/records';
-import { at } from '../demo/tools';
+import { daysFromToday } from '../demo/tools';
 import {
+  allowUpload,
   FileResponse,
   type Paths,
   Redirect,
@@ -13,7 +14,6 @@ import {
   refuseUnless,
   Session,
   StatusRefusal,
-  upload,
 } from '../handlers';
 import { parseForm } from '../shapes';
 import type { World } from '../world';
@@ -35,8 +35,8 @@ const eventRoute = /^page=(events\/event\/\d+)(&|$)/;
 /** Stands in for the server of the clubs’ websites. */
 export const sitesServerPaths = (world: World): Paths => ({
   ...staticPaths,
-  'POST /sites/': upload(async ({ rest, body, pass }) => {
-    const [club = '', action = ''] = rest.split('/');
+  'POST /sites/': allowUpload(async ({ subpath, body, pass }) => {
+    const [club = '', action = ''] = subpath.split('/');
     const site = siteFor(world, club);
     refuseUnless(site, 'We can’t find this site');
     // Only the app sends files, when it draws pages for this server. Large requests of anybody else aren’t even parsed.
@@ -108,8 +108,8 @@ export const sitesServerPaths = (world: World): Paths => ({
         throw new StatusRefusal(404, 'There is nothing like that');
     }
   }),
-  'GET /sites/': async ({ rest, query, language, pass }) => {
-    const [club = '', ...path] = rest.split('/');
+  'GET /sites/': async ({ subpath, query, language, pass }) => {
+    const [club = '', ...path] = subpath.split('/');
     if (club === 'favicons') {
       const icon = icons.get(path[0] ?? '');
       if (!icon) throw new StatusRefusal(404, 'We can’t find this icon');
@@ -194,7 +194,7 @@ async function render(
  */
 function writerOf(world: World, club: string): number {
   const writers = world.members(club).filter(({ userAccountId }) => mayEditSite(world, club, userAccountId));
-  const writer = writers.find(({ administrator }) => administrator) ?? writers[0];
+  const writer = writers.find(({ isAdministrator }) => isAdministrator) ?? writers[0];
   refuseUnless(writer, 'This site has no webmaster');
   return writer.userAccountId;
 }
@@ -410,8 +410,11 @@ function sitePage(html: string, status = 200): FileResponse {
 function traffic(club: string) {
   const isVisited = club === 'saltmarsh';
   const count = (days: number) =>
-    ([0, 6].includes(new Date(at(days)).getDay()) ? 140 : 60) + ((days * 37) % 23);
-  const days = Array.from({ length: 30 }, (_, day) => ({ date: at(day - 29), count: count(day - 29) }));
+    ([0, 6].includes(new Date(daysFromToday(days)).getDay()) ? 140 : 60) + ((days * 37) % 23);
+  const days = Array.from({ length: 30 }, (_, day) => ({
+    date: daysFromToday(day - 29),
+    count: count(day - 29),
+  }));
   const all = days.reduce((sum, day) => sum + day.count, 0);
   const share = (name: string, part: number) => ({ name, count: Math.round(all * part) });
   return {

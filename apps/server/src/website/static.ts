@@ -52,8 +52,8 @@ export const staticPaths: Paths = {
   /** The page that the app shows in a frame as a preview. The app sends the content to it. */
   [`GET ${folder}/preview` as const]: () =>
     new FileResponse('text/html', preview, { 'content-security-policy': sitePolicy() }),
-  [`GET ${folder}/` as const]: ({ rest }) => {
-    const [, folderName, name = '', ending = ''] = /^(fonts\/)?([\w-]+)\.(css|js|woff2)$/.exec(rest) ?? [];
+  [`GET ${folder}/` as const]: ({ subpath }) => {
+    const [, folderName, name = '', ending = ''] = /^(fonts\/)?([\w-]+)\.(css|js|woff2)$/.exec(subpath) ?? [];
     try {
       const content = readFileSync(join(folderName ? fonts : here, `${name}.${ending}`));
       const keeps = ending === 'woff2' ? 'max-age=31536000, immutable' : 'max-age=60';

@@ -40,13 +40,13 @@ function told(written: VisitorForm, words: Record<'from' | 'email' | 'phone', st
 export interface Visit {
   world: World;
   club: string;
-  visitor: string;
+  visitorIpAddress: string;
 }
 
 const administratorsOf = (world: World, club: string): number[] =>
   world
     .members(club)
-    .filter(({ administrator, waiting }) => administrator && !waiting)
+    .filter(({ isAdministrator, waiting }) => isAdministrator && !waiting)
     .map(({ userAccountId }) => userAccountId);
 
 /**
@@ -84,7 +84,7 @@ export function writeToMember(
   const { world, club } = visit;
   const sender: Sender = { ...visit, userId: 0 };
   // Some members have only given the club a phone number.
-  const choice = { texts: true };
+  const choice = { allowsTextMessages: true };
   if (isOffered && sendLetter(sender, [userAccountId], visitorLetter, { written }, choice).length)
     return true;
 

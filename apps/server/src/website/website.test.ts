@@ -10,12 +10,12 @@ import { EventEmitter } from 'node:events';
 import https from 'node:https';
 import { Readable } from 'node:stream';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { Answering } from '../answering';
 import { labelsOf } from '../contacts/records';
 import { eventsOf, sharedOf } from '../events/state';
+import { RequestDispatcher } from '../request-dispatcher';
 import { serve } from '../serve';
-import { asking } from '../testing/asking';
-import { whole } from '../testing/whole';
+import { requestSender } from '../testing/asking';
+import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 import { sitesOf } from './demo';
 import { publishedSite } from './published';
@@ -29,7 +29,7 @@ async function setUp() {
   onTestFinished(() => server.close());
   const { world, url } = server;
   const { addressBookId, dravoVoucherId } = world.clubs.get('saltmarsh')!;
-  const hashOf = (name: string) => world.userHash(world.personNamed(name).userAccountId);
+  const hashOf = (name: string) => world.sharedCredentialOf(world.personNamed(name).userAccountId);
   const post = async (path: string, body: string | URLSearchParams, credential = '', from = '') => {
     const headers = {
       authorization: `Bearer ${credential}`,
@@ -56,7 +56,7 @@ async function setUp() {
   };
   const files = sitesOf(world).get(dravoVoucherId)!.files;
   const ask = async (name: string, method: Method, fields: object) => {
-    const asked = { ...whole(method, fields), method, club: 'saltmarsh', userHash: hashOf(name) };
+    const asked = { ...completeRequest(method, fields), method, club: 'saltmarsh', userHash: hashOf(name) };
     const { responseData, responseMessage } = JSON.parse(
       String(await post('/servlet/chat', JSON.stringify(asked))),
     );
@@ -162,7 +162,7 @@ it('sends visitors’ messages to the people named in the settings, or otherwise
   // The page was published before the club renamed this list.
   expect(await readers('drinks')).toEqual([bar]);
   // A former member still gets the messages until the club changes its list.
-  world.leave('saltmarsh', world.personNamed('Wren Ito').userAccountId);
+  world.leaveClub('saltmarsh', world.personNamed('Wren Ito').userAccountId);
   expect(await readers('welfare')).toEqual([welfare]);
   name({ bar: [bar], welfare: [] });
   const officer = world.personNamed(gwen).email;
@@ -209,7 +209,7 @@ it('sends a message for a coach without the app to the administrators', async ()
   expect(world.outbox.letters.map(({ to }) => to)).toEqual([world.personNamed(gwen).email]);
   // If the coach left without ever opening the club, the club does not learn his own name either.
   const place = world.membership('saltmarsh', coach.userAccountId)!;
-  place.entered = { ...coach, firstName: 'Olu', lastName: 'A.' };
+  place.detailsTypedByClub = { ...coach, firstName: 'Olu', lastName: 'A.' };
   await ask(gwen, 'deleteContact', { targetUserAccountId: coach.userAccountId });
   expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
   expect(world.outbox.letters.at(-1)?.subject).toBe('A message from the website for Olu A.');
@@ -233,7 +233,7 @@ it('removes a former coach from the team’s contacts, even on published pages',
   const site = publishedSite(world, 'saltmarsh');
   const teams = new Map([[teamId, label().sitesData]]);
   const files = [{ outputFilename: `${url}.ejs`, content: 'Our coaches' }];
-  site.put(files, { since: Date.now(), people: new Set([coach!]), teams });
+  site.put(files, { startedAt: Date.now(), namedUserIds: new Set([coach!]), teams });
   const { addressLabelId } = world
     .membership('saltmarsh', coach!)!
     .roles.find((role) => role.teamId === teamId)!;
@@ -241,7 +241,7 @@ it('removes a former coach from the team’s contacts, even on published pages',
   expect(contacts()).toEqual(others);
   expect(contacts(site.originOf(url)?.teams?.get(teamId))).toEqual(others);
   // A member who returns to the club does not return to the page.
-  world.leave('saltmarsh', wren);
+  world.leaveClub('saltmarsh', wren);
   expect(contacts()).not.toContain(wren);
   expect(contacts(site.originOf(url)?.teams?.get(teamId))).not.toContain(wren);
 });
@@ -359,7 +359,7 @@ it('accepts publishing requests only with a valid pass for the site', async () =
   const { world, hashOf, post, write } = await setUp();
   const pass = (name: string, club: string, until = Date.now() + MINUTE_MS) => {
     const { userAccountId } = world.personNamed(name);
-    return world.issuePass({ purpose: 'site', userAccountId, club, until });
+    return world.issuePass({ purpose: 'site', userAccountId, club, expiresAt: until });
   };
   const publish = (route: string) => JSON.stringify({ publishPost: { publishUrls: [route] } });
   const own = pass(gwen, 'saltmarsh');
@@ -402,7 +402,7 @@ it('tells devices with open news only about changes that the news shows', async 
     ({ template, data }) => template === 'News article' && data.isDraft,
   )!;
   const told = vi.fn();
-  world.deliver = ({ method }) => method === 'saveSitesPage' && told();
+  world.sendPush = ({ method }) => method === 'saveSitesPage' && told();
   const changes: [what: string, fields: Partial<SitePage>, data: object, isTold: boolean][] = [
     ['a draft', { title: 'Mud' }, {}, false],
     ['it goes live', {}, { isDraft: false }, true],
@@ -585,7 +585,7 @@ it('uses the club’s language if it has no website, and lists only existing pag
 
 it('keeps the changes of two people to the same page, and reports if the page was deleted', async () => {
   const world = new World();
-  const ask = asking(world);
+  const ask = requestSender(world);
   const other = 'Maëlle Kowalczyk';
   const { pages } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
   const before = [...pages.values()].find(({ url }) => url === 'about')!;
@@ -638,10 +638,14 @@ it('shows a helpful page for an address without a club or website', async () => 
 
 it('shows people in the waiting room only the club’s public pages', async () => {
   const world = new World();
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const visible = async (name: string) => {
     const { userAccountId } = world.personNamed(name);
-    const who = { userAccountId, userHash: world.userHash(userAccountId), metadata: { uuid: name } };
+    const who = {
+      userAccountId,
+      userHash: world.sharedCredentialOf(userAccountId),
+      metadata: { uuid: name },
+    };
     const options = {
       editedSince: -1,
       previousId: -1,
@@ -649,7 +653,7 @@ it('shows people in the waiting room only the club’s public pages', async () =
       contactLabelIds: [],
       template: 'News article',
     };
-    const text = await answering.answer({ method: 'findSitesPages', club: 'saltmarsh', options, ...who });
+    const text = await dispatcher.answer({ method: 'findSitesPages', club: 'saltmarsh', options, ...who });
     const { sitesPages } = JSON.parse(text ?? '').responseData as { sitesPages: SitePage[] };
     return new Set(sitesPages.map((page) => (isPublicPage(page) ? 'public' : 'other')));
   };
@@ -670,7 +674,7 @@ it('removes a deleted document from all pages, online and in the editor', async 
   files.set('broken.json', broken);
   files.set('lights.json', text([gone], [gone, stays]));
   const site = publishedSite(world, 'saltmarsh');
-  const origin = { since: Date.now(), people: new Set<number>(), text: text([stays], [gone]) };
+  const origin = { startedAt: Date.now(), namedUserIds: new Set<number>(), text: text([stays], [gone]) };
   site.put([{ outputFilename: 'lights.ejs', content: 'Lights' }], origin);
   expect(site.isDue('lights')).toBe(false);
   await ask(gwen, 'deleteSiteDoc', { id: gone!.id });
@@ -691,7 +695,7 @@ it('updates a renamed team in the menu, except for titles that the webmaster cho
   const menu = { mainMenu: [entry('Where Ada plays', [entry('Women’s 2nds')]), entry('Join in')] };
   files.set('menu.json', JSON.stringify(menu));
   const site = publishedSite(world, 'saltmarsh');
-  const origin = { since: Date.now(), people: new Set<number>(), menu: JSON.stringify(menu) };
+  const origin = { startedAt: Date.now(), namedUserIds: new Set<number>(), menu: JSON.stringify(menu) };
   site.put([{ outputFilename: 'partials/menu.ejs', content: '' }], origin);
   const content = `<%- include(viewPath + 'partials/menu.ejs' ) %>`;
   site.put([{ outputFilename: `${page}/squad.ejs`, content }], origin);
@@ -773,7 +777,7 @@ it('does not let other members publish what a webmaster has only saved', async (
 });
 
 it('keeps all of the assistant’s answers when a question is added', async () => {
-  const ask = asking(new World());
+  const ask = requestSender(new World());
   const known = async () =>
     (await ask(gwen, 'listBotIntents', {})).intents.map(({ displayName }) => displayName);
   const before = await known();
@@ -782,6 +786,6 @@ it('keeps all of the assistant’s answers when a question is added', async () =
     trainingPhrasesParts: [],
     messageTexts: ['Behind the hall'],
   };
-  await ask(gwen, 'createBotIntent', whole('createBotIntent', { intent }));
+  await ask(gwen, 'createBotIntent', completeRequest('createBotIntent', { intent }));
   expect(await known()).toEqual([...before, 'Where do I park?']);
 });

@@ -24,14 +24,14 @@ const bankAccounts: XeroBankAccount[] = [
   { code: '970', name: 'Owner funds', description: '' },
 ];
 
-const treasurers = ({ treasurer, world, club }: Session) => {
-  refuseUnless(treasurer, 'Only treasurers can do this');
+const treasurers = ({ canManagePayments, world, club }: Session) => {
+  refuseUnless(canManagePayments, 'Only treasurers can do this');
   return booksOf(world).get(club);
 };
 
 /** Refuses people who may not see the connected accounting system. All administrators and treasurers may. */
-const readers = ({ administrator, treasurer, world, club }: Session) => {
-  refuseUnless(administrator || treasurer, 'Only treasurers can do this');
+const readers = ({ isAdministrator, canManagePayments, world, club }: Session) => {
+  refuseUnless(isAdministrator || canManagePayments, 'Only treasurers can do this');
   return booksOf(world).get(club);
 };
 
@@ -51,7 +51,7 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
   xeroSyncToken: (_, session) => (readers(session) ? { tokenStatus: 'VALID' } : {}),
   getXeroConnectedAccounts: ({ getBankAccounts }, session) => {
     const books = readers(session);
-    if (!books && !session.treasurer) return { xeroConnectedAccounts: [] };
+    if (!books && !session.canManagePayments) return { xeroConnectedAccounts: [] };
     if (!books) {
       const name = linksOf(session.world).make(session, {});
       return { xeroAuthUrl: `/outside/books/${name}` };
@@ -93,12 +93,12 @@ export const accountingPaths = (world: World): Paths => {
   const page = (text: string, answers?: Record<string, string>) =>
     new FileResponse('text/html', outsidePage('Your books', text, answers));
   return {
-    'GET /outside/books/': ({ rest }) => {
-      const { title } = linksOf(world).find(rest).session.clubRecord;
+    'GET /outside/books/': ({ subpath }) => {
+      const { title } = linksOf(world).find(subpath).session.clubRecord;
       return page(`May Brivel write what members pay into the books of ${title}?`, { yes: 'Allow' });
     },
-    'POST /outside/books/': ({ rest }) => {
-      const { club, userId: byId } = linksOf(world).take(rest).session;
+    'POST /outside/books/': ({ subpath }) => {
+      const { club, userId: byId } = linksOf(world).take(subpath).session;
       booksOf(world).set(club, { linked: Date.now(), byId, codes: [] });
       return page('Thank you. You can go back to the app.');
     },

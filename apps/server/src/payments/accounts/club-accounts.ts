@@ -1,6 +1,6 @@
 import type { AutoPayAccount } from '@common/auto-pay';
 import type { GoCardlessAccount, StripeConnectedAccount } from '@common/wire/payments/accounts';
-import { at } from '../../demo/tools';
+import { daysFromToday } from '../../demo/tools';
 import { areaState, type World } from '../../world';
 import { TreasurersLinks } from './treasurers-links';
 
@@ -67,9 +67,9 @@ function demoAccounts(world: World, club: string): ClubAccounts {
   const email = `treasurer@${club}.example`;
   return {
     cards: stripeConnectedAccountId
-      ? [cardAccount(stripeConnectedAccountId, title, email, club, at(-400))]
+      ? [cardAccount(stripeConnectedAccountId, title, email, club, daysFromToday(-400))]
       : [],
-    debits: goCardlessAccountId ? [debitAccount(goCardlessAccountId, email, at(-300))] : [],
+    debits: goCardlessAccountId ? [debitAccount(goCardlessAccountId, email, daysFromToday(-300))] : [],
   };
 }
 

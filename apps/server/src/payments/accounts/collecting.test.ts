@@ -6,8 +6,8 @@ import { clockOf } from '../../clock';
 import { directoryOf } from '../../contacts/state';
 import { Session } from '../../handlers';
 import { marksOf } from '../../sign-up/marks';
-import { asking } from '../../testing/asking';
-import { whole } from '../../testing/whole';
+import { requestSender } from '../../testing/asking';
+import { completeRequest } from '../../testing/whole';
 import { World } from '../../world';
 import { charge } from '../checkout/payments';
 import { providerOf } from '../checkout/provider';
@@ -38,7 +38,7 @@ function month() {
     addresses.set(child.addressId, { ...addresses.get(child.addressId), ...agreed });
   };
   agree(second);
-  const { userAccountId: treasurer } = world.members(club).find(({ administrator }) => administrator)!;
+  const { userAccountId: treasurer } = world.members(club).find(({ isAdministrator }) => isAdministrator)!;
   const session = new Session(world, treasurer, club);
   for (const id of [first, second]) {
     const card = providerOf(world).save({ number: '4242424242424242', expMonth: 1, expYear: 2040, cvc: '' });
@@ -90,7 +90,7 @@ it('keeps the parent whose card pays for a child until that parent ends it', asy
       targetUserAccountId,
       updateFields: { address: { autoPayerId } },
     };
-    return asking(world)(fullName(world.accounts.get(id)!), 'updateProfile', fields, { club: 'tern' });
+    return requestSender(world)(fullName(world.accounts.get(id)!), 'updateProfile', fields, { club: 'tern' });
   };
   const payer = () => addresses.get(addressId)?.autoPayerId;
   await expect(say(first, first)).rejects.toThrow('Somebody else already pays');
@@ -107,10 +107,10 @@ it('keeps the parent whose card pays for a child until that parent ends it', asy
 it('asks a payer to agree again after they stopped paying for a child or became its guardian again', async () => {
   const { agree, child, first, second, world } = month();
   const { userAccountId: dependantUserId } = child;
-  const ask = asking(world);
+  const ask = requestSender(world);
   const name = (autoPayerId: number, by = 'Wren Ito') => {
     const wish = { targetUserAccountId: dependantUserId, updateFields: { address: { autoPayerId } } };
-    return ask(by, 'updateProfile', whole('updateProfile', wish), { club: 'tern' });
+    return ask(by, 'updateProfile', completeRequest('updateProfile', wish), { club: 'tern' });
   };
   const limit = () => monthlyPayment(world, 'tern')!.agreed(dependantUserId).limit;
   expect(limit()).toBe(60);
@@ -123,7 +123,7 @@ it('asks a payer to agree again after they stopped paying for a child or became 
   expect(limit()).toBe(0);
   const relation = { ...link, guardian: true, relationshipType: 'Father' };
   if (!world.membership('tern', second)) {
-    world.join('tern', second);
+    world.joinClub('tern', second);
   }
   await ask('Wren Ito', 'addUserRelation', relation, { club: 'tern' });
   await name(second);
@@ -205,7 +205,7 @@ it('collects nothing while a credit covers the month, and keeps the rest of the 
   give(500);
   const due = kept().amount;
   expect(take().invoiceTotal).toBe(0);
-  const undone = asking(world)('Wren Ito', 'clearPaymentData', kept(), { club: 'tern' });
+  const undone = requestSender(world)('Wren Ito', 'clearPaymentData', kept(), { club: 'tern' });
   await expect(undone).rejects.toThrow('used up');
   expect(kept()).toMatchObject({ paymentType: 'CREDIT', clubIncome: 0 });
   expect(kept().paidTimestamp).toBeGreaterThan(0);
@@ -226,7 +226,7 @@ it('counts only the collected money as income, not the credit, even after the pa
   const open = { ...asked, paymentType: null, paidTimestamp: -1, stripeTransactionId: undefined };
   ledger.add([{ ...kept(), ...open, credited: undefined, goCardlessStatus: null }]);
   const move = { stripeInvoiceId: 2, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: '' };
-  const treasurer = asking(world);
+  const treasurer = requestSender(world);
   const { creditStripeInvoice } = await treasurer('Wren Ito', 'recordPartPayment', move, { club: 'tern' });
   // The credit moves too, because it belonged to the member.
   expect(creditStripeInvoice).toMatchObject({ userAccountId, amount: 60, clubIncome: 40 });
@@ -246,7 +246,7 @@ it('collects no more than the treasurer saw before trying again', async () => {
   const { ask, kept, world } = month();
   ask(20);
   const { autoPayStatementId = 0 } = kept();
-  const treasurer = asking(world);
+  const treasurer = requestSender(world);
   const retry = (invoiceTotal: number) => {
     const wish = { autoPayStatementId, invoiceTotal, livemode: true, makeCharges: true } as const;
     return treasurer('Wren Ito', 'retryAutoPayStatement', wish, { club: 'tern' });
@@ -265,10 +265,10 @@ it('collects the rest of a failed month on the day that the treasurer chose afte
   const statement = statementsOf(world).get(autoPayStatementId)!;
   statementsOf(world).set(autoPayStatementId, { ...statement, disputed: Date.now() });
   const again = { autoPayStatementId, livemode: true, makeCharges: true } as const;
-  const early = asking(world)('Wren Ito', 'retryAutoPayStatement', again, { club: 'tern' });
+  const early = requestSender(world)('Wren Ito', 'retryAutoPayStatement', again, { club: 'tern' });
   await expect(early).rejects.toThrow('Settle that first');
   const settled = { autoPayStatementId, paymentDue: Date.now() + 2 * DAY_MS };
-  await asking(world)('Wren Ito', 'resolveAutoPayStatement', settled, { club: 'tern' });
+  await requestSender(world)('Wren Ito', 'resolveAutoPayStatement', settled, { club: 'tern' });
   clockOf(world).advanceBy(DAY_MS);
   expect(kept().paidTimestamp).toBe(-1);
   clockOf(world).advanceBy(2 * DAY_MS);

@@ -1,10 +1,10 @@
 import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
-import { Answering } from '../../answering';
 import { eventsOf } from '../../events/state';
 import { Session } from '../../handlers';
+import { RequestDispatcher } from '../../request-dispatcher';
 import { marks } from '../../sign-up/marks';
-import { whole } from '../../testing/whole';
+import { completeRequest } from '../../testing/whole';
 import { World } from '../../world';
 import { providerOf } from '../checkout/provider';
 import { ledgerOf } from '../invoices/ledger';
@@ -15,14 +15,16 @@ import { moneyHandlers as handlers } from './money';
 import { monthlyMark, monthlyPayment } from './monthly-payment';
 
 const world = new World();
-const answering = new Answering(world);
+const dispatcher = new RequestDispatcher(world);
 
 async function ask(name: string, method: string, fields: object = {}) {
   const { userAccountId } = world.personNamed(name);
   const request = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
   const answer = JSON.parse(
-    (await answering.answer({ ...whole(method as Method, fields), ...request }, { userId: userAccountId })) ??
-      '',
+    (await dispatcher.answer(
+      { ...completeRequest(method as Method, fields), ...request },
+      { userId: userAccountId },
+    )) ?? '',
   );
   return answer.responseType === 'success' ? answer.responseData : answer.responseMessage;
 }
@@ -44,8 +46,8 @@ it('moves the club’s payments to another account when an account is deleted', 
   const first = club.stripeConnectedAccountId!;
   const { url } = await ask('Bo Li', 'sendConnectEmail', { stripeEmail: 'bo@club.example' });
   const connect = paths(world)['POST /outside/accounts/']!;
-  connect({ rest: url.split('/').at(-1), language: 'en' } as never);
-  expect(() => connect({ rest: url.split('/').at(-1), language: 'en' } as never)).toThrow(
+  connect({ subpath: url.split('/').at(-1), language: 'en' } as never);
+  expect(() => connect({ subpath: url.split('/').at(-1), language: 'en' } as never)).toThrow(
     'already been used',
   );
 
@@ -78,7 +80,7 @@ it('moves the club’s payments to another account when an account is deleted', 
 it('continues monthly payments with the new account, and ends them with the last account', () => {
   const tern = new World();
   const club = tern.clubs.get('tern')!;
-  const { userAccountId } = tern.members('tern').find(({ administrator }) => administrator)!;
+  const { userAccountId } = tern.members('tern').find(({ isAdministrator }) => isAdministrator)!;
   const session = new Session(tern, userAccountId, 'tern');
   const before = club.stripeConnectedAccountId!;
   const ledger = ledgerOf(tern)('tern');
@@ -89,7 +91,7 @@ it('continues monthly payments with the new account, and ends them with the last
   const { url } = handlers.sendConnectEmail!({ stripeEmail: 'new@club.example' } as never, session) as {
     url: string;
   };
-  paths(tern)['POST /outside/accounts/']!({ rest: url.split('/').at(-1), language: 'en' } as never);
+  paths(tern)['POST /outside/accounts/']!({ subpath: url.split('/').at(-1), language: 'en' } as never);
   const { cards } = clubAccountsOf(tern).of('tern');
   const next = cards.at(-1)!.stripeConnectedAccountId;
   const remove = (id: number, replacement: number) =>
@@ -123,7 +125,10 @@ it('uses the club’s first account for products that were created before the cl
   const goesTo = () => products.get(bottle!.stripeProductId);
   const connect = async (method = 'sendConnectEmail') => {
     const { url, oauthUrl = url } = await ask('Bo Li', method, { stripeEmail: 'bo@club.example' });
-    paths(world)['POST /outside/accounts/']!({ rest: oauthUrl.split('/').at(-1), language: 'en' } as never);
+    paths(world)['POST /outside/accounts/']!({
+      subpath: oauthUrl.split('/').at(-1),
+      language: 'en',
+    } as never);
   };
   await connect();
   expect(club.stripeConnectedAccountId).toBeGreaterThan(0);
@@ -147,14 +152,14 @@ it('ends links to the club’s accounts after an hour, or when the treasurer los
   };
   const open = (link: string) => {
     const [, folder, name] = /^(.*\/)([^/]+)$/.exec(link)!;
-    return () => paths(world)[`POST ${folder as '/'}`]!({ rest: name, language: 'en' } as never);
+    return () => paths(world)[`POST ${folder as '/'}`]!({ subpath: name, language: 'en' } as never);
   };
   const kept = await links();
-  treasurer.treasurer = false;
+  treasurer.isTreasurer = false;
   for (const link of kept) {
     expect(open(link)).toThrow('no longer valid');
   }
-  treasurer.treasurer = true;
+  treasurer.isTreasurer = true;
   vi.useFakeTimers({ now: Date.now() + 3_700_000 });
   for (const link of kept) {
     expect(open(link)).toThrow('no longer valid');

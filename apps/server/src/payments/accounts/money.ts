@@ -14,7 +14,7 @@ import {
 } from '../../handlers';
 import { type LetterTemplate, safeName, sendLetterToAddress } from '../../letters';
 import { isMissingId, matchesId } from '../../record-access';
-import { clubFor } from '../../session/clubs';
+import { visibleClubRecord } from '../../session/clubs';
 import { marksOf } from '../../sign-up/marks';
 import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
@@ -41,7 +41,7 @@ const handlers = { stripeConnectedAccountId: 'STRIPE', goCardlessAccountId: 'GOC
 const kinds = ['stripeConnectedAccountId', 'goCardlessAccountId'] as const;
 
 const accounts = (session: Session) => {
-  refuseUnless(session.treasurer, 'Only treasurers can do this');
+  refuseUnless(session.canManagePayments, 'Only treasurers can do this');
   return clubAccountsOf(session.world).of(session.club);
 };
 
@@ -108,7 +108,7 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     const { goCardlessAccountId } = debitAccount(session, named, 'keep');
     const { clubRecord } = session;
     Object.assign(clubRecord, { goCardlessAccountId, lastEditedTimestamp: Date.now() });
-    return { dravoVoucher: clubFor(session, session.clubRecord) };
+    return { dravoVoucher: visibleClubRecord(session, session.clubRecord) };
   },
   oauthUrl: (_, session) => {
     accounts(session);
@@ -119,8 +119,8 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
 
   usersMandates: allow('waiting', ({ targetUserAccountId }, session) => {
     const { world, userId, pass } = session;
-    const { userAccountId, entered } = payer(session, targetUserAccountId, 'cards');
-    const isKnown = !pass && (userAccountId === userId || !entered);
+    const { userAccountId, detailsTypedByClub } = payer(session, targetUserAccountId, 'cards');
+    const isKnown = !pass && (userAccountId === userId || !detailsTypedByClub);
     return { goCardlessMandates: isKnown ? mandatesOf(world).of(userAccountId) : [] };
   }),
   mandateUrl: allow('waiting', ({ title, goCardlessAccountId }, session) => {
@@ -178,29 +178,29 @@ export const moneyPaths = (world: World): Paths => {
   const done = (language: keyof typeof words) =>
     page(words[language].thanks, words[language].back, {}, language);
   return {
-    'GET /outside/accounts/': ({ rest, language }) => {
-      const { session, email } = clubAccountsOf(world).invitations.find(rest);
+    'GET /outside/accounts/': ({ subpath, language }) => {
+      const { session, email } = clubAccountsOf(world).invitations.find(subpath);
       const { connect, connectText, yes } = words[language];
       return page(connect, connectText(session.clubRecord.title, email), { yes }, language);
     },
-    'POST /outside/accounts/': ({ rest, language }) => {
-      const { session } = clubAccountsOf(world).invitations.find(rest);
+    'POST /outside/accounts/': ({ subpath, language }) => {
+      const { session } = clubAccountsOf(world).invitations.find(subpath);
       const { clubRecord } = session;
       const missing = kinds.filter((kind) => !clubRecord[kind]);
-      clubAccountsOf(world).accept(rest);
+      clubAccountsOf(world).accept(subpath);
       // If the club had no account of this kind, products had none, either. They use the new account now.
       for (const kind of missing) {
         replace(session, kind, 0, clubRecord[kind] ?? 0);
       }
       return done(language);
     },
-    'GET /outside/mandates/': ({ rest, language }) => {
-      const { title } = mandatesOf(world).asked(rest);
+    'GET /outside/mandates/': ({ subpath, language }) => {
+      const { title } = mandatesOf(world).asked(subpath);
       const { debit, debitText, agree } = words[language];
       return page(debit, debitText(title), { yes: agree }, language);
     },
-    'POST /outside/mandates/': ({ rest, language }) => {
-      mandatesOf(world).complete(rest);
+    'POST /outside/mandates/': ({ subpath, language }) => {
+      mandatesOf(world).complete(subpath);
       return done(language);
     },
   };

@@ -10,8 +10,8 @@ import { clockOf } from '../../clock';
 import { eventsOf } from '../../events/state';
 import { type UntrustedId, Session } from '../../handlers';
 import { notificationsOf } from '../../newsfeed/notifications';
-import { asking } from '../../testing/asking';
-import { whole } from '../../testing/whole';
+import { requestSender } from '../../testing/asking';
+import { completeRequest } from '../../testing/whole';
 import { World } from '../../world';
 import { providerOf } from '../checkout/provider';
 import { ownWallet } from '../checkout/wallet';
@@ -28,7 +28,7 @@ it('collects the monthly payments on the fifth, and notifies members before and 
   const zone = world.clubs.get(club)?.timezone;
   statementsOf(world);
   const ledger = ledgerOf(world)(club);
-  const treasurer = world.members(club).find(({ administrator }) => administrator)!;
+  const treasurer = world.members(club).find(({ isAdministrator }) => isAdministrator)!;
   const session = new Session(world, treasurer.userAccountId, club);
   const water = [...shopOf(world)(club).products.values()].find(({ title }) => title === 'Water bottle')!;
   expect(water.stripeProductTypeId).toBe(ProductType.Merchandise);
@@ -83,12 +83,12 @@ it('does not ask members for a match fee that their monthly payment will collect
     const wish = { eventFixtureId, description: '', paymentDueDate: -1, invoiceItems: [item] };
     createInvoices({ ...wish, targetUserAccountId: userAccountId }, session);
   }
-  const filter = whole<Request<'treasurerMatchFeeSummary'>>('treasurerMatchFeeSummary', {
+  const filter = completeRequest<Request<'treasurerMatchFeeSummary'>>('treasurerMatchFeeSummary', {
     clubSeasonId: -1,
     startDate: 0,
     endDate: 9e12,
   });
-  const { summary } = await asking(world)('Wren Ito', 'treasurerMatchFeeSummary', filter, { club });
+  const { summary } = await requestSender(world)('Wren Ito', 'treasurerMatchFeeSummary', filter, { club });
   const rows = (summary ?? []).filter(({ event }) => event.eventFixtureId === eventFixtureId);
   const told = rows.flatMap(({ owingUserAccountIds }) => owingUserAccountIds);
   expect([told.includes(monthly), told.includes(byHand)]).toEqual([false, true]);
@@ -100,14 +100,19 @@ it('subtracts a credit in the next month if this month’s invoices were paid by
   statementsOf(world);
   const ledger = ledgerOf(world)(club);
   const { userAccountId: noor } = world.personNamed('Noor Haddad');
-  const ask = asking(world);
+  const ask = requestSender(world);
   const order = async () => {
     const bottle = [...shopOf(world)(club).products.values()].find(({ title }) => title === 'Water bottle')!;
     const item = { stripeInvoiceProductId: bottle.currentStripeInvoiceProductId, userAccountId: noor };
     const wish = { targetUserAccountId: noor, eventFixtureId: -1, paymentDueDate: -1, invoiceItems: [item] };
-    const { stripeInvoices } = await ask('Wren Ito', 'createInvoices', whole('createInvoices', wish), {
-      club,
-    });
+    const { stripeInvoices } = await ask(
+      'Wren Ito',
+      'createInvoices',
+      completeRequest('createInvoices', wish),
+      {
+        club,
+      },
+    );
     return stripeInvoices[0]!.stripeInvoiceId;
   };
   const first = await order();
@@ -185,7 +190,7 @@ function owing(...titles: string[]) {
   const goTo = (days: number, months = 0) =>
     clockOf(world).advanceTo(month.plus({ months, days: days - 1, hours: 12 }).toMillis());
   const ask = (name: string, ...[method, fields]: [Method, object]) =>
-    asking(world)(name, method, whole(method, fields) as never, { club });
+    requestSender(world)(name, method, completeRequest(method, fields) as never, { club });
   const states = () =>
     ids.map((id) => {
       const one = ledger.find(id);
@@ -278,7 +283,7 @@ it('shows monthly payments to a treasurer who is not an administrator, but not t
   const place = world.membership(club, world.personNamed('Wren Ito').userAccountId)!;
   const roles = place.roles.filter(({ isManager }) => !isManager);
   const told = async (treasurer: boolean) => {
-    Object.assign(place, { administrator: false, treasurer, roles });
+    Object.assign(place, { isAdministrator: false, isTreasurer: treasurer, roles });
     const { contacts } = (await ask('Wren Ito', 'getMembers', {})) as { contacts: Contact[] };
     return contacts.find(({ userAccountId }) => userAccountId === noor)!;
   };

@@ -2,21 +2,22 @@ import { DAY_MS } from '@common/time';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Method } from '@common/wire/wire';
 import { expect, it } from 'vitest';
-import { Answering } from '../../answering';
 import { chatsOf } from '../../chats/state';
-import { asking } from '../../testing/asking';
-import { whole } from '../../testing/whole';
+import { RequestDispatcher } from '../../request-dispatcher';
+import { requestSender } from '../../testing/asking';
+import { completeRequest } from '../../testing/whole';
 import { World } from '../../world';
 import { statementsOf } from './statements';
 
 it('updates a disputed monthly payment when a treasurer changes its invoices', async () => {
   const world = new World();
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const { userAccountId: userId } = world.personNamed('Bo Li');
   const ask = async (method: string, fields: object) => {
     const request = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
     return JSON.parse(
-      (await answering.answer({ ...whole(method as Method, fields), ...request }, { userId })) ?? '',
+      (await dispatcher.answer({ ...completeRequest(method as Method, fields), ...request }, { userId })) ??
+        '',
     ).responseData;
   };
   const disputed = async (): Promise<AutoPayStatement> => {
@@ -52,15 +53,15 @@ it('sends a dispute exactly as typed to the person who manages the monthly payme
   record.autoPayManagerId = handler.userAccountId;
   const disputeData = { message: 'I paid the <first> one', stripeInvoiceIds: [] };
   const request = { method: 'disputeAutoPayStatement', club, autoPayStatementId, disputeData };
-  const answering = new Answering(world);
+  const dispatcher = new RequestDispatcher(world);
   const object = (uuid: string) =>
-    answering.answer({ ...request, metadata: { uuid } }, { userId: userAccountId });
+    dispatcher.answer({ ...request, metadata: { uuid } }, { userId: userAccountId });
   // If nobody can read the dispute, the member can send it later.
   for (const member of others) {
-    Object.assign(member, { treasurer: false, administrator: false });
+    Object.assign(member, { isTreasurer: false, isAdministrator: false });
   }
   expect(await object('one')).toContain('The club has no treasurer');
-  Object.assign(handler, { treasurer: true });
+  Object.assign(handler, { isTreasurer: true });
   await object('two');
   const chat = [...chatsOf(world).all.values()].find(
     ({ messages }) => messages.at(-1)?.message === 'I paid the &#60;first&#62; one',
@@ -74,7 +75,7 @@ it('keeps the day that one treasurer agreed if another one settles the same disp
     ...statementsOf(world).values(),
   ].filter(({ disputed, resolved }) => disputed > 0 && resolved <= 0);
   const settle = (name: string, due: number) =>
-    asking(world)(
+    requestSender(world)(
       name,
       'resolveAutoPayStatement',
       { autoPayStatementId, paymentDue: due },

@@ -4,7 +4,7 @@ import { sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { DAY_MS } from '@common/time';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
-import { at } from '../../demo/tools';
+import { daysFromToday } from '../../demo/tools';
 import type { Session } from '../../handlers';
 import { areaState, type StoredClub, type World } from '../../world';
 import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
@@ -143,7 +143,7 @@ function monthlyStatements(
       invoice;
     if (amount > autoPayLimit) continue;
     const isLate = paidTimestamp === -1 && !goCardlessStatus && paymentDueTimestamp < Date.now();
-    if (!isLate && (paymentType !== 'STRIPE' || paidTimestamp < at(-95))) continue;
+    if (!isLate && (paymentType !== 'STRIPE' || paidTimestamp < daysFromToday(-95))) continue;
     const key = `${userAccountId} ${isLate ? -1 : monthOf(paidTimestamp - TAKEN_AFTER)}`;
     months.set(key, [...(months.get(key) ?? []), invoice]);
   }
@@ -170,7 +170,7 @@ function monthlyStatements(
       ...(hasFailed && { info: 'Your card has no funds.' }),
       ...(isDisputed
         ? {
-            disputed: at(-2, 18),
+            disputed: daysFromToday(-2, 18),
             disputeData: {
               message: 'We were away that weekend, and told the coach.',
               stripeInvoiceIds: stripeInvoices.slice(0, 1).map(({ stripeInvoiceId }) => stripeInvoiceId),
@@ -205,11 +205,11 @@ function demoStatement(world: World, club: string, userAccountId: number): KeptS
     dravoVoucherId: world.clubs.get(club)?.dravoVoucherId ?? 0,
     userAccountId,
     invoiceTotal: 5050,
-    paymentDue: at(6, 9),
+    paymentDue: daysFromToday(6, 9),
     paid: -1,
     failed: -1,
     resolved: -1,
-    disputed: at(-7, 19),
+    disputed: daysFromToday(-7, 19),
     disputeData: { message, stripeInvoiceIds: invoices.slice(0, 1).map((line) => line.stripeInvoiceId) },
     stripeInvoices: invoices,
   };
@@ -223,7 +223,7 @@ function invoice(
   title: string,
   cost: number,
 ): KeptInvoice {
-  const time = at(-20, 10);
+  const time = daysFromToday(-20, 10);
   const product = { stripeInvoiceProductId: 1, stripeProductId: 1, stripeProductTypeId, title, cost };
   const stripeInvoiceId = world.nextId('stripeInvoice');
   return {

@@ -19,7 +19,7 @@ export class TreasurersLinks<About extends object> {
   find(name: string): About & { session: Session } {
     const link = this.links.get(name);
     refuseUnless(link, 'This link has already been used');
-    refuseUnless(link.until > Date.now() && link.session.treasurer, 'This link is no longer valid');
+    refuseUnless(link.until > Date.now() && link.session.canManagePayments, 'This link is no longer valid');
     return link;
   }
 

@@ -1,4 +1,4 @@
-import { escaped, outsideFrame } from '../../outbox/outside-frame';
+import { escapeHtml, externalServicePage } from '../../outbox/outside-frame';
 
 /**
  * Creates a page of an external service that the local server imitates. It has a short text, and buttons that send
@@ -12,8 +12,8 @@ export function outsidePage(
 ): string {
   const buttons = Object.entries(answers).map(
     ([name, label]) =>
-      `<li><button class="button" name="answer" value="${escaped(name)}">${escaped(label)}</button></li>`,
+      `<li><button class="button" name="answer" value="${escapeHtml(name)}">${escapeHtml(label)}</button></li>`,
   );
   const form = `<form method="post"><ol>${buttons.join('')}</ol></form>`;
-  return outsideFrame(title, escaped(text), form, language);
+  return externalServicePage(title, escapeHtml(text), form, language);
 }

@@ -7,7 +7,7 @@ import { clockOf } from '../../clock';
 import { calendarOf } from '../../events/state';
 import { Session } from '../../handlers';
 import { administrator, setUp, treasurer } from '../../testing/club-money';
-import { whole } from '../../testing/whole';
+import { completeRequest } from '../../testing/whole';
 import { World } from '../../world';
 import { clubAccountsOf } from '../accounts/club-accounts';
 import { mandatesOf } from '../accounts/mandates';
@@ -51,7 +51,7 @@ async function shoppers() {
       ask(
         name,
         'confirmPaidViaClient',
-        whole('confirmPaidViaClient', { intentId, livemode: true, objectData: { sentTime: 1 } }),
+        completeRequest('confirmPaidViaClient', { intentId, livemode: true, objectData: { sentTime: 1 } }),
       ),
   };
 }
@@ -66,7 +66,7 @@ it.each(['markCashPayment', 'editInvoice', 'deleteStripeInvoice'] as const)(
     expect(responseMessage).toContain('further actions');
     const { stripeInvoiceId } = invoices[0]!;
     const lower = method === 'editInvoice' && { amount: 1, amountCash: 1, notes: '' };
-    await ask(treasurer, method, whole(method, { stripeInvoiceId, ...lower }));
+    await ask(treasurer, method, completeRequest(method, { stripeInvoiceId, ...lower }));
     expect(agree(paymentsMade[0]!.stripeTransactionId)).toBe(false);
   },
 );
@@ -158,7 +158,7 @@ it('keeps the place of a deferred ticket if its card is refused, even if a bank 
   const order = async (name: string) => {
     const invoiceItems = [{ stripeInvoiceProductId, userAccountId: id(name), notes: '' }];
     const wish = { targetUserAccountId: id(name), eventFixtureId, invoiceItems };
-    return (await ask(name, 'createInvoices', whole('createInvoices', wish))).stripeInvoices;
+    return (await ask(name, 'createInvoices', completeRequest('createInvoices', wish))).stripeInvoices;
   };
   const [first, second] = [await order('Wren Ito'), await order('Tomasz Quill')];
   card('Wren Ito', withoutMoney);
@@ -496,8 +496,8 @@ it('cancels pending card payments for a match that is cancelled or deleted', asy
 
 it('tells only the family and the treasurers that something was paid', async () => {
   const { world, id, ask, charge, named } = await shoppers();
-  const pushed: Parameters<World['deliver']>[0][] = [];
-  world.deliver = (push) => pushed.push(push);
+  const pushed: Parameters<World['sendPush']>[0][] = [];
+  world.sendPush = (push) => pushed.push(push);
   const session = new Session(world, id(treasurer), 'saltmarsh');
   tellOthers(session);
   pushed.length = 0;

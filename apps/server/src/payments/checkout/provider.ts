@@ -240,8 +240,8 @@ export function providerPaths(world: World, onPaid: (payment: Intent) => void): 
     'POST /outside/cards/retrieve': ({ body }) =>
       here(provider.retrieve(parseForm('cardIntent', body)), world),
     'POST /outside/cards/tokens': ({ body }) => provider.token(parseForm('cardToken', body)),
-    'GET /outside/cards/bank/': ({ rest, language }) => {
-      const { payment } = provider.asked(rest);
+    'GET /outside/cards/bank/': ({ subpath, language }) => {
+      const { payment } = provider.asked(subpath);
       const currency = payment?.currency.toUpperCase();
       const price = new Intl.NumberFormat(language, { style: 'currency', currency }).format(
         payment?.amount ?? 0,
@@ -249,8 +249,8 @@ export function providerPaths(world: World, onPaid: (payment: Intent) => void): 
       const { title, ask, yes } = bankPages[language];
       return new FileResponse('text/html', outsidePage(title, ask(price), { yes, no: 'No' }, language));
     },
-    'POST /outside/cards/bank/': ({ rest, fields, language }) => {
-      const payment = provider.answerBank(rest, fields['answer'] === 'yes');
+    'POST /outside/cards/bank/': ({ subpath, fields, language }) => {
+      const payment = provider.answerBank(subpath, fields['answer'] === 'yes');
       if (payment.status === 'succeeded') {
         onPaid(payment);
       }

@@ -100,5 +100,5 @@ export const ownWallet = ({ world, userId, pass, credential }: Session): Wallet 
 export function walletIn({ world, club }: Session, userAccountId: number): Wallet {
   const member = world.membership(club, userAccountId);
   refuseUnless(member, 'We can’t find this member');
-  return member.entered ? new Wallet(world, userAccountId) : walletsOf(world)(userAccountId);
+  return member.detailsTypedByClub ? new Wallet(world, userAccountId) : walletsOf(world)(userAccountId);
 }

@@ -3,7 +3,7 @@ import { includedTax, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import { DAY_MS } from '@common/time';
 import type { Concession, Product } from '@common/wire/payments/products';
-import { at, Dice } from '../../demo/tools';
+import { daysFromToday, Dice } from '../../demo/tools';
 import { calendarOf, type KeptEvent } from '../../events/state';
 import type { Member, World } from '../../world';
 import { invoicedProduct, type Shop, shopOf } from '../products/shop';
@@ -78,7 +78,7 @@ class Books {
     const { userAccountId } = member;
     const dice = new Dice(userAccountId * 17);
     // At the start of a season, some members must be late, too. So the due date lies at least five days ago.
-    const due = Math.min(start + 45 * DAY_MS, at(-5));
+    const due = Math.min(start + 45 * DAY_MS, daysFromToday(-5));
     const created = Math.min(start + dice.between(1, 30) * DAY_MS, due - 14 * DAY_MS);
     const invoice = this.add(member, product, { created, due, concession: lessFor(userAccountId, product) });
     if (isLate(userAccountId)) {
@@ -86,10 +86,10 @@ class Books {
     } else if (userAccountId % 13 === 7) {
       this.collect(invoice);
     } else {
-      this.pay(invoice, Math.min(created + dice.between(1, 40) * DAY_MS, at(-1, 20)), dice);
+      this.pay(invoice, Math.min(created + dice.between(1, 40) * DAY_MS, daysFromToday(-1, 20)), dice);
     }
     if (userAccountId % 41 === 3 && isPaid(invoice)) {
-      invoice.refundedTimestamp = at(-1, 21);
+      invoice.refundedTimestamp = daysFromToday(-1, 21);
     }
   }
 
@@ -115,7 +115,7 @@ class Books {
     for (const { userAccountId, responseType, respondedDate = -1 } of places) {
       const member = this.world.membership(this.club, userAccountId);
       if (!member || responseType !== 'Yes') continue;
-      const created = respondedDate > 0 ? respondedDate : at(-1, 18);
+      const created = respondedDate > 0 ? respondedDate : daysFromToday(-1, 18);
       const invoice = this.add(member, product, { created, due: created, event });
       if (userAccountId % 6) {
         this.pay(invoice, created, new Dice(userAccountId));
@@ -124,7 +124,7 @@ class Books {
   }
 
   sale(member: Member, product: Product, days: number) {
-    const created = at(days, 15);
+    const created = daysFromToday(days, 15);
     const invoice = this.add(member, product, { created, due: created });
     this.pay(invoice, created, new Dice(member.userAccountId));
     if (days < -20 && product.stripeProductTypeId === ProductType.Merchandise) {
@@ -135,7 +135,7 @@ class Books {
 
   private get treasurer(): number {
     const members = this.world.members(this.club);
-    return (members.find(({ treasurer, administrator }) => treasurer || administrator) ?? members[0])
+    return (members.find(({ isTreasurer, isAdministrator }) => isTreasurer || isAdministrator) ?? members[0])
       ?.userAccountId as number;
   }
 

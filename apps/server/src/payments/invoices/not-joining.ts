@@ -54,7 +54,10 @@ export function endRequests(userAccountId: number, session: Session): void {
   const wording = LocaleFormatter.of(clubRecord);
   const keepers = world
     .members(club)
-    .filter((one) => (one.administrator || one.treasurer) && session.as(one.userAccountId).treasurer);
+    .filter(
+      (one) =>
+        (one.isAdministrator || one.isTreasurer) && session.forMember(one.userAccountId).canManagePayments,
+    );
   sendLetter(
     session,
     keepers.map((one) => one.userAccountId),

@@ -14,7 +14,7 @@ import { ledgerOf, type KeptInvoice } from './ledger';
  * themselves.
  */
 export function mayAsk(session: Session, userAccountId: number): boolean {
-  if (session.treasurer) return true;
+  if (session.canManagePayments) return true;
   const member = session.world.membership(session.club, userAccountId);
   return !!member && member.roles.some(({ teamId }) => collectsFor(session, teamId));
 }
@@ -24,7 +24,7 @@ export function mayAsk(session: Session, userAccountId: number): boolean {
  * their children.
  */
 const collectsFrom = (session: Session, userAccountId: number): boolean =>
-  session.treasurer ||
+  session.canManagePayments ||
   !!session.world
     .membership(session.club, userAccountId)
     ?.roles.some(({ teamId, name }) => name !== 'Guardian' && collectsFor(session, teamId));
@@ -89,13 +89,13 @@ function collectsAtEvent(session: Session, eventFixtureId: number): boolean {
  */
 export function collectsAt(view: EventView, event: KeptEvent, session: Session): boolean {
   const isTold = !session.member.noPayments || event.contactLabelIds.some((id) => collectsFor(session, id));
-  return session.treasurer || (isTold && view.manages(event));
+  return session.canManagePayments || (isTold && view.manages(event));
 }
 
 export const collectsFor = (session: Session, teamId: number): boolean =>
-  session.treasurer ||
-  (session.manages(teamId) &&
-    (!session.member.noPayments || session.world.managesTeam(session.member, teamId))) ||
+  session.canManagePayments ||
+  (session.canManageTeam(teamId) &&
+    (!session.member.noPayments || session.world.isManagerOfTeam(session.member, teamId))) ||
   (!session.member.noPayments && teamsOfSections(session).has(teamId));
 
 const ownLeft = new WeakMap<Session, ReadonlySet<number>>();
@@ -159,7 +159,7 @@ function inOwnSections(session: Session): Set<number> {
  * its members.
  */
 export function reportedTo(session: Session): (invoice: KeptInvoice) => boolean {
-  if (session.treasurer) return () => true;
+  if (session.canManagePayments) return () => true;
   const members = session.member.noPayments ? new Set<number>() : inOwnSections(session);
   refuseUnless(members.size, 'Only treasurers can do this');
   return isForSome(members);
@@ -177,7 +177,7 @@ const isForSome =
 
 /** Returns a test for the invoices of the person’s family, and of the members from whom they collect money. */
 export function seenBy(session: Session): (invoice: KeptInvoice) => boolean {
-  if (session.treasurer) return () => true;
+  if (session.canManagePayments) return () => true;
   const people = new Map<number, boolean>();
   const isSeen = (id: number) => {
     const known = people.get(id) ?? (answersFor(session, id) || collectsFrom(session, id));
@@ -222,7 +222,7 @@ export const seesInvoice = (session: Session, invoice: KeptInvoice): boolean =>
   seenBy(session)(invoice) || concernsFamily(invoice, session) || mayCollect(session, invoice);
 
 export function insistTreasurer(session: Session): void {
-  refuseUnless(session.treasurer, 'Only treasurers can do this');
+  refuseUnless(session.canManagePayments, 'Only treasurers can do this');
 }
 
 /**

@@ -91,8 +91,10 @@ export function tellOthers(session: Session): void {
   };
   notificationsOf(world).takeBackOverdue(club, isStillOwed);
   notificationsOf(world).readPaymentRequests(isStillOwed, session);
-  const collects = ({ administrator, treasurer, roles }: Member) =>
-    administrator || treasurer || roles.some(({ isManager, name }) => isManager || /treasurer/i.test(name));
+  const collects = ({ isAdministrator, isTreasurer, roles }: Member) =>
+    isAdministrator ||
+    isTreasurer ||
+    roles.some(({ isManager, name }) => isManager || /treasurer/i.test(name));
   const readers = world.members(club).flatMap((member) => {
     const { userAccountId, guardianIds } = member;
     if (people.has(userAccountId)) return [userAccountId, ...guardianIds];

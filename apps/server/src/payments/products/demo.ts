@@ -8,9 +8,9 @@ import type {
   ProductGroup,
   ProductTypeRecord,
 } from '@common/wire/payments/products';
-import { scene, type SceneKind } from '../../demo/scenes';
+import { drawScene, type SceneKind } from '../../demo/scenes';
 import { FileResponse } from '../../handlers';
-import { newMedia } from '../../shared/media';
+import { createMedia } from '../../shared/media';
 import { storageOf } from '../../shared/storage';
 import type { World } from '../../world';
 
@@ -145,8 +145,8 @@ function productPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
   const colours: [string, string] = [branding.bgColor ?? '#7b1e3e', branding.highlight ?? '#8fcbec'];
   const folder = `clubs/${dravoVoucherId}/media/product-${kind}`;
   const path = `${folder}/originals/original.jpg`;
-  storageOf(world).promise(path, () => new FileResponse('image/svg+xml', scene(kind, 7, colours)));
-  return newMedia(world, {
+  storageOf(world).saveWhenNeeded(path, () => new FileResponse('image/svg+xml', drawScene(kind, 7, colours)));
+  return createMedia(world, {
     dravoVoucherId,
     mediaDirectory: folder,
     thumbsDirectory: `${folder}/thumbnails`,

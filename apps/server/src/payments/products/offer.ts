@@ -65,7 +65,7 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
   refuseUnless(first, 'There is nothing to pay');
   const lines: [Line, ...Line[]] = [first, ...others];
   const isFree = lines.every(({ product, price }) => !product.treasurerProduct && !price.treasurerProduct);
-  refuseUnless(session.treasurer || isFree, 'Only treasurers assign this');
+  refuseUnless(session.canManagePayments || isFree, 'Only treasurers assign this');
   const { payer, event, clubSeasonId, byEvent = false } = sale;
   const people = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
   const isMembers = mayAskFor(session, payer, people);
@@ -75,7 +75,7 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
   }
   for (const line of lines) {
     const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
-    refuseUnless(session.treasurer || isSame, 'This belongs to another season');
+    refuseUnless(session.canManagePayments || isSame, 'This belongs to another season');
     if (event) {
       insistAtEvent(line, event, isAsked);
     }

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import { runInBackground } from '../../background';
 import { Refusal } from '../../handlers';
-import { mediaOf, unreadable } from '../../shared/media';
+import { mediaOf, unreadablePictureError } from '../../shared/media';
 import { pictureAt } from '../../shared/picture-at';
 import { areaState, type World } from '../../world';
 import type { RenderJob } from './draw';
@@ -133,7 +133,7 @@ function unreadableAt(world: World, address: string): Refusal {
   const item = [...mediaOf(world).values()].find(
     ({ originalFileLocation: path }) => path && address.endsWith(path),
   );
-  return unreadable(item?.originalFileName ?? address.split('/').pop() ?? '');
+  return unreadablePictureError(item?.originalFileName ?? address.split('/').pop() ?? '');
 }
 
 /** Finds the addresses of all pictures in a value, also in lists. */

@@ -51,7 +51,7 @@ it('also reaches members who have joined a team since the last message', async (
     lastName: 'Webb',
     email: 'sian@mail.example',
   });
-  world.assign(world.join('saltmarsh', userAccountId), team.contactLabelId, 'Player');
+  world.assignToTeam(world.joinClub('saltmarsh', userAccountId), team.contactLabelId, 'Player');
   await vi.advanceTimersByTimeAsync(120_000);
   const now = await broadcasts.reach([team]);
   expect(before?.userAccountIds).not.toContain(userAccountId);

@@ -12,12 +12,12 @@ import type { Conversation, ConversationMessage, PollAnswer, PollQuestion } from
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { Answering } from '../../../../../server/src/answering';
 import type { Chat } from '../../../../../server/src/chats/chats';
 import { chatsOf } from '../../../../../server/src/chats/state';
 import { Dice } from '../../../../../server/src/demo/tools';
+import { RequestDispatcher } from '../../../../../server/src/request-dispatcher';
 import { signIn } from '../../../../../server/src/testing/device';
-import { whole } from '../../../../../server/src/testing/whole';
+import { completeRequest } from '../../../../../server/src/testing/whole';
 import { World } from '../../../../../server/src/world';
 import { isOwnBroadcast } from './chat-list';
 import { ChatService } from './chat.service';
@@ -139,8 +139,12 @@ it('after a restart, doesn’t list a separate chat for each recipient of a broa
   const send = (message: string, userAccountIds: number[]) => {
     const sent = { message, userAccountIds, sentLocal: world.nextId('test'), attachments: [] };
     const request = { ...sent, broadcast: true, conversationHash: 'broadcast', quotedMessageId: -1 };
-    const asked = { ...whole('sendMessageMkII', request), method: 'sendMessageMkII', club: 'saltmarsh' };
-    return new Answering(world).answer(asked, { userId: world.personNamed(coach).userAccountId });
+    const asked = {
+      ...completeRequest('sendMessageMkII', request),
+      method: 'sendMessageMkII',
+      club: 'saltmarsh',
+    };
+    return new RequestDispatcher(world).answer(asked, { userId: world.personNamed(coach).userAccountId });
   };
   await send('Can you play on Sunday?', ids.slice(2));
   const { store } = await open(coach, { world });
@@ -203,7 +207,7 @@ it('tells people who were removed from the club that their message wasn’t sent
   setOnline(false);
   void chats.sendMessageMkII(chats.newMessage('Training is at eight', chat), chat);
   await vi.advanceTimersByTimeAsync(1000);
-  world.leave('saltmarsh', userAccountId);
+  world.leaveClub('saltmarsh', userAccountId);
   toasts.mockClear();
   setOnline(true);
   await vi.advanceTimersByTimeAsync(1000);
@@ -397,7 +401,7 @@ it('keeps the latest read message if another device reports an older one', async
 it('follows changes from another device, and doesn’t count messages in archived chats', async () => {
   const { world, chats, list, userAccountId } = await open('Noor Haddad');
   const { conversationId, conversationHash } = list().find(({ title }) => title === 'Bo Li') as Conversation;
-  const phone = new Answering(world);
+  const phone = new RequestDispatcher(world);
   const onPhone = async (method: string, fields: object) => {
     const asked = { method, club: 'saltmarsh', conversationId, conversationHash, ...fields };
     await phone.answer(asked, { userId: userAccountId });

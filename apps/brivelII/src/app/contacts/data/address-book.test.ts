@@ -9,7 +9,7 @@ import { MINUTE_MS } from '@common/time';
 import type { Contact, ContactLabel, NewContact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { directoryOf } from '../../../../../server/src/contacts/state';
-import { asking } from '../../../../../server/src/testing/asking';
+import { requestSender } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
 import { AddressBookService } from './address-book.service';
@@ -89,8 +89,8 @@ it.each(['Noor Haddad', 'Gwenllian Prys-Abercrombie'])(
     old.createdDateTimestamp = 1;
     for (const [firstName, treasurer] of Object.entries({ Tess: true, Pia: false })) {
       const { userAccountId } = world.addAccount({ firstName, lastName: 'Webb', email: '' });
-      const place = world.join('saltmarsh', userAccountId, { treasurer });
-      world.assign(place, old.contactLabelId, 'Player');
+      const place = world.joinClub('saltmarsh', userAccountId, { isTreasurer: treasurer });
+      world.assignToTeam(place, old.contactLabelId, 'Player');
     }
     const device = await signIn(name, { world });
     TestBed.inject(ContactLabelService);
@@ -234,7 +234,7 @@ it('shows or hides members’ details when the person’s rights change', async 
 
   const change = async (role: 'Manager' | 'Player') => {
     await vi.advanceTimersByTimeAsync(3000);
-    device.world.assign(place, teamId, role);
+    device.world.assignToTeam(place, teamId, role);
     place.edited = Date.now();
     await book.wsSyncAddressBook(true);
     await vi.advanceTimersByTimeAsync(1000);
@@ -261,7 +261,8 @@ it('shows a section’s treasurer who pays by AutoPay, even if the device had lo
     displayAddressBook &&
     jo.place.roles.some(({ teamId }) => labels.get(teamId)?.parentContactLabelId === contactLabelId);
   await vi.advanceTimersByTimeAsync(3000);
-  world.assign(wren.place, [...labels.values()].find(isTop)!.contactLabelId, 'Member').name = 'Treasurer';
+  world.assignToTeam(wren.place, [...labels.values()].find(isTop)!.contactLabelId, 'Member').name =
+    'Treasurer';
   wren.place.edited = Date.now();
   await book.wsSyncAddressBook(true);
   await vi.advanceTimersByTimeAsync(1000);
@@ -290,7 +291,7 @@ it('removes a child’s details from the device of a parent who is no longer the
 
   const link = { guardianUserId: device.userAccountId, dependantUserId: child };
   await vi.advanceTimersByTimeAsync(3000);
-  await asking(device.world)('Gwenllian Prys-Abercrombie', 'addUserRelation', {
+  await requestSender(device.world)('Gwenllian Prys-Abercrombie', 'addUserRelation', {
     ...link,
     guardian: false,
     relationshipType: 'Mother',

@@ -6,7 +6,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { firstValueFrom, type Observable, take } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { directoryOf } from '../../../../../server/src/contacts/state';
-import { wholeRecord } from '../../../../../server/src/session/clubs';
+import { clubRecordForMembers } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
 import { AddressBookService } from './address-book.service';
@@ -95,7 +95,7 @@ it('shows waiting people only to members who may accept them', async () => {
   const waiting = { since: 1, teamId: 0, message: '' };
   const join = (firstName: string, guardianIds: number[] = []) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '' });
-    world.join('saltmarsh', userAccountId, { waiting, guardianIds });
+    world.joinClub('saltmarsh', userAccountId, { waiting, guardianIds });
     return userAccountId;
   };
   join('Leo', [join('Ana')]);
@@ -105,7 +105,8 @@ it('shows waiting people only to members who may accept them', async () => {
   await asks();
   expect(administrator.device.asked('waitingUsers')).toHaveLength(1);
   const club = administrator.device.world.clubs.get('saltmarsh');
-  const unplaced = club && (await firstValueFrom(administrator.labels.getUnAllocated(wholeRecord(club))));
+  const unplaced =
+    club && (await firstValueFrom(administrator.labels.getUnAllocated(clubRecordForMembers(club))));
   expect(unplaced?.map(({ firstName }) => firstName)).toEqual(['Kitty', 'Ravi']);
 });
 
@@ -117,7 +118,7 @@ it('knows that nobody is waiting in a club with one member, even if the server r
   directoryOf(world);
   for (const { userAccountId } of world.members('saltmarsh')) {
     if (userAccountId !== founder) {
-      world.leave('saltmarsh', userAccountId);
+      world.leaveClub('saltmarsh', userAccountId);
     }
   }
   const { device, labels } = await open(name, { world });
@@ -125,7 +126,7 @@ it('knows that nobody is waiting in a club with one member, even if the server r
   const found = vi.fn();
   labels.getWaitingRoomUsers(device.user.value).pipe(take(1)).subscribe(found);
   labels
-    .getUnAllocated(wholeRecord(world.clubs.get('saltmarsh')!))
+    .getUnAllocated(clubRecordForMembers(world.clubs.get('saltmarsh')!))
     .pipe(take(1))
     .subscribe(found);
   await vi.advanceTimersByTimeAsync(6000);
@@ -223,7 +224,7 @@ it('keeps the role of a member who accepts an invitation to their own team', asy
       .membership('saltmarsh', userAccountId)
       ?.roles.find(({ teamId }) => teamId === label.contactLabelId)?.name;
   const member = TestBed.inject(AddressBookService).getContactSync(userAccountId) as Contact;
-  const club = wholeRecord(device.world.clubs.get('saltmarsh')!);
+  const club = clubRecordForMembers(device.world.clubs.get('saltmarsh')!);
   expect(await roles.assignRole(member, label, club, true)).toBe(true);
   expect(place()).toBe('Manager');
 });

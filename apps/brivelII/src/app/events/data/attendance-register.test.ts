@@ -11,7 +11,7 @@ import type { Request } from '@common/wire/wire';
 import type { BehaviorSubject } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { calendarOf, eventsOf } from '../../../../../server/src/events/state';
-import { asking } from '../../../../../server/src/testing/asking';
+import { requestSender } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
 import { AttendanceRegisterService } from './attendance-register.service';
 import { EventFixtureService } from './event-fixture.service';
@@ -166,7 +166,7 @@ it('shows people who check in at the venue while the register is open, also with
   const { eventFixtureId } = training;
   const checkIn = (userAccountId: number, name: string) => {
     const checkInData = { userAccountId, eventFixtureId, name, number: '' };
-    return asking(world)(name, 'kestroCheckIn', { checkInData } as Request<'kestroCheckIn'>);
+    return requestSender(world)(name, 'kestroCheckIn', { checkInData } as Request<'kestroCheckIn'>);
   };
   await checkIn(player, 'Noor Haddad');
   await vi.advanceTimersByTimeAsync(100);

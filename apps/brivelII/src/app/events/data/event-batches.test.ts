@@ -171,7 +171,7 @@ describe('a series that is interrupted', () => {
 it('counts the saved events if one of those that move to a new season is refused', async () => {
   const world = new World();
   const manager = world.personNamed('Maëlle Kowalczyk');
-  world.membership('saltmarsh', manager.userAccountId)!.administrator = true;
+  world.membership('saltmarsh', manager.userAccountId)!.isAdministrator = true;
   const device = await signIn('Maëlle Kowalczyk', { world });
   const label = (name: string) => labelsOf(world, 'saltmarsh').find((one) => one.name === name)!;
   const [team, next] = [label('Women’s 2nds'), label('Women’s 1sts')];

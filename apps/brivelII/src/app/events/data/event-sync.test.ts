@@ -6,7 +6,6 @@ import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import type { Method } from '@common/wire/wire';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { Answering } from '../../../../../server/src/answering';
 import { rolesOf } from '../../../../../server/src/contacts/roles';
 import {
   calendarOf,
@@ -14,6 +13,7 @@ import {
   told,
   withdrawFromPlanned,
 } from '../../../../../server/src/events/state';
+import { RequestDispatcher } from '../../../../../server/src/request-dispatcher';
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
@@ -145,7 +145,7 @@ it('shows members who were moved to another team the events of that team', async
   const ask = async (method: Method, fields: object) => {
     const administrator = { userId: world.personNamed('Gwenllian Prys-Abercrombie').userAccountId };
     const request = { method, club: 'saltmarsh', metadata: { uuid: method }, targetUserId, ...fields };
-    expect(await new Answering(world).answer(request, administrator)).toContain('success');
+    expect(await new RequestDispatcher(world).answer(request, administrator)).toContain('success');
     await vi.advanceTimersByTimeAsync(3000);
   };
   const { clubRoleId } = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player')!;
@@ -470,7 +470,7 @@ it.each([
       metadata: { uuid: 'another device' },
       ...change,
     };
-    await new Answering(world).answer(request, { userId: userAccountId });
+    await new RequestDispatcher(world).answer(request, { userId: userAccountId });
     await vi.advanceTimersByTimeAsync(100);
     if (!isOpen) {
       look();

@@ -5,7 +5,7 @@ import { isSelected } from '@common/events';
 import type { Method } from '@common/wire/wire';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { rolesOf } from '../../../../../server/src/contacts/roles';
-import { asking } from '../../../../../server/src/testing/asking';
+import { requestSender } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
 import { EventSelectionService } from './event-selection.service';
@@ -105,7 +105,7 @@ it('finds people who join the team while the event is open', async () => {
   const { world } = device;
   const clubRoleId = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player')!.clubRoleId;
   for (const contactLabelId of view.event()?.contactLabelIds ?? []) {
-    await asking(world)('Gwenllian Prys-Abercrombie', 'labelUser', {
+    await requestSender(world)('Gwenllian Prys-Abercrombie', 'labelUser', {
       targetUserId: world.personNamed('Tomasz Quill').userAccountId,
       contactLabelId,
       clubRoleId,

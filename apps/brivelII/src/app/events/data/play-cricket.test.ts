@@ -14,7 +14,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { paths as eventPaths } from '../../../../../server/src/events/paths';
 import { platformMatches } from '../../../../../server/src/events/platform-matches';
 import { type FileResponse, type PathRequest, Session } from '../../../../../server/src/handlers';
-import { wholeRecord } from '../../../../../server/src/session/clubs';
+import { clubRecordForMembers } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { paths as sitePaths } from '../../../../../server/src/website/handlers';
 import type { World } from '../../../../../server/src/world';
@@ -31,7 +31,7 @@ function serve(world: World) {
   const http = TestBed.inject(HttpService);
   const asked: string[] = [];
   const ownerOf = (credential?: string) =>
-    [...world.accounts.keys()].find((id) => world.userHash(id) === credential) ?? 0;
+    [...world.accounts.keys()].find((id) => world.sharedCredentialOf(id) === credential) ?? 0;
   const answer = (method: string, address: string, fields = {}, userId = 0) =>
     defer(async () => {
       const { pathname, searchParams: query } = new URL(address, 'http://local');
@@ -44,8 +44,8 @@ function serve(world: World) {
           query,
           fields,
           userId,
-          session: (club) => new Session(world, userId, club),
-          rest: pathname.slice(folder.length),
+          sessionIn: (club) => new Session(world, userId, club),
+          subpath: pathname.slice(folder.length),
         } as PathRequest);
         return String(
           (given as FileResponse).content ?? (typeof given === 'string' ? given : JSON.stringify(given)),
@@ -92,7 +92,7 @@ describe('a match on a league’s platform', () => {
   const check = async (event: EventFixture, force = true) => {
     const { currentUser } = { currentUser: device.user.value };
     const [club] = device.world.clubsOf(device.userAccountId);
-    await service.checkPlatform(page, event, wholeRecord(club!), currentUser, false, force);
+    await service.checkPlatform(page, event, clubRecordForMembers(club!), currentUser, false, force);
     await vi.advanceTimersByTimeAsync(100);
   };
   const saved = () =>

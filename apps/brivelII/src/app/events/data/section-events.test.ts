@@ -40,7 +40,7 @@ describe('the calendar of a section', () => {
     const match = events.find(({ contactLabelIds }) => contactLabelIds.includes(team('Women’s 2nds')))!;
     const known = calendarOf(device.world, 'saltmarsh').events.get(match.eventFixtureId)!;
     const eventFixture = { ...known, title: 'Moved', editedDate: Date.now() };
-    device.world.deliver({ method: 'saveEvent', club: 'saltmarsh', data: { eventFixture } });
+    device.world.sendPush({ method: 'saveEvent', club: 'saltmarsh', data: { eventFixture } });
     await vi.advanceTimersByTimeAsync(100);
     expect(section.viewEvents()?.map(({ title }) => title)).toContain('Moved');
   });

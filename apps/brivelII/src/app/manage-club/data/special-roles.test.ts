@@ -40,7 +40,7 @@ async function open() {
 it('makes an officer an administrator with the limits of their role', async () => {
   const { appoint, place, wren } = await open();
   expect(await appoint()).toMatchObject({ voucherAdministrator: true });
-  expect(place()).toMatchObject({ administrator: true, treasurer: true });
+  expect(place()).toMatchObject({ isAdministrator: true, isTreasurer: true });
   expect(wren().address.clubAccesses?.access?.noClubAdmin).toBe(true);
 });
 
@@ -48,14 +48,14 @@ it('makes nobody a full administrator after a lost connection', async () => {
   const { appoint, place, trouble } = await open();
   trouble('updateProfile', { delay: 60_000 });
   expect(await appoint()).toBeInstanceOf(TimeOutError);
-  expect(place()?.administrator).toBe(false);
+  expect(place()?.isAdministrator).toBe(false);
 });
 
 it('restores a member’s role if the server refuses to make them an administrator', async () => {
   const { appoint, place, trouble } = await open();
   trouble('clubAdmin', { refuse: 'Not today' });
   expect(await appoint()).toBeUndefined();
-  expect(place()).toMatchObject({ administrator: false, treasurer: false });
+  expect(place()).toMatchObject({ isAdministrator: false, isTreasurer: false });
 });
 
 it('ends a treasurer’s role together with their rights, and says if that fails', async () => {
@@ -68,7 +68,7 @@ it('ends a treasurer’s role together with their rights, and says if that fails
   expect(said).toHaveBeenLastCalledWith('clubTools.roles.keepsPost');
   await appoint();
   expect(await done(roles.endAdmin(wren().userAccountId))).toMatchObject({ voucherAdministrator: false });
-  expect(place()).toMatchObject({ administrator: false, treasurer: false });
+  expect(place()).toMatchObject({ isAdministrator: false, isTreasurer: false });
   expect(wren().address.clubAccesses).toEqual({ access: { socialMedia: false } });
 });
 
@@ -88,13 +88,13 @@ it('lets administrators give up their own role, unless they are the last one', a
   const roles = TestBed.inject(SpecialRolesService);
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   const own = () => world.membership('saltmarsh', userAccountId);
-  const others = world.members('saltmarsh').filter((one) => one.administrator && one !== own());
+  const others = world.members('saltmarsh').filter((one) => one.isAdministrator && one !== own());
   for (const other of others) {
-    other.administrator = false;
+    other.isAdministrator = false;
   }
   expect(await done(roles.endAdmin(userAccountId))).toBeUndefined();
-  expect(own()).toMatchObject({ administrator: true });
-  world.membership('saltmarsh', world.personNamed('Noor Haddad').userAccountId)!.administrator = true;
+  expect(own()).toMatchObject({ isAdministrator: true });
+  world.membership('saltmarsh', world.personNamed('Noor Haddad').userAccountId)!.isAdministrator = true;
   const post = { title: '', specialRole: 'covidOfficer', socialMedia: false, manages: false } as const;
   const me = TestBed.inject(AddressBookService).getContactSync(userAccountId)!;
   expect(await done(roles.saveChanges(me, post, false))).toMatchObject({ voucherAdministrator: false });

@@ -90,7 +90,7 @@ it('asks once about all parents who were only there for the deleted children', a
   const { member, stays, world } = await open();
   const join = (firstName: string, dob: string, guardianIds: number[] = []) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '', dob });
-    return world.join('saltmarsh', userAccountId, { guardianIds }).userAccountId;
+    return world.joinClub('saltmarsh', userAccountId, { guardianIds }).userAccountId;
   };
   const parents = [join('Ana', '1/1/1980'), join('Ben', '1/1/1980')];
   join('Leo', '1/1/2016', parents);

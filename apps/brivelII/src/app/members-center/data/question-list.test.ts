@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import type { RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
-import { wholeRecord } from '../../../../../server/src/session/clubs';
+import { clubRecordForMembers } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
 import { filterRegistarOptions, placeAfterDrop } from './form-questions';
@@ -24,7 +24,7 @@ it('moves a question to where it was dropped, even if the club had no questions 
     return saved;
   };
   const ros = TestBed.inject(ClubRegistrationOptionsService);
-  const suggested = (await ros.getClubRegistrationOptions(wholeRecord(club), true)) || [];
+  const suggested = (await ros.getClubRegistrationOptions(clubRecordForMembers(club), true)) || [];
   const own = await drop(suggested, 0, 2);
   await drop(own, 3, 1);
 });

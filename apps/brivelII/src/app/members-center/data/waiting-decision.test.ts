@@ -39,10 +39,10 @@ it('keeps a father waiting who wants to play, too, if his child is declined', as
   const [{ teamId = 0 } = {}] = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'team');
   const enter = (firstName: string, role: 'Player' | 'Guardian') => {
     const account = world.addAccount({ firstName, lastName: 'Vega', email: `${firstName}@people.example` });
-    const member = world.join('saltmarsh', account.userAccountId, {
+    const member = world.joinClub('saltmarsh', account.userAccountId, {
       waiting: { since: 1, teamId, message: '' },
     });
-    world.assign(member, teamId, role);
+    world.assignToTeam(member, teamId, role);
     return member;
   };
   const [child, father, mother] = [
@@ -67,8 +67,8 @@ it('connects both parents with a child whom both have registered, and accepts th
   const again = { firstName: 'sami', lastName: 'Haddad', dob: sami.dob, email: '' };
   const father = world.addAccount({ firstName: 'Yusuf', lastName: 'Haddad', email: 'yusuf@people.example' });
   const waiting = { since: 1, teamId: 0, message: '' };
-  const { userAccountId } = world.join('saltmarsh', father.userAccountId, { waiting });
-  const twin = world.join('saltmarsh', world.addAccount(again).userAccountId, { waiting });
+  const { userAccountId } = world.joinClub('saltmarsh', father.userAccountId, { waiting });
+  const twin = world.joinClub('saltmarsh', world.addAccount(again).userAccountId, { waiting });
   twin.guardianIds = [userAccountId];
   const { answers, questions } = questionsOf(world);
   const [{ registrationOptionId = 0 } = {}] = questions.get('saltmarsh') ?? [];
@@ -99,7 +99,7 @@ it('merges two entries of a child who are both waiting, and accepts both parents
   const enter = (firstName: string, since: number, guardianIds: number[] = []) => {
     const dob = guardianIds.length ? `12/03/${new Date().getFullYear() - 9}` : undefined;
     const account = world.addAccount({ firstName, lastName: 'Vega', email: `${since}@people.example`, dob });
-    const member = world.join('saltmarsh', account.userAccountId, {
+    const member = world.joinClub('saltmarsh', account.userAccountId, {
       waiting: { since, teamId: 0, message: '' },
     });
     member.guardianIds = guardianIds;

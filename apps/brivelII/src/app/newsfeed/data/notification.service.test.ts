@@ -123,10 +123,10 @@ it('tells administrators about the waiting room, again when somebody new joins i
   expect(isUnread(item()!)).toBe(false);
 
   const { world } = device;
-  const joins = world.join('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
+  const joins = world.joinClub('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
   joins.waiting = { since: Date.now(), teamId: world.teamsOf('saltmarsh')[2]!.teamId, message: '' };
   joins.roles = [];
-  world.assign(joins, joins.waiting.teamId, 'Player');
+  world.assignToTeam(joins, joins.waiting.teamId, 'Player');
   await service.waitingRoomCheck();
   expect(item()?.interactionUsers).toHaveLength(4);
   expect(isUnread(item()!)).toBe(true);
@@ -154,7 +154,7 @@ it('shows a deleted waiting room notification again only when somebody new is wa
   // The number of waiting members stays the same, but one of them is new.
   const { world } = device;
   const [first] = world.members('saltmarsh').filter(({ waiting }) => waiting);
-  const joins = world.join('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
+  const joins = world.joinClub('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
   joins.waiting = first!.waiting;
   joins.roles = first!.roles;
   delete first!.waiting;
@@ -166,7 +166,7 @@ it('shows a deleted waiting room notification again only when somebody new is wa
 it('reports the waiting room of a club, even if the person has read about as many people in another club', async () => {
   const world = new World({ alwaysThursday: true });
   const { userAccountId: me } = world.personNamed('Gwenllian Prys-Abercrombie');
-  world.join('tern', me, { administrator: true });
+  world.joinClub('tern', me, { isAdministrator: true });
   const others = world.members('tern').filter(({ userAccountId }) => userAccountId !== me);
   const teamId = world.teamsOf('tern')[0]!.teamId;
   for (const member of others) {

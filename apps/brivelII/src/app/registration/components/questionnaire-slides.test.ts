@@ -3,7 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { expect, it, vi } from 'vitest';
 import { keepAnswer, questionsOf } from '../../../../../server/src/registration/questions';
-import { wholeRecord } from '../../../../../server/src/session/clubs';
+import { clubRecordForMembers } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
 import { QuestionnaireSlidesComponent } from './questionnaire-slides.component';
@@ -24,7 +24,7 @@ it('keeps one parent’s refusal of photos if the other parent has only looked a
   enter('saltmarsh');
   const book = TestBed.inject(AddressBookService);
   await book.whole();
-  const club = wholeRecord(world.clubs.get('saltmarsh')!);
+  const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
   const ros = TestBed.inject(ClubRegistrationOptionsService);
   const questions = (await ros.getClubRegistrationOptions(club, true, sami)) || [];
   const slides = TestBed.createComponent(QuestionnaireSlidesComponent).componentInstance;

@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { afterEach, expect, it } from 'vitest';
-import { wholeRecord } from '../../../../../server/src/session/clubs';
+import { clubRecordForMembers } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
 import { ClubRegisterService } from './club-register.service';
@@ -18,7 +18,7 @@ it('lets only Brivel’s own club change the questions that are suggested to all
   const { enter } = await signIn('Gwenllian Prys-Abercrombie', { world });
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
-  const offered = async () => (await ros.getClubRegistrationOptions(wholeRecord(club), true)) || [];
+  const offered = async () => (await ros.getClubRegistrationOptions(clubRecordForMembers(club), true)) || [];
   const before = await offered();
   const [{ registrationOptionId }] = before as [(typeof before)[number]];
   const switchOff = () => ros.toggleLive('registrationOptionLive', { registrationOptionId, isLive: false });
@@ -33,7 +33,10 @@ it('lets only Brivel’s own club change the questions that are suggested to all
 
 it('first asks parents about the child whom they have just registered', async () => {
   const { enter, world } = await signIn('Noor Haddad');
-  const club = wholeRecord({ ...world.clubs.get('saltmarsh')!, editedRegistrationOptions: Date.now() });
+  const club = clubRecordForMembers({
+    ...world.clubs.get('saltmarsh')!,
+    editedRegistrationOptions: Date.now(),
+  });
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
   await TestBed.inject(AddressBookService).whole();
@@ -49,13 +52,16 @@ it('first asks parents about the child whom they have just registered', async ()
 
 it('doesn’t treat the answers as complete if this can’t be checked', async () => {
   const { enter, trouble, world } = await signIn('Noor Haddad');
-  const club = wholeRecord({ ...world.clubs.get('saltmarsh')!, editedRegistrationOptions: Date.now() });
+  const club = clubRecordForMembers({
+    ...world.clubs.get('saltmarsh')!,
+    editedRegistrationOptions: Date.now(),
+  });
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
   await TestBed.inject(AddressBookService).whole();
   // This child was added a moment ago.
   const child = world.addAccount({ firstName: 'Amal', lastName: 'Haddad', email: '', dob: '01/02/2018' });
-  world.join('saltmarsh', child.userAccountId, {
+  world.joinClub('saltmarsh', child.userAccountId, {
     guardianIds: [world.personNamed('Noor Haddad').userAccountId],
   });
   // The request is repeated once, so both have to fail.
@@ -73,7 +79,7 @@ it('doesn’t treat a written consent as a refusal of photos', async () => {
   const book = TestBed.inject(AddressBookService);
   await book.whole();
   const { userAccountId } = world.personNamed('Sami Haddad');
-  const club = wholeRecord(world.clubs.get('saltmarsh')!);
+  const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
   const [question] = (await ros.getClubRegistrationOptions(club, true, userAccountId)) || [];
   const says = async (textValue: string) => {
     const answer = { ...question!, type: 'TEXT' as const, value: { userAccountId, textValue } };
@@ -91,7 +97,9 @@ it('asks a newly added child the questions for children', async () => {
   await book.whole();
   const dob = `01/02/${new Date().getFullYear() - 9}`;
   const { userAccountId } = world.addAccount({ firstName: 'Leo', lastName: 'Haddad', email: '', dob });
-  world.join('saltmarsh', userAccountId, { guardianIds: [world.personNamed('Noor Haddad').userAccountId] });
+  world.joinClub('saltmarsh', userAccountId, {
+    guardianIds: [world.personNamed('Noor Haddad').userAccountId],
+  });
   // The parent's own data already contains the child, but the address book doesn't connect them yet.
   const account = TestBed.inject(UserAccountService);
   const { dependants = {}, ...me } = account.getCurrentUser();
@@ -101,7 +109,7 @@ it('asks a newly added child the questions for children', async () => {
   await book.readContact(userAccountId);
   await new Promise((done) => setTimeout(done, 100));
   const leo = book.getContactSync(userAccountId)!;
-  const club = wholeRecord(world.clubs.get('saltmarsh')!);
+  const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
   const questions = (await ros.getClubRegistrationOptions(club, true, userAccountId)) || [];
   expect((await ros.askedOf(leo, questions, club)).ageGroup).toBe('JUNIORS');
 });

@@ -11,7 +11,7 @@ import type { FoundClub } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
-import { asking } from '../../../../../server/src/testing/asking';
+import { requestSender } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ClubCreation } from './club-creation.service';
 import { ClubSearchService } from './club-search.service';
@@ -189,7 +189,7 @@ it('doesn’t repeat the setup if it was finished on another device in the meant
   next.mockClear();
   answer.mockImplementation(async () => {
     const attribute = { ...row!, value: String(SetupStep.Finished) };
-    await asking(world)('Gwenllian Prys-Abercrombie', 'setAttribute', { attribute });
+    await requestSender(world)('Gwenllian Prys-Abercrombie', 'setAttribute', { attribute });
     return true;
   });
   await question.ask();

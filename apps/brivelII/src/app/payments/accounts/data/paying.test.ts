@@ -25,9 +25,9 @@ import { providerOf } from '../../../../../../server/src/payments/checkout/provi
 import { ownWallet } from '../../../../../../server/src/payments/checkout/wallet';
 import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
-import { asking } from '../../../../../../server/src/testing/asking';
+import { requestSender } from '../../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../../server/src/testing/device';
-import { whole } from '../../../../../../server/src/testing/whole';
+import { completeRequest } from '../../../../../../server/src/testing/whole';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
@@ -65,7 +65,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
     const [found, answer] = Object.entries(paths).find(([path]) => `${method} ${pathname}`.startsWith(path))!;
     const rest = `${method} ${pathname}`.slice(found.length);
     const body = JSON.stringify(fields);
-    return answer({ fields, body, rest, origin: 'http://local', language: 'en' } as never);
+    return answer({ fields, body, subpath: rest, origin: 'http://local', language: 'en' } as never);
   };
   vi.spyOn(TestBed.inject(HttpClient), 'post').mockImplementation((address: string, body: unknown) =>
     defer(() => (ways.isCutOff ? Promise.reject(new Error('No connection')) : visit('POST', address, body))),
@@ -325,7 +325,11 @@ it('finds out what was paid for a child who has left the club', async () => {
   const { stripeInvoiceId } = invoice!;
   ledgerOf(world)('saltmarsh').change(stripeInvoiceId, { userAccountId }, { userId: 0 });
   const gone = { targetUserAccountId: userAccountId };
-  await asking(world)('Gwenllian Prys-Abercrombie', 'deleteContact', whole('deleteContact', gone));
+  await requestSender(world)(
+    'Gwenllian Prys-Abercrombie',
+    'deleteContact',
+    completeRequest('deleteContact', gone),
+  );
   lose('makePayments');
   expect(await pay([{ ...invoice!, userAccountId }])).toMatchObject({ paymentsMade: [{ stripeInvoiceId }] });
 });

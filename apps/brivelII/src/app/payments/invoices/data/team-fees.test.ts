@@ -43,7 +43,7 @@ it('lists a member only once if they have just left the club', async () => {
   const service = TestBed.inject(TeamFeesService);
   const before = (await service.fees(WHOLE_CLUB)) || [];
   const { contact, amountDue } = before.find((one) => one.amountDue > 0)!;
-  world.leave('saltmarsh', contact.userAccountId);
+  world.leaveClub('saltmarsh', contact.userAccountId);
   const after = (await service.fees(WHOLE_CLUB, undefined, undefined, true)) || [];
   const theirs = after.filter((one) => one.contact.userAccountId === contact.userAccountId);
   expect(theirs.map((one) => one.amountDue)).toEqual([amountDue]);

@@ -1,16 +1,16 @@
 import { expect, it } from 'vitest';
-import { Answering } from './answering';
 import { calendarOf } from './events/state';
+import { RequestDispatcher } from './request-dispatcher';
 import { World } from './world';
 
 function setUp(memory?: number) {
   const world = new World();
-  const answering = new Answering(world, memory);
+  const dispatcher = new RequestDispatcher(world, memory);
   let count = 0;
   const ask = async (name: string, method: string, fields: object = {}, uuid = `uuid ${++count}`) => {
     const { userAccountId } = world.personNamed(name);
-    const userHash = world.userHash(userAccountId);
-    const text = await answering.answer({
+    const userHash = world.sharedCredentialOf(userAccountId);
+    const text = await dispatcher.answer({
       syncTimestamp: -1,
       localId: 1,
       sendPrompts: false,
@@ -25,7 +25,7 @@ function setUp(memory?: number) {
     });
     return text && JSON.parse(text);
   };
-  return { world, answering, ask };
+  return { world, dispatcher, ask };
 }
 
 const training = { eventFixtureId: -1, updateFields: { title: 'Throw-ins', startDate: 1 } };
@@ -72,10 +72,10 @@ it('refuses a request without a required field, or one that would take too long 
 });
 
 it('identifies the sender by the credential, because a method may name another person', async () => {
-  const { world, answering, ask } = setUp();
+  const { world, dispatcher, ask } = setUp();
   await ask('Noor Haddad', 'syncEvents', { userAccountId: 1002 });
   const { userAccountId } = world.personNamed('Noor Haddad');
-  expect(answering.received).toMatchObject([{ userAccountId, fields: { userAccountId: 1002 } }]);
+  expect(dispatcher.received).toMatchObject([{ userAccountId, fields: { userAccountId: 1002 } }]);
 });
 
 it('handles a repeated request only once, and returns the same answer', async () => {
@@ -99,9 +99,9 @@ it('remembers a member’s request, however many requests others make', async ()
 });
 
 it('delays, refuses or drops only the next answer of a method', async () => {
-  const { answering, ask } = setUp();
-  answering.trouble('saveEvent', { refuse: 'Not today' });
-  answering.trouble('saveEvent', { drop: true });
+  const { dispatcher, ask } = setUp();
+  dispatcher.trouble('saveEvent', { refuse: 'Not today' });
+  dispatcher.trouble('saveEvent', { drop: true });
   expect(await ask('Maëlle Kowalczyk', 'saveEvent', training, 'a')).toMatchObject(refused('Not today'));
   expect(await ask('Maëlle Kowalczyk', 'saveEvent', training, 'b')).toBeUndefined();
   const known = (await ask('Maëlle Kowalczyk', 'saveEvent', training, 'b')).responseData.eventFixture;
@@ -113,13 +113,13 @@ it('lets managers manage their own teams and those below, administrators all tea
   const { world } = setUp();
   const team = (name: string) => world.teamsOf('saltmarsh').find((one) => one.name === name)!.teamId;
   const may = (name: string, teamName: string, club = 'saltmarsh') =>
-    world.manages(club, world.personNamed(name).userAccountId, team(teamName));
+    world.canManageTeam(club, world.personNamed(name).userAccountId, team(teamName));
   const maelle = world.membership('saltmarsh', world.personNamed('Maëlle Kowalczyk').userAccountId)!;
   expect([may('Maëlle Kowalczyk', 'Women’s 2nds'), may('Maëlle Kowalczyk', 'Men’s 1sts')]).toEqual([
     true,
     false,
   ]);
-  world.assign(maelle, team('Seniors'), 'Manager');
+  world.assignToTeam(maelle, team('Seniors'), 'Manager');
   expect(may('Maëlle Kowalczyk', 'Men’s 1sts')).toBe(true);
   expect(may('Noor Haddad', 'Women’s 2nds')).toBe(false);
   expect(may('Gwenllian Prys-Abercrombie', 'Under 10 Sprats')).toBe(true);
@@ -131,7 +131,7 @@ it('creates the same people at every start, and no address twice', () => {
   expect([...one.accounts.values()].map(({ email }) => email)).toEqual(
     [...other.accounts.values()].map(({ email }) => email),
   );
-  expect(one.userHash(1001)).toBe(other.userHash(1001));
+  expect(one.sharedCredentialOf(1001)).toBe(other.sharedCredentialOf(1001));
   const emails = [...one.accounts.values()].map(({ email }) => email).filter(Boolean);
   expect(new Set(emails).size).toBe(emails.length);
 });

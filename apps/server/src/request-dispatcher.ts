@@ -4,12 +4,12 @@ import type { Envelope, Frame } from '@common/wire/wire';
 import { areas } from './areas';
 import { runInBackground } from './background';
 import { audienceOf, Refusal, refuseUnless, Session } from './handlers';
-import { admits } from './passes';
+import { doesPassAllow } from './passes';
 import { checkedForm, checkedRequest } from './shapes';
 import type { World } from './world';
 
 /** A request as the server received it, without the sender’s credential. */
-export interface Received {
+export interface ReceivedRequest {
   method: string;
   club: string;
   userAccountId: number;
@@ -17,7 +17,7 @@ export interface Received {
 }
 
 /** The person who has signed in on a connection, and the credential that proved it. */
-export interface Proven {
+export interface SignedInUser {
   userId: number;
   credential?: string;
 }
@@ -38,7 +38,7 @@ type Handler = (request: never, session: Session) => unknown;
 const replyNames = new Map([['sendMessageMkII', 'sendMessage']]);
 
 /** Fields that the app sends with every request. They aren’t part of what a method is asked. */
-const enveloped = new Set([
+const ENVELOPE_FIELDS = new Set([
   'method',
   'club',
   'metadata',
@@ -57,12 +57,12 @@ const enveloped = new Set([
   'deviceUUID',
 ]);
 
-function framed({ method, club, metadata }: Envelope, answer: Partial<Frame>): string {
+function createReplyFrame({ method, club, metadata }: Envelope, answer: Partial<Frame>): string {
   const frame = { method: `r_${replyNames.get(method) ?? method}`, club: club ?? '', metadata };
   return JSON.stringify({ ...frame, ...answer });
 }
 
-function refused(error: unknown, method: string): Partial<Frame> {
+function createErrorReply(error: unknown, method: string): Partial<Frame> {
   if (error instanceof Refusal) {
     return { responseType: 'error', responseMessage: error.message, responseData: error.data };
   }
@@ -71,19 +71,19 @@ function refused(error: unknown, method: string): Partial<Frame> {
 }
 
 /** Answers requests that arrive by websocket or by HTTP. */
-export class Answering {
-  readonly received: Received[] = [];
+export class RequestDispatcher {
+  readonly received: ReceivedRequest[] = [];
   private readonly handlers = new Map<string, Handler>();
-  private readonly answers = new Map<string, Promise<string>>();
+  private readonly storedAnswers = new Map<string, Promise<string>>();
   /** The lengths of the stored answers of each person, the oldest first. */
-  private readonly shares = new Map<number, { length: number; lengths: Map<string, number> }>();
-  private remembered = 0;
+  private readonly storedLengths = new Map<number, { length: number; lengths: Map<string, number> }>();
+  private totalStoredLength = 0;
   private readonly troubles = new Map<string, Trouble[]>();
 
   constructor(
     private readonly world: World,
     /** How many characters of answers are stored, in case the app sends a request again. */
-    private readonly memory = 50_000_000,
+    private readonly maxStoredLength = 50_000_000,
   ) {
     for (const area of areas) {
       for (const [method, handler] of Object.entries(area.default(world))) {
@@ -98,7 +98,7 @@ export class Answering {
   }
 
   /** Returns the person’s id if the hash is their credential, otherwise 0. */
-  prove(userAccountId: unknown, userHash: unknown): number {
+  verifiedUserId(userAccountId: unknown, userHash: unknown): number {
     const id = Number(userAccountId);
     return id && this.world.ownerOf(String(userHash)) === id ? id : 0;
   }
@@ -108,29 +108,29 @@ export class Answering {
    * the request changes.
    */
   async answer(
-    asked: Record<string, unknown>,
-    connection?: Proven,
-    origin: Proven | undefined = connection,
+    request: Record<string, unknown>,
+    connection?: SignedInUser,
+    origin: SignedInUser | undefined = connection,
   ): Promise<string | undefined> {
     let envelope: Envelope;
     try {
-      envelope = checkedForm('envelope', asked);
+      envelope = checkedForm('envelope', request);
     } catch (error) {
       // The app never sends such a request, so nobody waits for this answer.
-      return framed({ method: '' }, refused(error, 'a request'));
+      return createReplyFrame({ method: '' }, createErrorReply(error, 'a request'));
     }
     try {
-      return await this.answerTo(envelope, asked, connection, origin);
+      return await this.answerTo(envelope, request, connection, origin);
     } catch (error) {
-      return framed(envelope, refused(error, envelope.method));
+      return createReplyFrame(envelope, createErrorReply(error, envelope.method));
     }
   }
 
   private async answerTo(
     envelope: Envelope,
     asked: Record<string, unknown>,
-    connection: Proven | undefined,
-    origin: Proven | undefined,
+    connection: SignedInUser | undefined,
+    origin: SignedInUser | undefined,
   ): Promise<string | undefined> {
     const { method, metadata, userHash, apiKey } = envelope;
     const { uuid, waited } = metadata ?? {};
@@ -144,7 +144,7 @@ export class Answering {
     refuseUnless(userId || !userHash, SIGNED_OUT_MESSAGE);
     const handler = this.handlers.get(method);
     refuseUnless(
-      !pass || admits(pass, method, club, handler && audienceOf(handler)),
+      !pass || doesPassAllow(pass, method, club, handler && audienceOf(handler)),
       'This page may only show what it was made for',
     );
     // A pass doesn’t sign anybody in on the connection. Each request has to bring it again.
@@ -156,7 +156,7 @@ export class Answering {
     }
 
     const trouble = this.troubles.get(method)?.shift();
-    const fields = Object.fromEntries(Object.entries(asked).filter(([name]) => !enveloped.has(name)));
+    const fields = Object.fromEntries(Object.entries(asked).filter(([name]) => !ENVELOPE_FIELDS.has(name)));
     this.received.push({ method, club, userAccountId: userId, fields });
     if (trouble?.delay) {
       await wait(trouble.delay);
@@ -166,14 +166,14 @@ export class Answering {
     // The app repeats a request if it gets no answer. The repeated request gets the stored answer, and isn’t handled
     // twice.
     const key = `${userId} ${method} ${uuid}`;
-    let answer = uuid ? this.answers.get(key) : undefined;
+    let answer = uuid ? this.storedAnswers.get(key) : undefined;
     if (!answer) {
       // Ignore an origin that belongs to somebody else. Otherwise people could keep pushes from others.
       const own = origin?.userId === userId ? origin : undefined;
       const session = new Session(this.world, userId, club, own, credential, pass, waited);
-      const begun = this.handle(envelope, asked, session);
+      const begun = this.runHandler(envelope, asked, session);
       if (uuid) {
-        runInBackground(() => this.remember(userId, key, begun));
+        runInBackground(() => this.storeAnswer(userId, key, begun));
       }
       answer = begun;
     }
@@ -185,44 +185,44 @@ export class Answering {
    * Stores an answer for repeated requests. When the memory is full, the person with the most stored text loses their
    * oldest answer first, so that nobody can push out the answers of others.
    */
-  private async remember(userId: number, key: string, answer: Promise<string>) {
-    this.answers.set(key, answer);
+  private async storeAnswer(userId: number, key: string, answer: Promise<string>) {
+    this.storedAnswers.set(key, answer);
     const { length } = await answer;
-    const share = this.shares.get(userId) ?? { length: 0, lengths: new Map<string, number>() };
-    this.shares.set(userId, share);
+    const share = this.storedLengths.get(userId) ?? { length: 0, lengths: new Map<string, number>() };
+    this.storedLengths.set(userId, share);
     share.lengths.set(key, length);
     share.length += length;
-    this.remembered += length;
-    while (this.remembered > this.memory) {
-      const largest = [...this.shares.values()].reduce((one, other) =>
+    this.totalStoredLength += length;
+    while (this.totalStoredLength > this.maxStoredLength) {
+      const largest = [...this.storedLengths.values()].reduce((one, other) =>
         other.length > one.length ? other : one,
       );
       const [[oldest, freed] = ['', 0]] = largest.lengths;
-      this.answers.delete(oldest);
+      this.storedAnswers.delete(oldest);
       largest.lengths.delete(oldest);
       largest.length -= freed;
-      this.remembered -= freed;
+      this.totalStoredLength -= freed;
     }
   }
 
-  private async handle(envelope: Envelope, asked: object, session: Session): Promise<string> {
+  private async runHandler(envelope: Envelope, asked: object, session: Session): Promise<string> {
     const { method } = envelope;
     try {
       const handler = this.handlers.get(method);
       if (!handler) throw new Refusal(`The local server does not know ${method} yet`);
-      this.admit(handler, session);
+      this.checkAudience(handler, session);
       const request = checkedRequest(method, { ...asked, club: session.club });
       const responseData = await handler(request as never, session);
       for (const { after } of areas) {
         runInBackground(() => after?.(session));
       }
-      return framed(envelope, { responseType: 'success', responseData });
+      return createReplyFrame(envelope, { responseType: 'success', responseData });
     } catch (error) {
-      return framed(envelope, refused(error, method));
+      return createReplyFrame(envelope, createErrorReply(error, method));
     }
   }
 
-  private admit(handler: object, session: Session) {
+  private checkAudience(handler: object, session: Session) {
     const audience = audienceOf(handler);
     if (audience !== 'anyone') {
       void session.user;
