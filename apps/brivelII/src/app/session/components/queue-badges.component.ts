@@ -42,17 +42,17 @@ export class QueueBadgesComponent {
   protected readonly sentRequests = toSignal(this.socket.ackerTrackerObs.pipe(map(onlyUserInput)), {
     initialValue: [],
   });
-  protected readonly totalCount = computed(
-    () =>
-      new Set(
-        [...this.persistedRequests(), ...this.sentRequests()].map(
-          ({ wsSendData }) => wsSendData.metadata.uuid,
-        ),
-      ).size + this.otherCount(),
-  );
+  protected readonly totalCount = computed(() => {
+    // A persisted request that was just sent is in both lists.
+    const requests = [...this.persistedRequests(), ...this.sentRequests()];
+    const requestIds = new Set(requests.map(({ wsSendData }) => wsSendData.metadata.uuid));
+    return requestIds.size + this.otherCount();
+  });
 }
 
 /** Returns the requests with something that the person wrote or did. Those that only load data aren't counted. */
-function onlyUserInput<Entry extends { wsSendData: { method: string } }>(entries: readonly Entry[]): Entry[] {
-  return entries.filter(({ wsSendData }) => savesUserInput(wsSendData.method));
+function onlyUserInput<Request extends { wsSendData: { method: string } }>(
+  requests: readonly Request[],
+): Request[] {
+  return requests.filter(({ wsSendData }) => savesUserInput(wsSendData.method));
 }

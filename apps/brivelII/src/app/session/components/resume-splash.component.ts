@@ -35,7 +35,9 @@ export class ResumeSplashComponent {
     const { logo, showLogo } = this.branding() ?? {};
     return logo && showLogo !== false ? toMediaUrl(logo) : '';
   });
-  protected readonly title = computed(() =>
-    this.branding() && !this.branding()?.clubNameNotVisible ? this.record()?.title : '',
-  );
+  protected readonly title = computed(() => {
+    const branding = this.branding();
+    const isVisible = !!branding && !branding.clubNameNotVisible;
+    return isVisible ? this.record()?.title : '';
+  });
 }

@@ -5,7 +5,10 @@ import type { SocketRequest } from './request-queue';
 import type { StoreReply, StoreReport, StoreRequest } from './store/store-messages';
 import type { SocketCommand, SocketEvent } from './worker-socket';
 
-/** The addresses that open home. Only for these, data is requested before the app has been downloaded. */
+/**
+ * Matches the paths that open home. Only if the app starts there, its data is requested before the app has been
+ * downloaded.
+ */
 export const homePathPattern = /^\/(app(\/dashboard.*)?)?\/?$/;
 
 let resolveFirstPageVisible = () => {};
@@ -19,7 +22,10 @@ export const reportFirstPageVisible = (): void => resolveFirstPageVisible();
  */
 export interface EarlyConnection {
   worker: Worker;
-  /** The worker for the data on the device, with its calls and replies until the app takes it over. */
+  /**
+   * The worker for the data on the device, with the calls that it has received and the messages that it has sent until
+   * the app takes it over.
+   */
   store?: { worker: Worker; calls: StoreRequest[]; messages: (StoreReply | StoreReport)[] };
   uuid: string;
   /** The message that opened the connection. It contains the address and the person's credential. */
@@ -27,65 +33,72 @@ export interface EarlyConnection {
   /** The events of the connection until the app takes it over. */
   events: SocketEvent[];
   requests: SocketRequest[];
-  /** Downloads files that the app needs later. Call it when the app's own code has been downloaded. */
+  /** Downloads the files of the other tabs. Call this when the app's own code has been downloaded. */
   downloadOtherTabs(): Promise<void>;
 }
 
 declare global {
-  /** Null if the app started before the connection could be opened early. */
+  /** Null if the app has started before this connection could be opened. It is then too late to open it. */
   var earlyConnection: EarlyConnection | null | undefined;
 }
 
-/** The address of the websocket. The person's credential is in the protocols. */
+/** Returns the address of the websocket. The person's credential is in the protocols. */
 export function socketEndpoint(
   host: string,
   userHash: string,
-  { ci, userId, ...more }: { ci: string; userId: string; uuid: string; qrId?: string },
+  { ci, userId, ...otherParameters }: { ci: string; userId: string; uuid: string; qrId?: string },
 ): { url: string; protocols: string[] } {
-  const query = new URLSearchParams({ ci, userId, appId: Environment.APP_ID, ...more });
-  return {
-    url: `${host.replace(/^http/, 'ws')}${socketPath}?${query}`,
-    protocols: socketProtocols(userHash),
-  };
+  const query = new URLSearchParams({ ci, userId, appId: Environment.APP_ID, ...otherParameters });
+  const websocketHost = host.replace(/^http/, 'ws');
+  return { url: `${websocketHost}${socketPath}?${query}`, protocols: socketProtocols(userHash) };
 }
 
-/** The id of an early request, and its answer if it has already arrived. */
+/** The id of an early request, and its answer if this has already arrived. */
 export interface EarlyAnswer {
   uuid: string;
   answer?: Frame;
 }
 
-/** Stores the answers to early requests. The first equal request of the app gets the answer. */
+/**
+ * The requests that were sent before the app started. When the app sends an equal request for the first time, it gets
+ * the answer to the early one.
+ */
 export class EarlyRequests {
   private readonly answers = new Map<string, Frame>();
 
   constructor(private readonly requests: SocketRequest[]) {}
 
+  /** Finds an early request that also answers this one. It can't be used a second time. */
   takeMatchingRequest(request: SocketRequest): EarlyAnswer | undefined {
-    const at = this.requests.findIndex((question) => isAnsweredBy(question, request));
-    const [asked] = at < 0 ? [] : this.requests.splice(at, 1);
-    return asked && { uuid: asked.metadata.uuid, answer: this.answers.get(asked.metadata.uuid) };
+    const index = this.requests.findIndex((earlyRequest) => isAnsweredBy(earlyRequest, request));
+    if (index === -1) return undefined;
+
+    const [earlyRequest] = this.requests.splice(index, 1);
+    const { uuid } = earlyRequest!.metadata;
+    return { uuid, answer: this.answers.get(uuid) };
   }
 
   /** Stores the answer to an early request that the app hasn't repeated yet. Returns false for all other answers. */
   storeAnswer(frame: Frame): boolean {
     const uuid = frame.metadata?.uuid ?? '';
-    const isEarly = this.requests.some(({ metadata }) => metadata.uuid === uuid);
-    if (isEarly) {
+    const isForEarlyRequest = this.requests.some(({ metadata }) => metadata.uuid === uuid);
+    if (isForEarlyRequest) {
       this.answers.set(uuid, frame);
     }
-    return isEarly;
+    return isForEarlyRequest;
   }
 }
 
-/** Whether the early request also answers this one. It may have asked for the changes since an earlier time. */
-function isAnsweredBy(
-  asked: SocketRequest,
-  { metadata, queueData, syncTimestamp, ...fields }: SocketRequest,
-): boolean {
-  void metadata;
-  void queueData;
-  const isCovered =
-    syncTimestamp === asked['syncTimestamp'] || Number(asked['syncTimestamp']) <= Number(syncTimestamp);
-  return isCovered && Object.entries(fields).every(([name, value]) => String(asked[name]) === String(value));
+/**
+ * Whether the answer to an early request can also be used for another one. It may contain more changes than the other
+ * one asks for.
+ */
+function isAnsweredBy(earlyRequest: SocketRequest, request: SocketRequest): boolean {
+  const earlyTimestamp = earlyRequest['syncTimestamp'];
+  const timestamp = request['syncTimestamp'];
+  const hasAllChanges = earlyTimestamp === timestamp || Number(earlyTimestamp) <= Number(timestamp);
+  const ignoredFields = ['metadata', 'queueData', 'syncTimestamp'];
+  const comparedFields = Object.keys(request).filter((name) => !ignoredFields.includes(name));
+  const isSame = (name: string) => String(earlyRequest[name]) === String(request[name]);
+  return hasAllChanges && comparedFields.every(isSame);
 }

@@ -5,18 +5,16 @@ import { TimeOutError } from '@app/platform/data/loader.service';
 import { wait } from '@common/wait';
 import { RequestError } from './request-error';
 
-/** While a short toast is open, for this many milliseconds, the same error isn't shown again. */
+/** The message about a missing file is open for this long. In this time, it isn't shown again. */
 const TOAST_DURATION_MS = 2000;
 
-/** The delay in milliseconds before a missing file is loaded again. */
+/** The delay before a missing file is loaded again. */
 const RETRY_DELAY_MS = 5000;
 
 /** Whether a file of the app couldn't be loaded. Each browser has its own message for this error. */
 export function isChunkLoadError(error: unknown): error is TypeError {
-  return (
-    error instanceof TypeError &&
-    /dynamically imported module|Importing a module script failed/.test(error.message)
-  );
+  const chunkLoadMessages = /dynamically imported module|Importing a module script failed/;
+  return error instanceof TypeError && chunkLoadMessages.test(error.message);
 }
 
 /**
@@ -25,8 +23,10 @@ export function isChunkLoadError(error: unknown): error is TypeError {
  */
 export async function waitForRetry(error: unknown): Promise<void> {
   await wait(RETRY_DELAY_MS);
-  if (await isAppUpdated(String(error)).catch(() => false)) {
-    await new Promise(() => undefined);
+  const isUpdated = await isAppUpdated(String(error)).catch(() => false);
+  if (isUpdated) {
+    const waitForever = new Promise<never>(() => undefined);
+    await waitForever;
   }
 }
 
@@ -44,24 +44,27 @@ export function rememberPageWithMissingFile({ error, url }: NavigationError): vo
 export class AppErrorHandler extends ErrorHandler {
   private readonly injector = inject(Injector);
   private isShowingToast = false;
+  /** True as soon as the person has tapped something or pressed a key. */
   private hasInteracted = false;
 
   constructor() {
     super();
-    for (const act of ['pointerdown', 'keydown']) {
-      addEventListener(act, () => (this.hasInteracted = true), { capture: true, once: true });
+    const rememberInteraction = () => {
+      this.hasInteracted = true;
+    };
+    for (const eventName of ['pointerdown', 'keydown']) {
+      addEventListener(eventName, rememberInteraction, { capture: true, once: true });
     }
   }
 
   override handleError(error: unknown): void {
-    // When the connection is lost or the club changes, many requests fail whose answers nobody needs any more.
     if (error instanceof RequestError && error.reason !== 'refused') {
+      // When the connection is lost or the club changes, many requests fail whose answers nobody needs any more.
       console.info(error.message);
     } else if (isChunkLoadError(error)) {
       void this.reportMissingFile(error);
-    }
-    // The person has waited at a spinner, so they have to know that it took too long.
-    else if (error instanceof TimeOutError) {
+    } else if (error instanceof TimeOutError) {
+      // The person has waited at a spinner, so they have to know that it took too long.
       void this.injector.get(LibToastService).presentToast(error.message);
     } else {
       super.handleError(error);
@@ -71,32 +74,39 @@ export class AppErrorHandler extends ErrorHandler {
   /** Tells the person that a file couldn't be loaded, because there is no connection or the app has been updated. */
   private async reportMissingFile({ message }: TypeError): Promise<void> {
     console.warn(message);
-    const updated = await isAppUpdated(message).catch(() => false);
+    const isUpdated = await isAppUpdated(message).catch(() => false);
     // At the start, the app loads many files that the person hasn't asked for. If one of them is missing, no message
     // appears, and later messages aren't delayed.
-    if (this.isShowingToast || !(updated || this.hasInteracted || pageWithMissingFile.from === location.href))
-      return;
+    const isPageMissing = pageWithMissingFile.from === location.href;
+    const mustReport = isUpdated || this.hasInteracted || isPageMissing;
+    if (this.isShowingToast || !mustReport) return;
 
     this.isShowingToast = true;
-    const toasts = this.injector.get(LibToastService);
-    if (updated) {
-      const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
-      if (role === 'cancel') {
-        if (pageWithMissingFile.from === location.href) {
-          history.pushState({}, '', pageWithMissingFile.url);
-        }
-        // This has to be a reload. If the page were opened anew, somebody who has just joined a club would be signed
-        // out, and typed text would be lost.
-        location.reload();
-      }
+    if (isUpdated) {
+      await this.offerReload();
       this.isShowingToast = false;
     } else {
-      setTimeout(() => (this.isShowingToast = false), TOAST_DURATION_MS);
-      await toasts.presentToast(
-        'socketErrors.unavailablePleaseReconnect',
-        'socketErrors.defaultOfflineToastHeader',
-      );
+      setTimeout(() => {
+        this.isShowingToast = false;
+      }, TOAST_DURATION_MS);
+      await this.injector
+        .get(LibToastService)
+        .presentToast('socketErrors.unavailablePleaseReconnect', 'socketErrors.defaultOfflineToastHeader');
     }
+  }
+
+  /** Explains that the app has been updated, and reloads it when the person has closed the message. */
+  private async offerReload(): Promise<void> {
+    const toasts = this.injector.get(LibToastService);
+    const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
+    if (role !== 'cancel') return;
+
+    if (pageWithMissingFile.from === location.href) {
+      history.pushState({}, '', pageWithMissingFile.url);
+    }
+    // This has to be a reload. If the page were opened anew, somebody who has just joined a club would be signed out,
+    // and typed text would be lost.
+    location.reload();
   }
 }
 
@@ -106,8 +116,13 @@ export class AppErrorHandler extends ErrorHandler {
  */
 async function isAppUpdated(message: string): Promise<boolean> {
   const [file] = /https?:\S+/.exec(message) ?? [];
-  if (file) return (await fetch(file, { method: 'HEAD', cache: 'no-store' })).status === 404;
-  const page = await (await fetch('index.html', { cache: 'no-store' })).text();
-  const first = document.querySelector('script[type=module][src]')?.getAttribute('src');
-  return !!first && !page.includes(first);
+  if (file) {
+    const response = await fetch(file, { method: 'HEAD', cache: 'no-store' });
+    return response.status === 404;
+  }
+
+  const response = await fetch('index.html', { cache: 'no-store' });
+  const currentPage = await response.text();
+  const firstScript = document.querySelector('script[type=module][src]')?.getAttribute('src');
+  return !!firstScript && !currentPage.includes(firstScript);
 }

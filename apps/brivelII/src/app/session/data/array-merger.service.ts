@@ -7,17 +7,21 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
 export class ArrayMergerService {
   private readonly store = inject(StoreWorkerAdapterService);
 
-  /** Merges rows into a collection. Returns all rows, the new ones first. They are stored in the background. */
+  /**
+   * Merges rows into a collection. Returns all rows, the new ones first. The device stores them while the caller goes
+   * on.
+   */
   async uniqueStoreMerge<C extends Collection>(
     rows: StoreRows[C][],
     collectionName: C,
     storedRows?: Stored<StoreRows[C]>[],
   ): Promise<Stored<StoreRows[C]>[]> {
     await this.store.whenReady(collectionName);
-    const stored = storedRows ?? (await this.store.getCollectionData(collectionName));
-    const merged = this.uniqueMerge(rows, collections[collectionName].key as never, stored);
-    void this.store.updateStore({ collectionName, row: merged });
-    return merged;
+    const currentRows = storedRows ?? (await this.store.getCollectionData(collectionName));
+    const key = collections[collectionName].key as never;
+    const mergedRows = this.uniqueMerge(rows, key, currentRows);
+    void this.store.updateStore({ collectionName, row: mergedRows });
+    return mergedRows;
   }
 
   /**
@@ -31,24 +35,28 @@ export class ArrayMergerService {
     storedRows?: Stored<Row>[],
     dropIds = false,
   ): Stored<Row>[] {
-    const incoming = firstByKey(rows, key);
-    if (!storedRows) return [...incoming.values()];
-    const stored = firstByKey(storedRows, key);
-    const marked = rows.map((row) => {
-      const twin = stored.get(row[key]);
-      if (dropIds || !twin || incoming.get(row[key]) !== row) return row;
-      return { ...row, rowId: twin.rowId, meta: twin.meta };
+    const newRowsByKey = firstRowsByKey(rows, key);
+    if (!storedRows) return [...newRowsByKey.values()];
+
+    const storedRowsByKey = firstRowsByKey(storedRows, key);
+    const newRows = rows.map((row) => {
+      const storedRow = storedRowsByKey.get(row[key]);
+      const isFirstOfKey = newRowsByKey.get(row[key]) === row;
+      if (dropIds || !storedRow || !isFirstOfKey) return row;
+
+      return { ...row, rowId: storedRow.rowId, meta: storedRow.meta };
     });
-    return [...marked, ...[...stored.values()].filter((row) => !incoming.has(row[key]))];
+    const otherRows = [...storedRowsByKey.values()].filter((row) => !newRowsByKey.has(row[key]));
+    return [...newRows, ...otherRows];
   }
 }
 
-function firstByKey<Row extends object>(rows: Row[], key: keyof Row): Map<unknown, Row> {
-  const first = new Map<unknown, Row>();
+function firstRowsByKey<Row extends object>(rows: Row[], key: keyof Row): Map<unknown, Row> {
+  const rowsByKey = new Map<unknown, Row>();
   for (const row of rows) {
-    if (!first.has(row[key])) {
-      first.set(row[key], row);
+    if (!rowsByKey.has(row[key])) {
+      rowsByKey.set(row[key], row);
     }
   }
-  return first;
+  return rowsByKey;
 }

@@ -14,31 +14,30 @@ const LINK_LIFETIME_MS = 5 * MINUTE_MS;
 
 const reversed = (text: string) => [...text].reverse().join('');
 
-export function createAssumedLoginLink({
-  userAccountId,
-  userHash,
-  lastClubCode,
-}: Omit<AssumedLogin, 'key'>): string {
-  const parts = [userAccountId, userHash, lastClubCode, reversed(String(Date.now()))];
+export function createAssumedLoginLink(member: Omit<AssumedLogin, 'key'>): string {
+  const { userAccountId, userHash, lastClubCode } = member;
+  const key = reversed(String(Date.now()));
+  const parts = [userAccountId, userHash, lastClubCode, key];
   return assumedLoginPath + parts.map((part) => encodeURIComponent(part)).join('/');
 }
 
+/** Whether the link was created within the last minutes. The clocks of the two devices may differ a little. */
 export function isLinkStillValid({ key }: AssumedLogin): boolean {
-  return Math.abs(Date.now() - Number(reversed(key) || NaN)) < LINK_LIFETIME_MS;
+  const createdAt = key ? Number(reversed(key)) : NaN;
+  return Math.abs(Date.now() - createdAt) < LINK_LIFETIME_MS;
 }
 
-export function parseAssumedLoginLink(address: string): AssumedLogin | undefined {
-  if (!address.startsWith(assumedLoginPath)) return undefined;
-  const [userAccountId, userHash = '', lastClubCode = '', key = ''] = address
-    .slice(assumedLoginPath.length)
-    .split('/')
-    .map(decodeURIComponent);
+export function parseAssumedLoginLink(path: string): AssumedLogin | undefined {
+  if (!path.startsWith(assumedLoginPath)) return undefined;
+
+  const parts = path.slice(assumedLoginPath.length).split('/').map(decodeURIComponent);
+  const [userAccountId, userHash = '', lastClubCode = '', key = ''] = parts;
   return { userAccountId: Number(userAccountId), userHash, lastClubCode, key };
 }
 
 /**
- * The link is removed from the address at once, so that its credential doesn't get into the history, a log or another
- * service.
+ * The link with which this window was opened. It is removed from the address at once, so that its credential doesn't
+ * get into the history, a log or another service.
  */
 export const assumedLogin = parseAssumedLoginLink(location.pathname);
 if (assumedLogin) {

@@ -4,8 +4,8 @@ import { ClubService } from './club.service';
 
 /**
  * Whether the data that every page of a club needs has been loaded: the club's teams, and the records of the person and
- * their children. The services that load them set these values: undefined while they are loading, and false if that
- * failed.
+ * their children. Other services load this data and set these values: undefined while they are loading, true when they
+ * are ready, and false if it failed.
  */
 @Injectable({ providedIn: 'root' })
 export class ClubBasicsService {
@@ -14,7 +14,7 @@ export class ClubBasicsService {
   readonly labelsLoaded = this.clubs.createClubState<boolean>();
   readonly familyLoaded = this.clubs.createClubState<boolean>();
   readonly hasFailed: Observable<boolean> = combineLatest([this.labelsLoaded, this.familyLoaded]).pipe(
-    map((parts) => parts.includes(false)),
+    map((results) => results.includes(false)),
     distinctUntilChanged(),
   );
   /** Emits when the person wants to load the missing data again. */

@@ -10,8 +10,8 @@ const nestedRecordFields = [
 ] as const;
 
 /** Completes a club's record from the server, which may lack some fields and contain nested records as JSON text. */
-export function completeClubRecord(sent: Partial<ClubRecord>): ClubRecord {
-  const club: ClubRecord = { ...noClub, ...sent };
+export function completeClubRecord(sentRecord: Partial<ClubRecord>): ClubRecord {
+  const club: ClubRecord = { ...noClub, ...sentRecord };
   for (const field of nestedRecordFields) {
     const value: unknown = club[field];
     if (typeof value === 'string') {
@@ -23,25 +23,31 @@ export function completeClubRecord(sent: Partial<ClubRecord>): ClubRecord {
 }
 
 /** Updates a club's record, and keeps the fields that only the app knows, such as the number of unread messages. */
-export function mergeClubRecord(known: ClubRecord | undefined, sent: Partial<ClubRecord>): ClubRecord {
-  const { unreadChatCount, unreadNotificationCount, unreadTotal, localGroupIcon } = known ?? {};
-  const renewed = completeClubRecord({ ...known, ...sent });
+export function mergeClubRecord(
+  knownRecord: ClubRecord | undefined,
+  sentRecord: Partial<ClubRecord>,
+): ClubRecord {
+  const { unreadChatCount, unreadNotificationCount, unreadTotal, localGroupIcon } = knownRecord ?? {};
+  const newRecord = completeClubRecord({ ...knownRecord, ...sentRecord });
+  const hasSameLogo = !!knownRecord && logoOf(knownRecord) === logoOf(newRecord);
   return {
-    ...renewed,
+    ...newRecord,
     unreadChatCount,
     unreadNotificationCount,
     unreadTotal,
-    // The copy on the device can only be used if the club still has the same logo.
-    localGroupIcon: known && logoOf(known) === logoOf(renewed) ? localGroupIcon : undefined,
+    // The device's copy of the logo can only be used if the club still has the same logo.
+    localGroupIcon: hasSameLogo ? localGroupIcon : undefined,
   };
 }
 
 const logoOf = ({ branding, groupIcon }: ClubRecord) => branding?.logo || groupIcon;
 
+/** Returns undefined if the text isn't a JSON object. */
 function parseNestedRecord(text: string): unknown {
   try {
     const value: unknown = JSON.parse(text);
-    return typeof value === 'object' ? (value ?? undefined) : undefined;
+    const isRecord = typeof value === 'object' && value !== null;
+    return isRecord ? value : undefined;
   } catch {
     return undefined;
   }

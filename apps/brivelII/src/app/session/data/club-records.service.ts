@@ -10,13 +10,24 @@ import { StoreCollection, SyncTimeKey } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { RequestError, WebsocketService } from './websocket.service';
 
-/** For this many milliseconds, a club's record isn't requested again. */
+/** After a club's record was requested, it isn't requested again for this long. */
 const RECORD_CACHE_MS = 2000;
 
-/** Where the person sees whether saving worked. `nowhere` is for changes that they didn't ask for. */
+/**
+ * Where the message appears that says whether the changes were saved. `nowhere` is for changes that the app makes by
+ * itself.
+ */
 export type ToastPlace = 'above' | 'below' | 'nowhere';
 
-export type ClubChange = (latest: ClubRecord) => Partial<ClubRecord> | undefined;
+/** Gets a club's latest record. Returns the fields to change, or undefined if there is nothing to do. */
+export type ClubChange = (latestRecord: ClubRecord) => Partial<ClubRecord> | undefined;
+
+export interface RecordOptions {
+  /** Ignores the cached record. */
+  forceReload?: boolean;
+  /** Shows no error if the record can't be loaded. */
+  hideError?: boolean;
+}
 
 /**
  * Loads and saves the records of clubs and the consents of members. Other services call it through
@@ -45,14 +56,13 @@ export class ClubRecordsService {
     });
   }
 
-  /** Loads a club's record. With `forceReload`, it ignores the cached record. With `hideError`, it shows no error. */
-  getLatestDravoVoucher(
-    club: string,
-    { forceReload = false, hideError = false } = {},
-  ): Promise<ClubRecord | false> {
-    const known = this.cachedRecords.get(club);
-    if (known && !forceReload && Date.now() - known.requestedAt < RECORD_CACHE_MS) return known.record;
-    const record = this.loadClubRecord(club, hideError);
+  /** Loads a club's record. Returns false if this fails. */
+  getLatestDravoVoucher(club: string, options: RecordOptions = {}): Promise<ClubRecord | false> {
+    const cached = this.cachedRecords.get(club);
+    const isCacheValid = !!cached && Date.now() - cached.requestedAt < RECORD_CACHE_MS;
+    if (isCacheValid && !options.forceReload) return cached.record;
+
+    const record = this.loadClubRecord(club, options.hideError);
     this.cachedRecords.set(club, { requestedAt: Date.now(), record });
     return record;
   }
@@ -63,18 +73,27 @@ export class ClubRecordsService {
    * false if it couldn't be loaded or saved.
    */
   editClub(club: string, change: ClubChange, toastPlace: ToastPlace = 'above'): Promise<ClubRecord | false> {
-    const done = this.lastChange.then(async () => {
-      const latest = await this.loadClubRecord(club, toastPlace === 'nowhere');
-      const changes = latest && change(latest);
-      if (!latest || !changes) return latest;
+    // Each change waits for the previous one, so that it begins with the saved record.
+    const result = this.lastChange.then(() => this.loadAndChange(club, change, toastPlace));
+    this.lastChange = result.catch(() => undefined);
+    return result;
+  }
 
-      const names = Object.keys(changes) as (keyof ClubRecord)[];
-      const before = Object.fromEntries(names.map((name) => [name, latest[name]]));
-      const saved = await this.saveClub(changes, club, toastPlace, before);
-      return typeof saved !== 'string' && saved;
-    });
-    this.lastChange = done.catch(() => undefined);
-    return done;
+  private async loadAndChange(
+    club: string,
+    change: ClubChange,
+    toastPlace: ToastPlace,
+  ): Promise<ClubRecord | false> {
+    const latestRecord = await this.loadClubRecord(club, toastPlace === 'nowhere');
+    if (!latestRecord) return false;
+
+    const changes = change(latestRecord);
+    if (!changes) return latestRecord;
+
+    const changedFields = Object.keys(changes) as (keyof ClubRecord)[];
+    const before = Object.fromEntries(changedFields.map((field) => [field, latestRecord[field]]));
+    const result = await this.saveClub(changes, club, toastPlace, before);
+    return typeof result === 'string' ? false : result;
   }
 
   async updateClubWS(
@@ -96,28 +115,36 @@ export class ClubRecordsService {
     toastPlace: ToastPlace,
     before?: Partial<ClubRecord>,
   ): Promise<ClubRecord | string> {
-    // If the person is in another club by now, a heading says that the message is about the previous one.
-    const heading = () => (this.isCurrentClub(club) ? undefined : 'socketErrors.leftClub');
     try {
       const answer = await this.socket.request('updateClub', { dravoVoucher, before }, { club });
-      const saved = this.updateClub(answer.dravoVoucher, club);
-      const saying = 'manageClub.editClubDetails.updateSaved';
-      if (toastPlace === 'below' && this.isCurrentClub(club)) {
-        void this.toasts.presentBelow(saying);
-      } else if (toastPlace !== 'nowhere') {
-        void this.toasts.presentToast(saying, heading());
-      }
+      const savedRecord = this.updateClub(answer.dravoVoucher, club);
+      this.showSaved(club, toastPlace);
       if (answer.changes?.socialHandles && this.isCurrentClub(club)) {
         this.deleteStoredNewsfeed();
       }
-      return saved;
+      return savedRecord;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
+
       if (toastPlace !== 'nowhere') {
-        void this.toasts.presentToast(error.message, heading());
+        void this.toasts.presentToast(error.message, this.headingFor(club));
       }
       return error.message;
     }
+  }
+
+  private showSaved(club: string, toastPlace: ToastPlace): void {
+    const text = 'manageClub.editClubDetails.updateSaved';
+    if (toastPlace === 'below' && this.isCurrentClub(club)) {
+      void this.toasts.presentBelow(text);
+    } else if (toastPlace !== 'nowhere') {
+      void this.toasts.presentToast(text, this.headingFor(club));
+    }
+  }
+
+  /** If the person is in another club by now, the heading says that the message is about the previous one. */
+  private headingFor(club: string): string | undefined {
+    return this.isCurrentClub(club) ? undefined : 'socketErrors.leftClub';
   }
 
   private isCurrentClub(club: string): boolean {
@@ -125,28 +152,30 @@ export class ClubRecordsService {
   }
 
   /** Stores a club's record from the server. The current club stays the same. */
-  updateClub(sent: Partial<ClubRecord>, club: string): ClubRecord {
-    const known = this.clubs.getClubs().find((other) => other.club === club);
-    const renewed = mergeClubRecord(known, sent);
-    if (renewed.club !== club) return renewed;
+  updateClub(sentRecord: Partial<ClubRecord>, code: string): ClubRecord {
+    const knownRecord = this.clubs.getClubs().find(({ club }) => club === code);
+    const newRecord = mergeClubRecord(knownRecord, sentRecord);
+    if (newRecord.club !== code) return newRecord;
 
-    this.cachedRecords.set(club, { requestedAt: Date.now(), record: Promise.resolve(renewed) });
-    if (known) {
-      const clubs = this.clubs.getClubs().map((other) => (other === known ? renewed : other));
+    this.cachedRecords.set(code, { requestedAt: Date.now(), record: Promise.resolve(newRecord) });
+    if (knownRecord) {
+      const clubs = this.clubs.getClubs().map((club) => (club === knownRecord ? newRecord : club));
       this.clubs.nextAllClubs(clubs, this.clubs.getCurrentClub().club);
       void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs });
     }
-    return renewed;
+    return newRecord;
   }
 
   async setVoucherBranding(branding: Branding): Promise<ClubRecord | false> {
     const answer = await this.requestOrShowError('setVoucherBranding', { branding });
-    return answer && this.updateClub(answer.dravoVoucher, answer.dravoVoucher.club);
+    if (!answer) return false;
+
+    return this.updateClub(answer.dravoVoucher, answer.dravoVoucher.club);
   }
 
   async findConsent(client: string, targetUserAccountId: number): Promise<Consent | false> {
     const answer = await this.requestOrShowError('findConsent', { client, targetUserAccountId });
-    return answer && answer.consent;
+    return answer ? answer.consent : false;
   }
 
   async recordConsent(
@@ -154,27 +183,26 @@ export class ClubRecordsService {
     consentData: Consent,
     targetUserAccountId: number,
   ): Promise<Consent | false> {
-    const answer = await this.requestOrShowError('recordConsent', {
-      client,
-      consentData,
-      targetUserAccountId,
-    });
-    return answer && answer.consent;
+    const fields = { client, consentData, targetUserAccountId };
+    const answer = await this.requestOrShowError('recordConsent', fields);
+    return answer ? answer.consent : false;
   }
 
-  private async loadClubRecord(club: string, isQuiet = false): Promise<ClubRecord | false> {
+  private async loadClubRecord(club: string, hideError = false): Promise<ClubRecord | false> {
     try {
       const { dravoVoucher } = await this.socket.request('getDravoVoucher', { club }, { club });
       return this.updateClub(dravoVoucher, club);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (!isQuiet) {
+
+      if (!hideError) {
         void this.alerts.tell('socketErrors.connectionError', 'socketErrors.dravoVoucher');
       }
       return false;
     }
   }
 
+  /** Returns the answer to a request. If it fails, the person sees why, and the result is false. */
   private async requestOrShowError<M extends Method>(
     method: M,
     fields: Request<M>,
@@ -182,16 +210,11 @@ export class ClubRecordsService {
     try {
       return await this.socket.request(method, fields);
     } catch (error) {
-      this.showError(error);
+      if (!(error instanceof RequestError)) throw error;
+
+      void this.toasts.presentToast(error.message);
       return false;
     }
-  }
-
-  /** Shows why the server refused a request, and returns the message. */
-  private showError(error: unknown): string {
-    if (!(error instanceof RequestError)) throw error;
-    void this.toasts.presentToast(error.message);
-    return error.message;
   }
 
   /** Deletes the stored newsfeed, because it contains posts from the club's previous social media accounts. */

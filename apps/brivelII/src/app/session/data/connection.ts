@@ -30,20 +30,25 @@ import {
 import { socketEndpoint } from './ahead';
 import { SocketClient, type DisconnectReason } from './socket-client';
 
-/** The state of the connection: "noWsStart" before the first one, and "501" if the server has closed it on purpose. */
+/**
+ * The state of the connection. It is "noWsStart" before the app has ever connected, "isOpenWs" while it is open, "noWs"
+ * after it broke, and "501" after the server has closed it on purpose.
+ */
 export type ConnectionState = 'noWsStart' | 'isOpenWs' | DisconnectReason;
 
-/** For this many milliseconds after connecting, no ping is needed, because the connection certainly works. */
+/** For this long after connecting, no ping is needed, because the connection certainly works. */
 const NO_PING_AFTER_CONNECTING_MS = 10_000;
 const PING_TIMEOUT_MS = 5000;
 const RECENT_WAKE_UP_MS = 1000;
 const MAX_SILENCE_MS = MINUTE_MS;
 const REACHABILITY_CACHE_MS = 15_000;
-/** How long a person who has tapped something waits for a connection at most, in milliseconds. */
+/** How long the app waits for a connection at most before it tells the person that there is none. */
 const CONNECTION_WAIT_MS = 4000;
 /** The timeout for checking whether the server can be reached. A slower server couldn't be used anyway. */
 const REACH_SERVER_TIMEOUT_MS = 10_000;
-/** If the server closes the connection again and again, the message about it appears only once in this time. */
+/**
+ * If the server closes the connection again and again, the person gets a message about it at most once in this time.
+ */
 const CLOSED_BY_SERVER_TOAST_INTERVAL_MS = 300_000;
 const closedByServerText = 'socketErrors.sentAway';
 
@@ -63,24 +68,24 @@ export abstract class Connection implements OnDestroy {
 
   readonly socketConnected: Observable<ConnectionState> = this.state.pipe(distinctUntilChanged());
   /**
-   * Emits when the connection is back after an interruption. Pushes were lost in the meantime, so load the data again.
-   * The first connection doesn't count.
+   * Emits when the connection is open again after an interruption. Messages from the server were lost in the meantime,
+   * so load the data again. This doesn't emit for the first connection.
    */
   readonly reconnected: Observable<unknown> = this.socketConnected.pipe(
     pairwise(),
-    filter(([before, now]) => now === 'isOpenWs' && before !== 'noWsStart'),
+    filter(([previousState, state]) => state === 'isOpenWs' && previousState !== 'noWsStart'),
   );
   readonly networkConnected: Observable<boolean> = this.hasNetwork.pipe(distinctUntilChanged());
   /** True while the app is in the background. */
   readonly pause: Observable<boolean> = this.isInBackground;
 
-  /** True while the page may be closing. By then, the connection is already closed. */
+  /** True while the page may be closing. The websocket is closed then, so requests are sent by HTTP. */
   protected isPageClosing = false;
 
   currentClubCode = '';
   protected userAccountId = -1;
   protected userHash = '';
-  /** The id of the QR code that this browser shows. The connection waits until another device signs it in. */
+  /** The id of the QR code that this browser shows. A phone that scans it signs in this browser. */
   qrId = '';
 
   private readonly socket = new SocketClient((uuid) => this.endpointOf(uuid), {
@@ -88,16 +93,7 @@ export abstract class Connection implements OnDestroy {
     onConnecting: () => this.isConnecting.next(true),
     onOpen: () => this.handleOpened(),
     onMessage: (message) => this.handleMessage(message),
-    onDisconnect: (end) => {
-      this.handleClosed(end);
-      if (end === '501') {
-        this.reportClosedByServer();
-      }
-      // The browser may report that the network is back before it reports the broken connection.
-      if (Date.now() - this.lastWakeUpAt < RECENT_WAKE_UP_MS) {
-        this.reconnectIfNeeded();
-      }
-    },
+    onDisconnect: (reason) => this.handleDisconnect(reason),
   });
   private connectionCount = 0;
   private shouldBeConnected = false;
@@ -131,26 +127,25 @@ export abstract class Connection implements OnDestroy {
   protected abstract onOpen(): void;
   /** Called with each message: a text, or an object if the message was long. */
   protected abstract onMessage(message: string | object): void;
-  /** Called when the connection is lost. Unanswered requests won't get an answer any more. */
+  /** Called when the connection is lost. The server won't answer over this connection any more. */
   protected abstract onLost(): void;
-  /** True if no request is waiting for its answer. */
   protected abstract get hasNoOpenRequests(): boolean;
 
   get connected(): ConnectionState {
     return this.state.value;
   }
 
-  /** The id of this connection. A push that this app caused contains it as `originUuid`. */
+  /**
+   * The id of this connection. If the server sends a message to all members because of a request from this app, the
+   * message has this id as `originUuid`.
+   */
   get uuid(): string {
     return this.socket.uuid;
   }
 
-  initSocketWithCredentials({
-    userAccountId,
-    userHash,
-  }: Pick<LoginDetails, 'userAccountId' | 'userHash'>): void {
-    this.userAccountId = userAccountId;
-    this.userHash = userHash;
+  initSocketWithCredentials(credentials: Pick<LoginDetails, 'userAccountId' | 'userHash'>): void {
+    this.userAccountId = credentials.userAccountId;
+    this.userHash = credentials.userHash;
     this.initSocket();
   }
 
@@ -165,7 +160,8 @@ export abstract class Connection implements OnDestroy {
   }
 
   /**
-   * Opens the connection. With a `qrId`, nobody is signed in yet, and it waits until another device signs this one in.
+   * Opens the connection. With a `qrId`, nobody is signed in yet: the browser shows this QR code, and waits until
+   * somebody scans it with their phone.
    */
   initSocket({ qrId = '' } = {}): void {
     this.disconnect();
@@ -181,63 +177,79 @@ export abstract class Connection implements OnDestroy {
   }
 
   /**
-   * Emits whether the server can be reached, now and after every change. If there is no connection, it tries to open
-   * one first, and shows the message if that fails. The older app "CORVANE" doesn't need the websocket.
+   * Emits whether the server can be reached, now and after every change. If there is no connection, it first tries to
+   * open one. If this fails, it shows `message`. The older app "CORVANE" needs no websocket, unless `always` is true.
    */
   superConnectCheck(message = '', header = '', app = '', always = false): Observable<boolean> {
-    return defer(() => {
+    const needsWebsocket = app !== 'CORVANE' || always;
+    const status = defer(() => {
       this.reconnectIfNeeded();
-      return this.observeStatus(app === 'CORVANE' && !always);
-    }).pipe(
-      map((status) => status === 'superConnected'),
+      return this.observeStatus(needsWebsocket);
+    });
+    return status.pipe(
+      map((state) => state === 'superConnected'),
       distinctUntilChanged(),
-      tap((connected) => connected || this.reportOffline(message, header)),
+      tap((isConnected) => {
+        if (!isConnected) {
+          this.reportOffline(message, header);
+        }
+      }),
     );
   }
 
   /**
-   * Like `superConnectCheck()`, but emits the reason: "superConnected", "noNet" without a network, or the state of the
-   * connection.
+   * Emits the state of the connection, now and after every change: "superConnected" if the server can be reached,
+   * "noNet" without a network, or else the state of the websocket.
    */
   offlineConnectCheck(
     message = '',
     header = '',
     app = '',
   ): Observable<ConnectionState | 'noNet' | 'superConnected'> {
-    return this.observeStatus(app === 'CORVANE').pipe(
-      tap((status) => status !== 'superConnected' && message && this.reportOffline(message, header)),
+    const needsWebsocket = app !== 'CORVANE';
+    return this.observeStatus(needsWebsocket).pipe(
+      tap((status) => {
+        if (status !== 'superConnected' && message) {
+          this.reportOffline(message, header);
+        }
+      }),
     );
   }
 
   /**
-   * Whether requests can be sent now. If the connection is missing, it first tries to open one. Without a sign-in, only
-   * a network is needed.
+   * Whether requests can be sent now. If the connection is missing, the app first tries to open it. While nobody is
+   * signed in, a network is enough.
    */
   private canSendRequests(): Promise<boolean> {
     if (!this.deviceNetwork.isConnected) return Promise.resolve(false);
     if (!this.shouldBeConnected || this.connected === 'isOpenWs') return Promise.resolve(true);
+
     this.reconnectIfNeeded();
-    const tried = combineLatest([this.state, this.isConnecting]).pipe(
-      filter(([state, attempting]) => state === 'isOpenWs' || !attempting),
+    const result = combineLatest([this.state, this.isConnecting]).pipe(
+      filter(([state, isConnecting]) => state === 'isOpenWs' || !isConnecting),
       map(([state]) => state === 'isOpenWs'),
     );
-    return firstValueFrom(merge(tried, timer(CONNECTION_WAIT_MS).pipe(map(() => false))));
+    const noConnectionInTime = timer(CONNECTION_WAIT_MS).pipe(map(() => false));
+    return firstValueFrom(merge(result, noConnectionInTime));
   }
 
   /**
-   * Whether the server can be reached. A phone asks the server, at most every 15 seconds. A browser relies on the
-   * connection.
+   * Emits whether the server can be reached. On a phone, the app asks the server, but not again within 15 seconds. In a
+   * browser, it doesn't ask and emits true, because the state of the websocket says enough.
    */
   reachServer(force = false): Observable<boolean> {
     if (!this.platform.isNative) return of(true);
-    if (Date.now() < this.reachabilityValidUntil && !(force && !this.hasNetwork.value))
-      return this.networkConnected;
+
+    const isResultRecent = Date.now() < this.reachabilityValidUntil;
+    const mustCheckAgain = force && !this.hasNetwork.value;
+    if (isResultRecent && !mustCheckAgain) return this.networkConnected;
+
     this.reachabilityValidUntil = Date.now() + REACHABILITY_CACHE_MS;
     return this.http.head(Environment.webHost, { responseType: 'text' }).pipe(
       timeout(REACH_SERVER_TIMEOUT_MS),
       map(() => true),
       catchError(() => of(false)),
-      tap((reachable) => this.hasNetwork.next(reachable)),
+      tap((isReachable) => this.hasNetwork.next(isReachable)),
     );
   }
 
@@ -245,10 +257,9 @@ export abstract class Connection implements OnDestroy {
     this.socket.send(text);
   }
 
-  /** Opens the connection again if it is needed and missing. */
   private reconnectIfNeeded(): void {
-    const missing = this.connected !== 'isOpenWs' && !this.isConnecting.value;
-    if (this.shouldBeConnected && missing && this.deviceNetwork.isConnected) {
+    const isMissing = this.connected !== 'isOpenWs' && !this.isConnecting.value;
+    if (this.shouldBeConnected && isMissing && this.deviceNetwork.isConnected) {
       this.socket.connect();
     }
   }
@@ -263,53 +274,59 @@ export abstract class Connection implements OnDestroy {
     }
   }
 
-  /** Sends a ping. If the server doesn't answer, the connection is replaced. */
+  /** Sends a ping and returns whether the server has answered. If it hasn't, the connection is replaced. */
   protected async checkAlive(): Promise<boolean> {
     const { uuid } = this;
-    const alive = await this.pingSocket();
-    if (!alive && uuid === this.uuid && this.connected === 'isOpenWs') {
+    const isAlive = await this.pingSocket();
+    const isSameConnection = uuid === this.uuid && this.connected === 'isOpenWs';
+    if (!isAlive && isSameConnection) {
       void this.toasts.presentToast('socketErrors.reconnecting');
       this.socket.replaceConnection('noWs');
     }
-    return alive;
+    return isAlive;
   }
 
+  /** True if the server hasn't sent anything for so long that the connection may be dead. */
   protected get isSilent(): boolean {
     return Date.now() - this.lastMessageAt > MAX_SILENCE_MS;
   }
 
-  /** True while a ping is unanswered. Nothing should be sent then, because the connection may be dead. */
+  /** True while the answer to a ping is missing. The connection may be dead then, so no requests are sent. */
   protected get isWaitingForPing(): boolean {
     return !!this.pendingPing;
   }
 
-  /** When a phone's app is in the background, the connection closes after the last answer. */
+  /** While the app is in the background of a phone, the connection closes as soon as all requests are answered. */
   protected closeIfUnusedInBackground(): void {
-    if (
-      this.shouldBeConnected &&
-      this.isInBackground.value &&
-      this.platform.isNative &&
-      this.hasNoOpenRequests
-    ) {
+    const isPhoneInBackground = this.isInBackground.value && this.platform.isNative;
+    if (this.shouldBeConnected && isPhoneInBackground && this.hasNoOpenRequests) {
       this.disconnect();
     }
   }
 
+  /** Sends a ping. Resolves to true when the server sends anything, or to false after the timeout. */
   private pingSocket(): Promise<boolean> {
-    if (Date.now() - this.connectedAt < NO_PING_AFTER_CONNECTING_MS) return Promise.resolve(true);
+    const hasJustConnected = Date.now() - this.connectedAt < NO_PING_AFTER_CONNECTING_MS;
+    if (hasJustConnected) return Promise.resolve(true);
     if (this.pendingPing) return this.pendingPing;
 
     const ping = new Promise<boolean>((resolve) => {
       const timer = setTimeout(() => this.finishPing(false), PING_TIMEOUT_MS);
-      this.finishPing = (alive) => {
+      this.finishPing = (isAlive) => {
         clearTimeout(timer);
         this.pendingPing = undefined;
-        resolve(alive);
+        resolve(isAlive);
       };
     });
     this.pendingPing = ping;
     this.socket.send(this.pingFrame());
     return ping;
+  }
+
+  /** Called when the connection is closed. The ping then mustn't report that it is dead. */
+  private cancelPing(): void {
+    const isAlive = true;
+    this.finishPing(isAlive);
   }
 
   private pingFrame(): string {
@@ -327,14 +344,15 @@ export abstract class Connection implements OnDestroy {
     });
   }
 
+  /** The address for a new connection with this id. */
   private endpointOf(uuid: string): { url: string; protocols: string[] } {
-    const { qrId } = this;
-    return socketEndpoint(this.websocketHost(), qrId ? '' : this.userHash, {
-      ci: String(this.connectionCount++),
-      userId: String(qrId ? -1 : this.userAccountId),
-      ...(qrId && { qrId }),
-      uuid,
-    });
+    const host = this.websocketHost();
+    const ci = String(this.connectionCount);
+    this.connectionCount++;
+    if (this.qrId) {
+      return socketEndpoint(host, '', { ci, userId: '-1', qrId: this.qrId, uuid });
+    }
+    return socketEndpoint(host, this.userHash, { ci, userId: String(this.userAccountId), uuid });
   }
 
   protected websocketHost(): string {
@@ -344,11 +362,14 @@ export abstract class Connection implements OnDestroy {
   }
 
   private handleOpened(): void {
-    this.connectedAt = this.lastMessageAt = Date.now();
+    const now = Date.now();
+    this.connectedAt = now;
+    this.lastMessageAt = now;
     this.hasNetwork.next(true);
     this.state.next('isOpenWs');
     this.isConnecting.next(false);
-    if (this.noClosedToastUntil) {
+    const wasClosedByServer = this.noClosedToastUntil > 0;
+    if (wasClosedByServer) {
       void this.toasts.dismiss(closedByServerText);
     }
     this.onOpen();
@@ -356,75 +377,112 @@ export abstract class Connection implements OnDestroy {
 
   private handleMessage(message: string | object): void {
     this.lastMessageAt = Date.now();
-    this.finishPing(true);
+    const isAlive = true;
+    this.finishPing(isAlive);
     this.onMessage(message);
   }
 
-  private handleClosed(end: DisconnectReason): void {
-    // The connection has already ended, so the ping doesn't have to report this.
-    this.finishPing(true);
-    this.state.next(this.hasNetwork.value ? end : 'noWs');
+  private handleDisconnect(reason: DisconnectReason): void {
+    this.handleClosed(reason);
+    if (reason === '501') {
+      this.reportClosedByServer();
+    }
+    // The browser may report a new network before it reports that the old connection is broken. In this case, the app
+    // connects again now.
+    const hasJustWokenUp = Date.now() - this.lastWakeUpAt < RECENT_WAKE_UP_MS;
+    if (hasJustWokenUp) {
+      this.reconnectIfNeeded();
+    }
+  }
+
+  private handleClosed(reason: DisconnectReason): void {
+    this.cancelPing();
+    this.state.next(this.hasNetwork.value ? reason : 'noWs');
     this.isConnecting.next(false);
     this.onLost();
   }
 
   private reportClosedByServer(): void {
     if (Date.now() < this.noClosedToastUntil) return;
+
     this.noClosedToastUntil = Date.now() + CLOSED_BY_SERVER_TOAST_INTERVAL_MS;
+    const keepOpen = true;
+    // The text is also the id with which `handleOpened()` closes the message.
     const id = closedByServerText;
-    void this.toasts.presentToastWithOptions(id, '', undefined, undefined, true, undefined, id);
+    void this.toasts.presentToastWithOptions(
+      closedByServerText,
+      '',
+      undefined,
+      undefined,
+      keepOpen,
+      undefined,
+      id,
+    );
   }
 
   private disconnect(): void {
     this.socket.close();
-    if (this.isConnecting.value || this.connected === 'isOpenWs') {
+    const wasInUse = this.isConnecting.value || this.connected === 'isOpenWs';
+    if (wasInUse) {
       this.handleClosed('noWs');
     }
   }
 
-  private async handleNetworkChange(connected: boolean): Promise<void> {
-    this.hasNetwork.next(connected);
-    // The browser would send new requests later, when the network is back, and they could overwrite newer changes. So
-    // the connection is closed at once.
-    if (!connected && this.connected === 'isOpenWs') {
-      this.socket.replaceConnection('noWs');
+  private async handleNetworkChange(hasNetwork: boolean): Promise<void> {
+    this.hasNetwork.next(hasNetwork);
+    if (!hasNetwork) {
+      this.closeBrokenConnection();
+      return;
     }
-    if (connected && (await firstValueFrom(this.reachServer(true)))) {
+
+    const force = true;
+    const isReachable = await firstValueFrom(this.reachServer(force));
+    if (isReachable) {
       this.handleWakeUp();
     }
   }
 
-  private handlePause(paused: boolean): void {
-    this.isInBackground.next(paused);
-    if (paused) {
+  /**
+   * Closes the connection at once when the network is lost. Otherwise the browser would hold new requests back until
+   * the network returns, and they could then overwrite newer changes.
+   */
+  private closeBrokenConnection(): void {
+    if (this.connected === 'isOpenWs') {
+      this.socket.replaceConnection('noWs');
+    }
+  }
+
+  private handlePause(isPaused: boolean): void {
+    this.isInBackground.next(isPaused);
+    if (isPaused) {
       this.closeIfUnusedInBackground();
     } else {
       this.handleWakeUp();
     }
   }
 
-  private observeStatus(withoutSocket: boolean) {
-    // If the first check fails, a connection that opens later shows that the server can be reached after all.
-    const reachable = concat(this.reachServer(), this.networkConnected);
-    return combineLatest([this.networkConnected, reachable, this.state, this.isConnecting]).pipe(
-      filter(([network, , , attempting]) => !network || !attempting),
-      map(([network, reachable, state]) => {
-        if (!network) return 'noNet' as const;
-        return reachable && (withoutSocket || state === 'isOpenWs') ? ('superConnected' as const) : state;
+  private observeStatus(needsWebsocket: boolean): Observable<ConnectionState | 'noNet' | 'superConnected'> {
+    // If the first check fails, but a connection opens later, the server can be reached after all.
+    const isReachable = concat(this.reachServer(), this.networkConnected);
+    return combineLatest([this.networkConnected, isReachable, this.state, this.isConnecting]).pipe(
+      filter(([hasNetwork, , , isConnecting]) => !hasNetwork || !isConnecting),
+      map(([hasNetwork, canReachServer, state]) => {
+        if (!hasNetwork) return 'noNet';
+
+        const hasConnection = state === 'isOpenWs' || !needsWebsocket;
+        return canReachServer && hasConnection ? 'superConnected' : state;
       }),
       distinctUntilChanged(),
     );
   }
 
+  /** Shows the message, or only logs the state of the connection if there is none. */
   private reportOffline(message: string, header: string): void {
     if (message) {
       void this.toasts.presentToast(message, header || 'socketErrors.defaultOfflineToastHeader');
-    } else {
-      console.info(
-        'Not connected:',
-        this.hasNetwork.value ? this.connected : 'no network',
-        this.currentClubCode,
-      );
+      return;
     }
+    const state = this.hasNetwork.value ? this.connected : 'no network';
+    console.info('Not connected:', state, this.currentClubCode);
   }
 }

@@ -24,20 +24,20 @@ export class CrashReportService {
 
   constructor() {
     if (!this.onApp) return;
+
     this.warnOnError('Error setting enabled', this.reporter.setEnabled({ enabled: true }));
-    inject(UserAccountService)
-      .currentUser.pipe(
-        map(({ userAccountId }) => userAccountId),
-        // After a sign-out, a crash is still reported for the last person.
-        filter((userAccountId) => userAccountId > 0),
-        distinctUntilChanged(),
-      )
-      .subscribe((userAccountId) =>
-        this.warnOnError('Error setting userId', this.reporter.setUserId({ userId: String(userAccountId) })),
-      );
+    // After a sign-out, a crash is still reported for the last person.
+    const signedInIds = inject(UserAccountService).currentUser.pipe(
+      map(({ userAccountId }) => userAccountId),
+      filter((userAccountId) => userAccountId > 0),
+      distinctUntilChanged(),
+    );
+    signedInIds.subscribe((userAccountId) => {
+      const userId = String(userAccountId);
+      this.warnOnError('Error setting userId', this.reporter.setUserId({ userId }));
+    });
   }
 
-  /** Crashes the app on purpose, to test whether reports arrive. */
   forceCrash(): void {
     this.warnOnError('Error forcing crash', this.reporter.crash({ message: 'demo crash' }));
   }

@@ -13,8 +13,9 @@ export class EventPublishService {
 
   isOnPuppet(): boolean {
     const { search } = location;
-    const asked = search.includes('pr=true') && !search.includes('localhost:8100');
-    return navigator.webdriver || asked || /pr%3Ftrue|ss=true/.test(search);
+    const isLocalServer = search.includes('localhost:8100');
+    const isMarked = search.includes('pr=true') && !isLocalServer;
+    return navigator.webdriver || isMarked || /pr%3Ftrue|ss=true/.test(search);
   }
 
   /**
@@ -36,10 +37,10 @@ export class EventPublishService {
 
   /** Loads a stylesheet. It replaces the one with the same id. */
   loadStyle(href: string, id: string): void {
-    const known = document.getElementById(id);
-    const link = known instanceof HTMLLinkElement ? known : document.createElement('link');
+    const element = document.getElementById(id);
+    const link = element instanceof HTMLLinkElement ? element : document.createElement('link');
     Object.assign(link, { id, rel: 'stylesheet', href });
-    if (!known) {
+    if (!element) {
       document.head.append(link);
     }
   }

@@ -9,53 +9,66 @@ import { WebsocketService } from './websocket.service';
 
 export type ReceivedRequest = Frame & { metadata: { uuid: string }; [field: string]: unknown };
 
+/** The code with which a websocket closes if the connection breaks. */
+const BROKEN_CONNECTION_CODE = 1006;
+
 /** A server for tests. It answers each request, and remembers what it received. */
 export class FakeServer {
   /** All received requests, except pings. */
   readonly received: ReceivedRequest[] = [];
   /** The requests that were carried out, by their `uuid`. */
   readonly done = new Map<string, ReceivedRequest>();
+  /** The address of each connection that the app has tried to open. */
   readonly addresses: string[] = [];
   socket?: FakeSocket;
 
+  /** If this is false, the server ignores everything, as if the connection were dead. */
   alive = true;
+  /** If this is true, new connections break at once. */
   refuses = false;
-  /** The delay of an answer in milliseconds, or undefined if there is none. */
-  delay: (asked: ReceivedRequest) => number | undefined = () => 0;
-  answer: (asked: ReceivedRequest) => Partial<Frame> = ({ method }) => ({
+  /** Returns after how many milliseconds a request is answered, or undefined if it never is. */
+  delay: (request: ReceivedRequest) => number | undefined = () => 0;
+  answer: (request: ReceivedRequest) => Partial<Frame> = ({ method }) => ({
     responseData: { answerTo: method },
   });
 
   constructor() {
-    const connect = (url: string) => (this.socket = new FakeSocket(this, url));
+    const openSocket = (url: string) => {
+      this.socket = new FakeSocket(this, url);
+      return this.socket;
+    };
     vi.stubGlobal('WebSocket', function (url: string) {
-      return connect(url);
+      return openSocket(url);
     });
   }
 
   receive(socket: FakeSocket, text: string): void {
     if (!this.alive) return;
 
-    const asked = JSON.parse(text) as ReceivedRequest;
-    if (asked['ping']) return socket.sendToApp('{"type":"Ping","message":"P"}');
+    const request = JSON.parse(text) as ReceivedRequest;
+    if (request['ping']) {
+      socket.sendToApp('{"type":"Ping","message":"P"}');
+      return;
+    }
 
-    this.received.push(asked);
-    const delay = this.delay(asked);
-    this.done.set(asked.metadata.uuid, asked);
-    if (delay === undefined) return;
+    this.received.push(request);
+    const delay = this.delay(request);
+    this.done.set(request.metadata.uuid, request);
+    if (delay !== undefined) {
+      setTimeout(() => this.sendAnswer(socket, request), delay);
+    }
+  }
 
-    const { method, club, metadata } = asked;
-    setTimeout(
-      () => socket.sendToApp({ method: `r_${method}`, club, metadata, ...this.answer(asked) } as Frame),
-      delay,
-    );
+  private sendAnswer(socket: FakeSocket, request: ReceivedRequest): void {
+    const { method, club, metadata } = request;
+    socket.sendToApp({ method: `r_${method}`, club, metadata, ...this.answer(request) });
   }
 
   receivedMethods(): string[] {
     return this.received.map(({ method }) => method);
   }
 
-  closeConnection(code = 1006): void {
+  closeConnection(code = BROKEN_CONNECTION_CODE): void {
     this.socket?.closeWithCode(code);
   }
 }
@@ -71,7 +84,15 @@ class FakeSocket {
     url: string,
   ) {
     server.addresses.push(url);
-    setTimeout(() => (server.refuses ? this.closeWithCode(1006) : this.isClosed || this.onopen?.()), 1);
+    setTimeout(() => this.open(), 1);
+  }
+
+  private open(): void {
+    if (this.server.refuses) {
+      this.closeWithCode(BROKEN_CONNECTION_CODE);
+    } else if (!this.isClosed) {
+      this.onopen?.();
+    }
   }
 
   send(text: string): void {
@@ -89,6 +110,7 @@ class FakeSocket {
 
   closeWithCode(code: number): void {
     if (this.isClosed) return;
+
     this.isClosed = true;
     this.onclose?.({ code });
   }
@@ -104,16 +126,7 @@ export async function connect({ rememberUser = false } = {}) {
   vi.useRealTimers();
   vi.spyOn(console, 'info').mockReturnValue();
   const server = new FakeServer();
-  const toasts: string[] = [];
-  const toast = async (message: string) => void toasts.push(message);
-  const dismiss = async (id: string) => void toasts.push(`gone: ${id}`);
-  TestBed.configureTestingModule({
-    providers: [
-      provideTranslateService(),
-      provideHttpClientTesting(),
-      { provide: ToastService, useValue: { presentToast: toast, presentToastWithOptions: toast, dismiss } },
-    ],
-  });
+  const toasts = provideFakeToasts();
   const store = TestBed.inject(StoreWorkerAdapterService);
   await store.initMasterDB(rememberUser);
   vi.useFakeTimers();
@@ -122,4 +135,20 @@ export async function connect({ rememberUser = false } = {}) {
   wss.setCurrentClubCode('saltmarsh');
   await vi.advanceTimersByTimeAsync(1);
   return { server, wss, toasts, store };
+}
+
+/** Replaces the service for toasts. Returns a list that gets each message, and "gone: …" for each that is removed. */
+function provideFakeToasts(): string[] {
+  const toasts: string[] = [];
+  const presentToast = async (message: string) => void toasts.push(message);
+  const dismiss = async (id: string) => void toasts.push(`gone: ${id}`);
+  const toastService = { presentToast, presentToastWithOptions: presentToast, dismiss };
+  TestBed.configureTestingModule({
+    providers: [
+      provideTranslateService(),
+      provideHttpClientTesting(),
+      { provide: ToastService, useValue: toastService },
+    ],
+  });
+  return toasts;
 }

@@ -1,7 +1,8 @@
 import { inject, Injectable } from '@angular/core';
+import type { LoginDetails } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
-import { UserAccountService } from './user-account.service';
+import { type SignInMethod, UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 
 /** The parameters in the address of a page that an automated browser opens. */
@@ -14,7 +15,10 @@ export interface PuppetRecord {
   e: string;
 }
 
-/** Signs in pages that show something in a member's name, such as widgets. The device stores nothing about them. */
+/**
+ * Signs in widgets and automated browsers, which show something in a member's name. The device stores nothing about
+ * them.
+ */
 @Injectable({ providedIn: 'root' })
 export class GuestSignInService {
   private readonly account = inject(UserAccountService);
@@ -25,37 +29,45 @@ export class GuestSignInService {
    * Signs in an automated browser. If somebody is already signed in, nothing changes, because a link must not put them
    * into another account.
    */
-  async initLoginPuppet({ uaId: userAccountId, ...record }: PuppetRecord): Promise<void> {
-    const { userHash, clubCode: club, eventFixtureId, e } = record;
-    if (await this.isSomebodySignedIn()) return;
+  async initLoginPuppet(record: PuppetRecord): Promise<void> {
+    const isSomebodySignedIn = await this.isSomebodySignedIn();
+    if (isSomebodySignedIn) return;
+
     await this.store.closeDatabases();
-    const details = { userAccountId, userHash, lastClubCode: club, noPushTokens: true };
-    await this.account.login(details, false, false, {
+    const { uaId, userHash, clubCode, eventFixtureId, e } = record;
+    const details = { userAccountId: uaId, userHash, lastClubCode: clubCode, noPushTokens: true };
+    const fields = { userAccountId: uaId, userHash, club: clubCode, eventFixtureId, e };
+    await this.signInWithoutStoring(details, {
       connect: () => {
         this.account.isAutomatedBrowser = true;
-        this.socket.initSocketPuppet({ uaId: userAccountId, userHash, clubCode: club });
+        this.socket.initSocketPuppet({ uaId, userHash, clubCode });
       },
-      loadUserAndClubs: () =>
-        this.socket.request('phantomUser', { userAccountId, userHash, club, eventFixtureId, e }),
+      loadUserAndClubs: () => this.socket.request('phantomUser', fields),
     });
   }
 
   /** Signs in a widget on a club's own website, with the key that the club got for it. */
   async initWidgetUser(userAccountId: number, apiKey: string, club: string): Promise<void> {
-    if (await this.isSomebodySignedIn()) return;
+    const isSomebodySignedIn = await this.isSomebodySignedIn();
+    if (isSomebodySignedIn) return;
+
     this.socket.apiKey = apiKey;
     const details = { userAccountId, userHash: '', lastClubCode: club, noPushTokens: true };
     const fields = { userAccountId, apiKey, club };
-    await this.account.login(details, false, false, {
+    await this.signInWithoutStoring(details, {
       connect: () => this.socket.initSocketWithCredentials(details),
       loadUserAndClubs: () => this.socket.request('initWidgetUser', fields, { noDuplicates: true }),
     });
   }
 
+  private signInWithoutStoring(details: LoginDetails, signInMethod: SignInMethod): Promise<void> {
+    const rememberMe = false;
+    const forward = false;
+    return this.account.login(details, rememberMe, forward, signInMethod);
+  }
+
   private async isSomebodySignedIn(): Promise<boolean> {
-    return (
-      !!(await firstValueFrom(this.account.observeNativeStorage())) ||
-      !!this.account.getCurrentUser().userAccountId
-    );
+    const storedDetails = await firstValueFrom(this.account.observeNativeStorage());
+    return !!storedDetails || !!this.account.getCurrentUser().userAccountId;
   }
 }

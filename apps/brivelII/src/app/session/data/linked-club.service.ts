@@ -16,6 +16,7 @@ export class LinkedClubService {
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
 
+  /** The pages that have already switched to the club of their link. */
   private readonly openedPages = new WeakSet<object>();
 
   /**
@@ -23,9 +24,9 @@ export class LinkedClubService {
    * link works only once for this page, because the person may have chosen another club before they return to it.
    */
   async switchToClub(code: string | undefined, page?: object): Promise<boolean> {
-    if (page && this.openedPages.has(page)) return true;
-
     if (page) {
+      if (this.openedPages.has(page)) return true;
+
       this.openedPages.add(page);
     }
     const { club } = await firstValueFrom(this.clubs.currentClubChanges);
@@ -33,9 +34,10 @@ export class LinkedClubService {
 
     const { url } = this.router;
     // The person may have joined the club on another device, so the server is asked again.
-    if ((await toastOnError(this.toasts, this.account.getFreshUserDetails())) === false) return false;
-    // The person has opened another page in the meantime.
-    if (this.router.url !== url) return false;
+    const answer = await toastOnError(this.toasts, this.account.getFreshUserDetails());
+    const hasFailed = answer === false;
+    const hasOpenedOtherPage = this.router.url !== url;
+    if (hasFailed || hasOpenedOtherPage) return false;
     if (this.clubs.nextCurrentClub(code)) return true;
 
     void this.alerts.tell(undefined, 'session.notInClub');

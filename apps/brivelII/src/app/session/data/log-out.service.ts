@@ -23,11 +23,14 @@ import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 import { unsentPostsFolder } from './written-here';
 
-/** How many milliseconds to wait for unsent data. With a working connection, this is enough. */
+const { UNSENT_MESSAGES, CLUB_MEDIA_UPLOADS } = StoreCollection;
+
+/** Before a sign-out, the app waits for this long until unsent data has reached the server. */
 const SEND_TIMEOUT_MS = 3000;
 const CHECK_INTERVAL_MS = 100;
+const RELOAD_DELAY_MS = 1000;
 
-/** Signs a person out, and removes everything of theirs from the screen. */
+/** Signs a person out when they ask for it, and removes everything of theirs from the screen. */
 @Injectable({ providedIn: 'root' })
 export class LogOutService {
   private readonly account = inject(UserAccountService);
@@ -48,79 +51,110 @@ export class LogOutService {
     // administrator stays signed in.
     if (this.account.loggedInUsingAssume) {
       window.close();
-      return forceReload();
+      forceReload();
+      return;
     }
-    if (hasUnsavedChanges() && !(await this.alerts.confirmDiscard())) return;
-    if (!(await this.confirmDataLoss())) return;
+
+    if (hasUnsavedChanges()) {
+      const discardsChanges = await this.alerts.confirmDiscard();
+      if (!discardsChanges) return;
+    }
+    const isConfirmed = await this.confirmDataLoss();
+    if (!isConfirmed) return;
+
     giveUpChanges();
     // The reload removes the person's data from memory, even if the welcome page can't be downloaded.
-    await this.logOutAndOpenWelcomePage(true).finally(() => setTimeout(forceReload, 1000));
+    const showToast = true;
+    await this.logOutAndOpenWelcomePage(showToast).finally(() => setTimeout(forceReload, RELOAD_DELAY_MS));
   }
 
   /**
    * Asks for confirmation if the person would lose unsent data, because a sign-out deletes it. Returns false if they
-   * stay.
+   * want to stay signed in.
    */
   async confirmDataLoss(): Promise<boolean> {
     const count = await this.countUnsentItems();
-    const text = this.language.text('session.notSent.text', { count });
-    const isSure =
-      !count || (await this.alerts.confirm('session.notSent.title', text, 'session.notSent.leave'));
-    return isSure && this.confirmLossInOtherTabs();
+    if (count) {
+      const text = this.language.text('session.notSent.text', { count });
+      const isConfirmed = await this.alerts.confirm('session.notSent.title', text, 'session.notSent.leave');
+      if (!isConfirmed) return false;
+    }
+    return this.confirmLossInOtherTabs();
   }
 
-  async logOutAndOpenWelcomePage(toast: boolean, next: NavigationOptions = {}): Promise<void> {
-    await this.account.logout(true, toast);
-    await this.navigation.navigateRoot(signedOutPage(this.platform), next);
+  async logOutAndOpenWelcomePage(toast: boolean, options: NavigationOptions = {}): Promise<void> {
+    const clearStored = true;
+    await this.account.logout(clearStored, toast);
+    await this.navigation.navigateRoot(signedOutPage(this.platform), options);
     this.branding.setBrandingDirectly({}, '');
   }
 
   private async confirmLossInOtherTabs(): Promise<boolean> {
-    const words = 'session.notSent.elsewhere';
     // A person who isn't remembered is signed in separately in each tab.
-    if (!(await this.storedLogin.isOnDevice()) || !(await isWritingElsewhere())) return true;
-    return this.alerts.confirm(`${words}.title`, `${words}.text`, 'session.notSent.leave');
+    const areOtherTabsSignedOut = await this.storedLogin.isOnDevice();
+    if (!areOtherTabsSignedOut) return true;
+
+    const isWriting = await isWritingElsewhere();
+    if (!isWriting) return true;
+
+    const text = 'session.notSent.elsewhere';
+    return this.alerts.confirm(`${text}.title`, `${text}.text`, 'session.notSent.leave');
   }
 
-  /** The number of things that the person wrote or did and that would be lost. */
+  /** Counts what the person has written or done and would lose by signing out. */
   private async countUnsentItems(): Promise<number> {
-    const isOpen = await firstValueFrom(
-      // If the person has just opened the app by a link, the database may not be open yet.
-      race(this.store.isLoaded.pipe(filter(Boolean)), timer(SEND_TIMEOUT_MS).pipe(map(() => false))),
-    );
-    if (isOpen) {
+    const isDatabaseOpen = await this.waitForDatabase();
+    if (isDatabaseOpen) {
       await this.persistedRequests.addRequestsOfOtherTabs().catch(() => undefined);
     }
-    const waiting = await this.findUnsentItems(isOpen);
-    if (!waiting.isLeaving || !(await firstValueFrom(this.socket.networkConnected))) return waiting.count;
+    const { count, isBeingSent } = await this.findUnsentItems(isDatabaseOpen);
+    if (!isBeingSent) return count;
+
+    const hasNetwork = await firstValueFrom(this.socket.networkConnected);
+    if (!hasNetwork) return count;
+
     // With a connection, the data is usually sent within moments.
-    return this.loader.withLoader(() => this.waitUntilSent(isOpen), 2 * SEND_TIMEOUT_MS, { offline: true });
+    const spinnerTimeout = 2 * SEND_TIMEOUT_MS;
+    return this.loader.withLoader(() => this.waitUntilSent(isDatabaseOpen), spinnerTimeout, {
+      offline: true,
+    });
   }
 
-  private async waitUntilSent(isOpen: boolean): Promise<number> {
+  /**
+   * Waits until the database is open, because the person may have just opened the app. Returns false after a timeout.
+   */
+  private waitForDatabase(): Promise<boolean> {
+    const isOpen = this.store.isLoaded.pipe(filter(Boolean));
+    const timeout = timer(SEND_TIMEOUT_MS).pipe(map(() => false));
+    return firstValueFrom(race(isOpen, timeout));
+  }
+
+  /** Waits until everything is sent, or until the timeout. Returns how many items are still unsent. */
+  private async waitUntilSent(isDatabaseOpen: boolean): Promise<number> {
     const end = Date.now() + SEND_TIMEOUT_MS;
     for (;;) {
-      const { count, isLeaving } = await this.findUnsentItems(isOpen);
-      if (!isLeaving || Date.now() > end) return count;
+      const { count, isBeingSent } = await this.findUnsentItems(isDatabaseOpen);
+      if (!isBeingSent || Date.now() > end) return count;
+
       await wait(CHECK_INTERVAL_MS);
     }
   }
 
-  /** The number of unsent items, and whether some of them are being sent now. */
-  private async findUnsentItems(isOpen: boolean): Promise<{ count: number; isLeaving: boolean }> {
-    const requests = this.socket.unsentRequestIds;
-    const messages = isOpen ? await this.store.getRowsOfAllTabs(StoreCollection.UNSENT_MESSAGES) : [];
-    const uploads = isOpen ? await this.store.getRowsOfAllTabs(StoreCollection.CLUB_MEDIA_UPLOADS) : [];
+  /** Returns the number of unsent items, and whether some of them are being sent now. */
+  private async findUnsentItems(isDatabaseOpen: boolean): Promise<{ count: number; isBeingSent: boolean }> {
+    const requestIds = this.socket.unsentRequestIds;
+    const messages = isDatabaseOpen ? await this.store.getRowsOfAllTabs(UNSENT_MESSAGES) : [];
+    const uploads = isDatabaseOpen ? await this.store.getRowsOfAllTabs(CLUB_MEDIA_UPLOADS) : [];
     const posts = await this.files.list('data', unsentPostsFolder).catch(() => []);
-    const names = [
-      ...requests,
+    // A message and the request that sends it have the same id, so that they count as one item.
+    const ids = new Set([
+      ...requestIds,
       ...messages.map(({ uuid, message }) => message.sendUuid ?? uuid),
       ...uploads.map(({ clubMediaId }) => `upload ${clubMediaId}`),
       ...posts.map(({ name }) => name),
-    ];
-    const isLeaving =
-      requests.length + uploads.length + posts.length > 0 ||
-      messages.some(({ message }) => !message.sendFailed);
-    return { count: new Set(names).size, isLeaving };
+    ]);
+    const isSendingMessage = messages.some(({ message }) => !message.sendFailed);
+    const isSendingOther = requestIds.length + uploads.length + posts.length > 0;
+    return { count: ids.size, isBeingSent: isSendingMessage || isSendingOther };
   }
 }

@@ -1,9 +1,13 @@
-/** Longer messages are split into parts. Otherwise the screen would freeze while the browser parses them. */
+/**
+ * Messages from the server that are longer than this are split. Otherwise the screen would freeze while they are
+ * parsed.
+ */
 export const MAX_UNSPLIT_LENGTH = 50_000;
 const PART_LENGTH = 100_000;
 
 /**
- * A part of a long message. The first part has everything except the rows of the lists, and the others have these rows.
+ * A part of a long message. The first part is the whole message, but with empty lists. Each further part has some rows
+ * for the list at `path`.
  */
 export type FramePart =
   { frame: string; isLast: boolean } | { path: string[]; rows: string; isLast: boolean };
@@ -20,20 +24,30 @@ export function splitFrame(text: string): FramePart[] | undefined {
   }
   if (!isRecord(frame)) return undefined;
 
+  const listParts = [
+    ...takeLists(frame, []),
+    ...takeLists(frame['responseData'], ['responseData']),
+    ...takeLists(frame['broadcastData'], ['broadcastData']),
+  ];
+  const firstPart: FramePart = { frame: JSON.stringify(frame), isLast: false };
+  const lastPart = listParts.at(-1) ?? firstPart;
+  lastPart.isLast = true;
+  return [firstPart, ...listParts];
+}
+
+/** Empties all lists in a record. Returns their rows, divided into parts. */
+function takeLists(record: unknown, path: string[]): FramePart[] {
+  if (!isRecord(record)) return [];
+
   const parts: FramePart[] = [];
-  for (const path of [[], ['responseData'], ['broadcastData']]) {
-    const holder = valueAt(frame, path);
-    if (!isRecord(holder)) continue;
-    for (const [name, list] of Object.entries(holder)) {
-      if (!Array.isArray(list)) continue;
-      for (const rows of rowsInParts(list)) {
+  for (const [name, value] of Object.entries(record)) {
+    if (Array.isArray(value)) {
+      for (const rows of rowsInParts(value)) {
         parts.push({ path: [...path, name], rows, isLast: false });
       }
-      holder[name] = [];
+      record[name] = [];
     }
   }
-  parts.unshift({ frame: JSON.stringify(frame), isLast: false });
-  (parts.at(-1) as FramePart).isLast = true;
   return parts;
 }
 
@@ -41,7 +55,7 @@ export function splitFrame(text: string): FramePart[] | undefined {
 export class FrameJoiner {
   private frame: Fields = {};
 
-  /** Returns the whole message with its last part, and undefined before. */
+  /** Returns the whole message after its last part, and undefined after all others. */
   addPart(part: FramePart): Fields | undefined {
     if ('frame' in part) {
       this.frame = JSON.parse(part.frame);
@@ -55,27 +69,33 @@ export class FrameJoiner {
   }
 }
 
+/** Divides a list into shorter lists, and returns them as JSON. */
 function rowsInParts(list: unknown[]): string[] {
-  const pieces: string[] = [];
+  const parts: string[] = [];
   let rows: string[] = [];
   let length = 0;
+  const completePart = () => {
+    parts.push(`[${rows.join()}]`);
+    rows = [];
+    length = 0;
+  };
   for (const row of list) {
     const text = JSON.stringify(row);
     rows.push(text);
     length += text.length;
-    if (length < PART_LENGTH) continue;
-    pieces.push(`[${rows.join()}]`);
-    rows = [];
-    length = 0;
+    if (length >= PART_LENGTH) {
+      completePart();
+    }
   }
   if (rows.length) {
-    pieces.push(`[${rows.join()}]`);
+    completePart();
   }
-  return pieces;
+  return parts;
 }
 
+/** Returns the value at a path, such as the list of events at ["responseData", "events"]. */
 function valueAt(frame: Fields, path: string[]): unknown {
-  return path.reduce<unknown>((holder, name) => (holder as Fields)[name], frame);
+  return path.reduce<unknown>((record, name) => (record as Fields)[name], frame);
 }
 
 function isRecord(value: unknown): value is Fields {

@@ -1,15 +1,17 @@
 import { inAppPath } from '@app/platform/data/urls';
 
-/** In one deployment, the app's path begins after "mkII". */
-const pathOf = (address: string) => new URL(address, location.origin).pathname.split('mkII').pop() as string;
+/** On one server, the app isn't at the root, but behind a path that ends with "mkII". */
+const withoutDeploymentPath = (path: string) => path.split('mkII').pop() ?? '';
 
-/** Stores an unknown address, so that the next start tries it again. Returns false if it has just been tried again. */
+/**
+ * If the person opens an unknown address, it is stored, so that the next start of the app tries it again. Returns false
+ * if this was already the second try.
+ */
 export function storeUnknownAddress(address: string): boolean {
   try {
-    // In one deployment, the app's path begins after "mkII".
-    const path = address.split('mkII').pop() ?? '';
-    const last = localStorage.getItem('lastAttemptedUrl');
-    if (last && path.includes(last)) {
+    const path = withoutDeploymentPath(address);
+    const lastAttempt = localStorage.getItem('lastAttemptedUrl');
+    if (lastAttempt && path.includes(lastAttempt)) {
       localStorage.removeItem('attemptedUrl');
       localStorage.removeItem('lastAttemptedUrl');
       return false;
@@ -22,27 +24,41 @@ export function storeUnknownAddress(address: string): boolean {
 }
 
 /**
- * The page to open after the start: the one that a link names behind "?logMeIn=", or an unknown address that is tried
- * again.
+ * Returns the page that opens after the start. It is named in a link behind "?logMeIn=", or it was unknown when the
+ * person tried to open it before.
  */
 export function takePendingPath(address: string): { path?: string; logMeIn: boolean } {
-  const [, linked] = address.split(/\?logMeIn.?(.*)/s);
+  const [, linkedPage] = address.split(/\?logMeIn.?(.*)/s);
+  const logMeIn = linkedPage !== undefined;
   try {
-    if (linked !== undefined) {
-      const path = inAppPath(linked.startsWith('/') ? linked : `/${linked}`);
-      if (path) {
-        localStorage.setItem('newPath', path);
-      }
-      return { path, logMeIn: true };
-    }
-    const attempted = localStorage.getItem('attemptedUrl');
-    if (!attempted) return { logMeIn: false };
-    localStorage.removeItem('attemptedUrl');
-    // If the person has opened another link, they want that page.
-    if (!/^\/?(app(\/dashboard)?\/?)?$/.test(pathOf(address))) return { logMeIn: false };
-    localStorage.setItem('lastAttemptedUrl', attempted);
-    return { path: inAppPath(attempted), logMeIn: false };
+    const path = logMeIn ? storeLinkedPage(linkedPage) : takeUnknownAddress(address);
+    return { path, logMeIn };
   } catch {
-    return { logMeIn: linked !== undefined };
+    return { logMeIn };
   }
+}
+
+function storeLinkedPage(page: string): string | undefined {
+  const path = inAppPath(page.startsWith('/') ? page : `/${page}`);
+  if (path) {
+    localStorage.setItem('newPath', path);
+  }
+  return path;
+}
+
+/**
+ * Returns the unknown address that the person tried to open before. If they have opened another link since, they want
+ * that page instead.
+ */
+function takeUnknownAddress(currentAddress: string): string | undefined {
+  const unknownPath = localStorage.getItem('attemptedUrl');
+  if (!unknownPath) return undefined;
+
+  localStorage.removeItem('attemptedUrl');
+  const currentPath = withoutDeploymentPath(new URL(currentAddress, location.origin).pathname);
+  const isHome = /^\/?(app(\/dashboard)?\/?)?$/.test(currentPath);
+  if (!isHome) return undefined;
+
+  localStorage.setItem('lastAttemptedUrl', unknownPath);
+  return inAppPath(unknownPath);
 }

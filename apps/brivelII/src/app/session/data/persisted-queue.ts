@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
-import { answerTimeoutOf, type PersistedRequest, type SocketRequest } from './request-queue';
+import { answerTimeoutOf, NOT_SENT, type PersistedRequest, type SocketRequest } from './request-queue';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 
@@ -16,9 +16,10 @@ export class PersistedQueue {
   private readonly store = inject(StoreWorkerAdapterService);
   readonly requests = new BehaviorSubject<PersistedRequest[]>([]);
 
-  /** Undefined while there is no connection. */
+  /** Sends a request to the server. Undefined while there is no connection. */
   private send?: (request: SocketRequest) => void;
   private userAccountId = -1;
+  /** The request that was sent last, or that waits for its timer to be sent. */
   private currentRequest?: { uuid: string; timer: ReturnType<typeof setTimeout>; sent: boolean };
   /** The ids of answered requests. The database may still return them while they are being removed. */
   private readonly answeredIds = new Set<string>();
@@ -26,9 +27,9 @@ export class PersistedQueue {
   private wasConnected = false;
 
   constructor() {
-    this.store.observeRows(collectionName).subscribe((rows = []) => {
+    this.store.observeRows(collectionName).subscribe((storedRequests = []) => {
       this.forgetCurrentRequest();
-      this.publishRequests(rows);
+      this.publishRequests(storedRequests);
     });
   }
 
@@ -39,28 +40,32 @@ export class PersistedQueue {
 
   async add(wsSendData: SocketRequest, userAccountId: number): Promise<void> {
     const { uuid } = wsSendData.metadata;
-    const row = { wsSendData, time: Date.now(), running: -1, uuid, userAccountId, runNumber: 0 };
-    await this.restore([row]);
+    const request = { wsSendData, time: Date.now(), running: NOT_SENT, uuid, userAccountId, runNumber: 0 };
+    await this.restore([request]);
   }
 
-  /** Adds requests that were taken out of the database before it was deleted. */
-  async restore(rows: PersistedRequest[]): Promise<void> {
+  /**
+   * Adds requests as soon as the database is open, for example those that were unsent when the person was signed out.
+   */
+  async restore(newRequests: PersistedRequest[]): Promise<void> {
     const { sessionNumber } = this;
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
     if (sessionNumber !== this.sessionNumber) return;
 
-    const stored = await this.store.upsert({ collectionName, row: rows });
-    // If the database can't store a request, it stays in memory while the app is open.
-    const isStored = (row: PersistedRequest) => stored.some(({ uuid }) => uuid === row.uuid);
-    this.publishRequests([...stored, ...[...this.requests.value, ...rows].filter((row) => !isStored(row))]);
+    const storedRequests = await this.store.upsert({ collectionName, row: newRequests });
+    // A request that the database couldn't store stays in memory while the app is open.
+    const storedIds = new Set(storedRequests.map(({ uuid }) => uuid));
+    const allRequests = [...this.requests.value, ...newRequests];
+    const unstoredRequests = allRequests.filter(({ uuid }) => !storedIds.has(uuid));
+    this.publishRequests([...storedRequests, ...unstoredRequests]);
   }
 
-  /** Called when the session changes. Requests that still wait for the previous session's database are dropped. */
+  /** Called when a session ends. Requests that still wait for its database to open are dropped. */
   startNewSession(): void {
     this.sessionNumber++;
   }
 
-  /** Called when the connection opens. The oldest request is sent after its delay. */
+  /** Called when the connection opens. From now on, the requests of this person are sent. */
   startSending(userAccountId: number, send: (request: SocketRequest) => void): void {
     this.userAccountId = userAccountId;
     this.send = send;
@@ -72,14 +77,14 @@ export class PersistedQueue {
   }
 
   /**
-   * Adds the requests of other tabs, which may be closed by now. If two tabs send the same request, the server does it
-   * only once.
+   * Adds the requests of other tabs, because these tabs may be closed by now. If two tabs send the same request, the
+   * server does it only once.
    */
   async addRequestsOfOtherTabs(): Promise<void> {
-    const rows = await this.store.getRowsOfAllTabs(collectionName);
-    const others = rows.filter(({ uuid }) => !this.find(uuid));
-    if (others.length) {
-      this.publishRequests([...this.requests.value, ...others]);
+    const storedRequests = await this.store.getRowsOfAllTabs(collectionName);
+    const newRequests = storedRequests.filter(({ uuid }) => !this.find(uuid));
+    if (newRequests.length) {
+      this.publishRequests([...this.requests.value, ...newRequests]);
     }
   }
 
@@ -91,7 +96,8 @@ export class PersistedQueue {
 
   /** Removes answered requests, even if the server refused them. */
   async removeAnswered(uuids: string[]): Promise<void> {
-    if (this.currentRequest && uuids.includes(this.currentRequest.uuid)) {
+    const isCurrentAnswered = !!this.currentRequest && uuids.includes(this.currentRequest.uuid);
+    if (isCurrentAnswered) {
       this.forgetCurrentRequest();
     }
     for (const uuid of uuids) {
@@ -102,42 +108,52 @@ export class PersistedQueue {
   }
 
   find(uuid?: string): PersistedRequest | undefined {
-    return this.requests.value.find((row) => row.uuid === uuid);
+    return this.requests.value.find((request) => request.uuid === uuid);
   }
 
-  private publishRequests(rows: PersistedRequest[]): void {
-    this.requests.next(rows.filter(({ uuid }) => !this.answeredIds.has(uuid)));
+  private publishRequests(requests: PersistedRequest[]): void {
+    const unansweredRequests = requests.filter(({ uuid }) => !this.answeredIds.has(uuid));
+    this.requests.next(unansweredRequests);
     this.scheduleOldestRequest();
   }
 
+  /** Sends the person's oldest request. The more often it has been sent already, the longer it waits. */
   private scheduleOldestRequest(): void {
-    const [first, ...others] = this.requests.value.filter((row) => row.userAccountId === this.userAccountId);
-    if (!first || !this.send || this.currentRequest) return;
-    const { uuid, runNumber } = others.reduce(
-      (oldest, row) => (row.time < oldest.time ? row : oldest),
-      first,
+    const ownRequests = this.requests.value.filter(
+      ({ userAccountId }) => userAccountId === this.userAccountId,
     );
-    const timer = setTimeout(() => this.sendRequest(uuid), runNumber * 1000 * Environment.SOCKET_BACK_OFF);
+    const [firstRequest, ...otherRequests] = ownRequests;
+    if (!firstRequest || !this.send || this.currentRequest) return;
+
+    const { uuid, runNumber } = otherRequests.reduce(
+      (oldest, request) => (request.time < oldest.time ? request : oldest),
+      firstRequest,
+    );
+    const delay = runNumber * 1000 * Environment.SOCKET_BACK_OFF;
+    const timer = setTimeout(() => this.sendRequest(uuid), delay);
     this.currentRequest = { uuid, timer, sent: false };
   }
 
   private sendRequest(uuid: string): void {
-    const row = this.find(uuid);
-    if (!row) {
-      this.forgetCurrentRequest();
-      return this.scheduleOldestRequest();
+    const request = this.find(uuid);
+    if (!request) {
+      this.sendNextRequest();
+      return;
     }
 
-    const sent = { ...row, runNumber: row.runNumber + 1, running: Date.now() };
-    this.requests.next(this.requests.value.map((other) => (other === row ? sent : other)));
-    const timer = setTimeout(() => {
-      this.forgetCurrentRequest();
-      this.scheduleOldestRequest();
-    }, answerTimeoutOf(row.wsSendData.method));
+    const { wsSendData, time, runNumber } = request;
+    const sentRequest = { ...request, runNumber: runNumber + 1, running: Date.now() };
+    this.requests.next(this.requests.value.map((other) => (other === request ? sentRequest : other)));
+    const timer = setTimeout(() => this.sendNextRequest(), answerTimeoutOf(wsSendData.method));
     this.currentRequest = { uuid, timer, sent: true };
-    void this.store.updateStore({ collectionName, row: sent });
-    const metadata = { uuid, waited: Date.now() - row.time };
-    this.send?.({ ...row.wsSendData, metadata });
+    void this.store.updateStore({ collectionName, row: sentRequest });
+    const metadata = { uuid, waited: Date.now() - time };
+    this.send?.({ ...wsSendData, metadata });
+  }
+
+  private sendNextRequest(): void {
+    this.forgetCurrentRequest();
+    this.scheduleOldestRequest();
   }
 
   private forgetCurrentRequest(): void {

@@ -11,7 +11,7 @@ import { WebsocketService } from './websocket.service';
 /** The content of a QR code for signing in. */
 export interface QrLoginRecord {
   qrId: string;
-  /** The member to sign in as. If it is missing, this is the person who scans the code. */
+  /** The id of the member to sign in as. If it is missing, the browser signs in as the person who scans the code. */
   uaId?: string;
   userHash?: string;
 }
@@ -50,35 +50,37 @@ export class QrSignInService {
   /** Stops waiting. The connection stays open if somebody has signed in with it. */
   qrStopSubs(): void {
     this.qrLoginSubscription?.unsubscribe();
-    if (this.lastLoginQR && this.socket.qrId === this.lastLoginQR) {
+    const isConnectionWaiting = !!this.lastLoginQR && this.socket.qrId === this.lastLoginQR;
+    if (isConnectionWaiting) {
       this.socket.closeConnection();
     }
     this.lastLoginQR = '';
   }
 
+  /** Waits for the server's message that a phone has scanned the code. */
   private qrLoginSubscribe(): Subscription {
     return this.socket
       .pushes('qrLogin', { everyClub: true })
       .pipe(first(({ qrId, targetUser }) => !!qrId && !!targetUser))
       .subscribe(({ qrId, targetUser, adminLogin }) => {
-        const isShown = qrId === this.lastLoginQR;
+        const isOwnCode = qrId === this.lastLoginQR;
         this.lastLoginQR = '';
-        this.wasScanned = isShown;
-        if (isShown) {
-          void this.signInAs(qrId, targetUser, !!adminLogin);
+        this.wasScanned = isOwnCode;
+        if (isOwnCode) {
+          void this.signInAs(targetUser, qrId, !!adminLogin);
         } else {
           void this.toasts.presentToastWithOptions('session.qr.refused');
         }
       });
   }
 
-  private async signInAs(qrId: string, target: CodeProof, adminLogin: boolean): Promise<void> {
-    const { userAccountId, userHash } = target;
+  private async signInAs(member: CodeProof, qrId: string, adminLogin: boolean): Promise<void> {
+    const { userAccountId, userHash } = member;
     this.socket.push('doneWithQR', { userAccountId, userHash, qrId });
     this.account.adminLogin = adminLogin;
     void this.toasts.presentToast(adminLogin ? 'Welcome Orrick' : 'session.qr.passed');
     await this.store.closeDatabases();
-    const goal = inAppPath(this.targetUrl);
+    const targetPage = inAppPath(this.targetUrl);
     const details = {
       userAccountId,
       userHash,
@@ -86,12 +88,13 @@ export class QrSignInService {
       noPushTokens: false,
       isAdminTest: adminLogin,
     };
-    await this.account.login(details, this.qrRememberMe, !goal);
-    if (!goal) return;
+    const opensNextPage = !targetPage;
+    await this.account.login(details, this.qrRememberMe, opensNextPage);
+    if (!targetPage) return;
 
-    // Before this, the page would treat the person as a visitor.
+    // The page would treat the person as a visitor if it opened before they are signed in.
     await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean)));
-    await this.navigation.navigateRoot(goal, { replaceUrl: true });
+    await this.navigation.navigateRoot(targetPage, { replaceUrl: true });
   }
 
   /**
@@ -101,16 +104,21 @@ export class QrSignInService {
   async adminSendQRLoginCode(text: string): Promise<void> {
     const { qrId, uaId, userHash } = parseQrCode(text);
     if (!qrId) throw new Error('Failed to parse QR...');
-    const targetUser = userHash ? { userHash, userAccountId: Number(uaId) } : undefined;
-    await this.socket.request('qrLogin', { qrId, ...(targetUser && { targetUser }) });
+
+    if (userHash) {
+      const targetUser = { userHash, userAccountId: Number(uaId) };
+      await this.socket.request('qrLogin', { qrId, targetUser });
+    } else {
+      await this.socket.request('qrLogin', { qrId });
+    }
   }
 }
 
-/** In some codes, the quotes around "qrId" are missing. */
+/** Returns an empty record if the text isn't JSON. In some codes, the quotes around "qrId" are missing. */
 function parseQrCode(text: string): Partial<QrLoginRecord> {
-  const whole = text.includes('"qrId"') ? text : text.replace('qrId', '"qrId"');
+  const json = text.includes('"qrId"') ? text : text.replace('qrId', '"qrId"');
   try {
-    return JSON.parse(whole) ?? {};
+    return JSON.parse(json) ?? {};
   } catch {
     return {};
   }

@@ -1,8 +1,11 @@
 import type { SocketMethod } from '@common/wire/socket-method';
 
+/** In `runOnce`, this means that the server must never carry out the request twice. */
+export const ALWAYS = '';
+
 const methods = (...names: SocketMethod[]): ReadonlySet<string> => new Set(names);
 
-/** For requests that contain no text to quote. */
+/** For requests without a text that the message could quote. */
 const noQuotedText = () => '';
 
 /** How the queue treats each method. A method that is in no list is sent again until it is answered. */
@@ -10,7 +13,7 @@ export const queueRules = {
   /** If a request is unanswered for this many milliseconds, the app checks whether the server is still there. */
   answerTimeoutMs: 10_000,
   slowAnswerTimeoutMs: 60_000,
-  /** The same limit while the server is busy with heavy requests. */
+  /** The timeout for all requests while the server is busy with heavy ones. */
   busyAnswerTimeoutMs: 300_000,
   slow: methods(
     'saveEvent',
@@ -36,12 +39,15 @@ export const queueRules = {
     'scanOverdueStripeInvoices',
   ),
 
-  /** While one of these requests is unanswered, or more than `crowd` others, slow answers are normal. */
+  /**
+   * While the server works on one of these requests, it may answer all others late. The same holds if more than
+   * `maxRequestsUnlessBusy` requests are unanswered.
+   */
   heavy: methods('syncAddressBook', 'archiveSeason', 'makePayments', 'invoiceReport', 'statsScanner'),
   maxRequestsUnlessBusy: 10,
   /**
-   * With the timestamp -1, these requests load everything, which takes long. Their answer also serves every other sync
-   * of the same kind.
+   * With the timestamp -1, these requests load everything, which takes long. If the app asks for changes at the same
+   * time, it uses the same answer.
    */
   fullSyncs: methods('syncConversations'),
 
@@ -72,27 +78,28 @@ export const queueRules = {
   ),
 
   /**
-   * These requests create, email or delete something. If an id is given, this is only so while it is -1. When a person
-   * tries again after a missing answer, the server must not do it a second time.
+   * These requests create, email or delete something. If the person tries again after a missing answer, the server must
+   * not do it a second time. Where a field is named, this only applies to new records, which have the id -1 in this
+   * field.
    */
   runOnce: {
-    addFolder: '',
-    createClubRole: '',
-    createClubSeason: '',
-    createConversation: '',
-    createNewsfeedPost: '',
-    deleteEvent: '',
-    inviteEmails: '',
+    addFolder: ALWAYS,
+    createClubRole: ALWAYS,
+    createClubSeason: ALWAYS,
+    createConversation: ALWAYS,
+    createNewsfeedPost: ALWAYS,
+    deleteEvent: ALWAYS,
+    inviteEmails: ALWAYS,
     saveAddress: 'addressId',
     saveCompetition: 'competitionId',
     saveEvent: 'eventFixtureId',
     saveProductGroup: 'productGroupId',
     saveStripeProduct: 'stripeProductId',
     saveUpdateContactLabel: 'contactLabelId',
-    sendDirectMessage: '',
-    sendEmailTemplate: '',
+    sendDirectMessage: ALWAYS,
+    sendEmailTemplate: ALWAYS,
   } as Partial<Record<SocketMethod, string>>,
-  /** Requests with this field notify people, so they are treated like those above. */
+  /** A request with this field notifies people, so the server must not carry it out twice either. */
   notifyField: 'sendPrompts',
 
   /** These requests are stored on the device until they are answered, even if the app is restarted. */
@@ -117,8 +124,8 @@ export const queueRules = {
   ),
 
   /**
-   * If one of these requests is refused after the person has left the page, they get a message. These functions return
-   * the text to quote in it.
+   * If the server refuses one of these requests after the person has left the page, they get a message. It quotes the
+   * text that these functions return.
    */
   quotedTextOf: {
     addEventFixtureUser: noQuotedText,
@@ -147,12 +154,12 @@ export const queueRules = {
   } as Partial<Record<SocketMethod, (fields: Record<string, unknown>) => unknown>>,
 
   /**
-   * These requests are about the person, and not about a club. If the club changes before the answer, they are sent
-   * again for the new one.
+   * These requests are about the person, and not about a single club. If the person changes to another club before the
+   * answer, they are sent again for the new one.
    */
   repeatedForNewClub: methods('findUsersTokens', 'initUser', 'syncConversations', 'unviewedNotifications'),
 
-  /** These requests only load data, or report what the app did by itself, although their names don't show this. */
+  /** These requests save nothing that the person wrote or did, although their names don't show this. */
   readOnly: methods(
     'allClubAdministrators',
     'allCompetitions',
@@ -208,10 +215,10 @@ export const queueRules = {
 
   /** The server doesn't answer these requests. */
   withoutAnswer: methods('pushLog'),
-  /** These requests are about what a person does, so somebody has to be signed in. */
+  /** These requests record or load what the person has done in the app, so somebody has to be signed in. */
   needSignIn: methods('recordAction', 'getUserActions'),
 
-  /** Errors that contain one of these names aren't logged. */
+  /** Errors of these methods are neither shown nor logged. */
   unreportedErrors: ['getSupportContact', 'getFacebookFeed', 'viewedEvent'],
   /** These pages send many requests at once, so slow answers are no reason to check the connection. */
   pagesWithManyRequests: ['/paymentCenter/memberships', '/manage/membersCenter'],

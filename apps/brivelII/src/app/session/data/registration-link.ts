@@ -3,17 +3,15 @@ import { parseRegistrationLink } from '@common/registration-link';
 const linkKey = 'registrationLink';
 const isRegistrationForm = location.pathname.endsWith('/registrationForm/membership');
 /**
- * A phone may close the page while the person looks something up in another app. The link is stored, so that the form
- * can open again.
+ * If the page shows the form, the stored link is used. A phone may close the page while the person looks something up
+ * in another app, and then the form has to open again.
  */
-const { pathname, search } = new URL(
-  (isRegistrationForm && sessionStorage.getItem(linkKey)) || location.href,
-  location.href,
-);
+const storedLink = isRegistrationForm ? sessionStorage.getItem(linkKey) : null;
+const { pathname, search } = new URL(storedLink || location.href, location.href);
 
 /**
- * The link is removed from the address at once, so that its credential doesn't get into the history, a log or another
- * service.
+ * The link to a registration form, if there is one. It is removed from the address at once, so that its credential
+ * doesn't get into the history, a log or another service.
  */
 export const registrationLink = parseRegistrationLink(pathname);
 if (registrationLink) {

@@ -13,24 +13,28 @@ export interface RenderOrder extends RenderTarget {
 export const renderPath = '/app/website/render';
 
 /** Reads an order from the hash of an address, such as "#page=about&np=true&club=saltmarsh&uaId=7&run=…". */
-export function readRenderOrder({ pathname, hash }: Pick<Location, 'pathname' | 'hash'>) {
-  const query = new URLSearchParams(hash.slice(1));
-  const [club, run, userAccountId] = [query.get('club'), query.get('run'), Number(query.get('uaId'))];
-  if (pathname !== renderPath || !club || !run || !userAccountId) return undefined;
-  const order: RenderOrder = { club, run, userAccountId, ...parseRenderTarget(query) };
-  return order;
+export function readRenderOrder(address: Pick<Location, 'pathname' | 'hash'>): RenderOrder | undefined {
+  const query = new URLSearchParams(address.hash.slice(1));
+  const club = query.get('club');
+  const run = query.get('run');
+  const userAccountId = Number(query.get('uaId'));
+  const isComplete = !!club && !!run && !!userAccountId;
+  if (address.pathname !== renderPath || !isComplete) return undefined;
+
+  return { club, run, userAccountId, ...parseRenderTarget(query) };
 }
 
-/** The order from the address. If the page was opened before there was an order, it comes later. */
+/** The order from the address. It is undefined until the address contains one. */
 export const renderOrder = new BehaviorSubject<RenderOrder | undefined>(undefined);
 
 /**
- * Reads the order, and removes it from the address at once, so that its credential doesn't get into the history, a log
+ * Reads the order from the address, and removes it there at once. So its credential doesn't get into the history, a log
  * or another service.
  */
 function takeRenderOrder(event?: Event): void {
   const order = readRenderOrder(location);
   if (!order) return;
+
   event?.stopImmediatePropagation();
   history.replaceState(history.state, '', location.pathname + location.search);
   renderOrder.next(order);

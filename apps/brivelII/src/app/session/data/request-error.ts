@@ -4,7 +4,7 @@ import { UserFacingError } from '@app/platform/data/user-facing-error';
  * Why a request failed:
  * - `refused`: the server refused it and did nothing
  * - `club`: the person changed to another club before the answer came
- * - `lost`: the answer got lost, and the request may not be sent twice. It may have been done or not
+ * - `lost`: the answer got lost, and the request may not be sent twice. The server may have carried it out or not
  * - `late`: the server didn't answer in time
  * - `signedOut`: nobody is signed in, or the session has ended
  */
@@ -27,8 +27,9 @@ export class RequestError extends UserFacingError {
 }
 
 /**
- * Whether a failed request should be reported. If the person has changed the club or signed out, it doesn't matter any
- * more.
+ * Whether the person should see why a request failed. If they have changed the club or signed out, they don't wait for
+ * the answer any more.
  */
-export const isWorthReporting = (error: unknown): boolean =>
-  error instanceof RequestError && !['club', 'signedOut'].includes(error.reason);
+export function isWorthReporting(error: unknown): boolean {
+  return error instanceof RequestError && !['club', 'signedOut'].includes(error.reason);
+}

@@ -1,13 +1,15 @@
 import type { SocketMethod } from '@common/wire/socket-method';
-import { queueRules } from './queue-rules';
+import { ALWAYS, queueRules } from './queue-rules';
 import type { FailureReason, RequestError } from './request-error';
 
 export interface SocketRequest {
   method: string;
   /** The club for which the request is made. */
   club: string;
-  /** Identifies the request. Its answer contains the same `uuid`, and the server does nothing twice for one `uuid`. */
   metadata: {
+    /**
+     * The id of the request. The answer has the same id. If the server gets an id twice, it does the work only once.
+     */
     uuid: string;
     /** How many milliseconds the request waited on the device. Somebody may have changed the record since. */
     waited?: number;
@@ -16,11 +18,14 @@ export interface SocketRequest {
   [field: string]: unknown;
 }
 
+/** The value of `running` while a request waits to be sent. */
+export const NOT_SENT = -1;
+
 /** A request in the queue. Times are in milliseconds since 1970. */
 export interface SocketQueueEntry {
   wsSendData: SocketRequest;
   time: number;
-  /** When the request was last sent, or -1 while it waits. */
+  /** The time at which the request was last sent, or `NOT_SENT`. */
   running: number;
 }
 
@@ -33,13 +38,14 @@ export interface PersistedRequest extends SocketQueueEntry {
   runNumber: number;
 }
 
-/** A caller that waits for an answer. */
+/** A caller that waits for the answer to a request. */
 export class PendingAnswer {
   resolve!: (data: unknown) => void;
   reject!: (error: RequestError) => void;
   readonly promise = new Promise<unknown>((resolve, reject) => Object.assign(this, { resolve, reject }));
 
   constructor(
+    /** The club for which the request was made. */
     public club: string,
     /**
      * True if the caller has named the club. Then it gets the answer even after the person has changed to another one.
@@ -47,93 +53,108 @@ export class PendingAnswer {
     readonly hasNamedClub = false,
   ) {}
 
-  /** Whether the caller doesn't need the answer any more after the person has left this club. */
-  belongsTo(left: string): boolean {
-    return !this.hasNamedClub && this.club === left;
+  /** Whether the caller gets an error instead of the answer when the person leaves this club. */
+  belongsTo(club: string): boolean {
+    return !this.hasNamedClub && this.club === club;
   }
 }
 
 export interface QueuedRequest extends SocketQueueEntry {
-  /** The content of the request as text, to recognise equal requests. */
+  /** The request as text, without its id, to recognise equal requests. */
   content: string;
   pendingAnswers: PendingAnswer[];
-  /** True if the request was sent by HTTP, so that a broken websocket connection doesn't affect it. */
+  /** True if the request was sent by HTTP. Then a broken websocket doesn't affect it. */
   isSentByHttp?: boolean;
-  /** True if the person has changed to another club since. */
+  /** True if the person has changed to another club since they made the request. */
   isForPreviousClub?: boolean;
   /** True if the request has been sent again because the server didn't answer, although the connection works. */
   isRepeated?: boolean;
 }
 
-/** Within this many milliseconds, an equal request counts as another attempt. */
+/** If a person makes an equal request within this time, it counts as another try of the first one. */
 const REPEATED_TRY_WINDOW_MS = 600_000;
 
 /** All requests that wait to be sent or answered, in their order. Callers pass the current time. */
 export class RequestQueue {
   private requests: QueuedRequest[] = [];
   /**
-   * Unanswered requests that create, email or delete something, by their content. The server may have done them all the
-   * same.
+   * Requests that create, email or delete something and weren't answered, by their content. The server may have carried
+   * them out.
    */
   private readonly possiblyDone = new Map<string, QueuedRequest>();
 
   constructor(private readonly createError: (reason: FailureReason) => RequestError) {}
 
   /**
-   * Returns the `uuid` of an earlier attempt that is still running or was never answered. If the new attempt uses it,
-   * too, the server does the work only once.
+   * If the person has already tried the same thing, this returns the `uuid` of the earlier request. The new request
+   * uses the same one, so that the server does the work only once.
    */
-  uuidOfLastTry(wsSendData: SocketRequest, now: number): string | undefined {
-    if (!mustRunOnce(wsSendData)) return undefined;
+  uuidOfLastTry(request: SocketRequest, now: number): string | undefined {
+    if (!mustRunOnce(request)) return undefined;
 
-    const said = contentWithoutLocalIds(wsSendData);
-    const open = this.requests.find(
-      (other) => mustRunOnce(other.wsSendData) && contentWithoutLocalIds(other.wsSendData) === said,
+    const content = contentWithoutLocalIds(request);
+    const runningTry = this.requests.find(
+      ({ wsSendData }) => mustRunOnce(wsSendData) && contentWithoutLocalIds(wsSendData) === content,
     );
-    if (open) return open.wsSendData.metadata.uuid;
+    if (runningTry) return runningTry.wsSendData.metadata.uuid;
 
-    const last = this.possiblyDone.get(said);
-    this.possiblyDone.delete(said);
-    return last && now - last.time < REPEATED_TRY_WINDOW_MS ? last.wsSendData.metadata.uuid : undefined;
+    const unansweredTry = this.possiblyDone.get(content);
+    this.possiblyDone.delete(content);
+    const isRecent = !!unansweredTry && now - unansweredTry.time < REPEATED_TRY_WINDOW_MS;
+    return isRecent ? unansweredTry.wsSendData.metadata.uuid : undefined;
   }
 
   get length(): number {
     return this.requests.length;
   }
 
+  /** The requests that were sent and haven't been answered yet. */
   get inFlight(): QueuedRequest[] {
-    return this.requests.filter(({ running }) => running !== -1);
+    return this.requests.filter(({ running }) => running !== NOT_SENT);
   }
 
   add(wsSendData: SocketRequest, time: number): QueuedRequest {
-    const request = { wsSendData, time, running: -1, content: contentOf(wsSendData), pendingAnswers: [] };
+    const request: QueuedRequest = {
+      wsSendData,
+      time,
+      running: NOT_SENT,
+      content: contentOf(wsSendData),
+      pendingAnswers: [],
+    };
     this.requests.push(request);
     return request;
   }
 
-  /** Finds an open request whose answer also serves this one. */
-  findRequestToShare(wsSendData: SocketRequest): QueuedRequest | undefined {
-    const { method, club, queueData, metadata } = wsSendData;
-    const asked = queueData?.noDuplicates && contentOf(wsSendData);
-    return this.requests.find(
-      (open) =>
-        open.content === asked ||
-        open.wsSendData.metadata.uuid === metadata.uuid ||
-        (open.wsSendData.method === method && open.wsSendData.club === club && isFullSync(open.wsSendData)),
-    );
-  }
-
-  /** The requests that can be sent now. Equal requests are sent one after another. */
-  getDueRequests(): QueuedRequest[] {
-    const open = new Set(this.inFlight.map(({ content }) => content));
-    return this.requests.filter(({ running, content }) => {
-      if (running !== -1 || open.has(content)) return false;
-      open.add(content);
-      return true;
+  /** Finds an open request whose answer can also be used for this one. */
+  findRequestToShare(request: SocketRequest): QueuedRequest | undefined {
+    const { method, club, queueData, metadata } = request;
+    const content = queueData?.noDuplicates ? contentOf(request) : undefined;
+    return this.requests.find((openRequest) => {
+      const { wsSendData } = openRequest;
+      const isSameRequest = openRequest.content === content || wsSendData.metadata.uuid === metadata.uuid;
+      const loadsEverything =
+        wsSendData.method === method && wsSendData.club === club && isFullSync(wsSendData);
+      return isSameRequest || loadsEverything;
     });
   }
 
-  /** Completes a request that gets no answer. */
+  /**
+   * The requests that can be sent now. If requests are equal, only the first is sent, and the next after its answer.
+   */
+  getDueRequests(): QueuedRequest[] {
+    const sentContents = new Set(this.inFlight.map(({ content }) => content));
+    const dueRequests: QueuedRequest[] = [];
+    for (const request of this.requests) {
+      const canBeSent = request.running === NOT_SENT && !sentContents.has(request.content);
+      if (canBeSent) {
+        sentContents.add(request.content);
+        dueRequests.push(request);
+      }
+    }
+    return dueRequests;
+  }
+
+  /** Removes a request that the server never answers. */
   completeWithoutAnswer(request: QueuedRequest): void {
     this.remove(request);
     for (const answer of request.pendingAnswers) {
@@ -151,15 +172,18 @@ export class RequestQueue {
     }
   }
 
-  /** Called when the time limit of a caller has passed. */
-  handleTimeLimit(request: QueuedRequest, answer: PendingAnswer): void {
-    const done = request.running !== -1 && queueRules.sentOnce.has(request.wsSendData.method);
-    answer.reject(this.createError(done ? 'lost' : 'late'));
-    request.pendingAnswers = request.pendingAnswers.filter((other) => other !== answer);
-    if (request.pendingAnswers.length) return;
-
-    this.remove(request);
-    this.rememberAsPossiblyDone(request);
+  /**
+   * Called when the time limit of a caller has passed. If no other caller waits for the answer, the request is removed.
+   */
+  handleTimeLimit(request: QueuedRequest, lateAnswer: PendingAnswer): void {
+    const isSent = request.running !== NOT_SENT;
+    const mayHaveMovedMoney = isSent && queueRules.sentOnce.has(request.wsSendData.method);
+    lateAnswer.reject(this.createError(mayHaveMovedMoney ? 'lost' : 'late'));
+    request.pendingAnswers = request.pendingAnswers.filter((answer) => answer !== lateAnswer);
+    if (!request.pendingAnswers.length) {
+      this.remove(request);
+      this.rememberAsPossiblyDone(request);
+    }
   }
 
   /** Finds the request to which an answer belongs, and removes it. If the answer has no `uuid`, its method decides. */
@@ -173,12 +197,10 @@ export class RequestQueue {
     return request;
   }
 
-  /**
-   * Called when the connection is lost. Unanswered requests wait for the next one, except those that may not be sent
-   * twice.
-   */
+  /** Lets all unanswered requests wait for the next connection. Those that may not be sent twice fail. */
   handleConnectionLoss(): void {
-    for (const request of this.inFlight.filter(({ isSentByHttp }) => !isSentByHttp)) {
+    const lostRequests = this.inFlight.filter(({ isSentByHttp }) => !isSentByHttp);
+    for (const request of lostRequests) {
       request.isRepeated = false;
       this.waitToSendAgain(request);
     }
@@ -189,48 +211,60 @@ export class RequestQueue {
     if (queueRules.sentOnce.has(request.wsSendData.method)) {
       this.fail(request, 'lost');
     } else {
-      request.running = -1;
+      request.running = NOT_SENT;
     }
   }
 
-  /** The requests that have been unanswered for too long. Those sent by HTTP have their own timeout. */
+  /** The requests that the server should have answered by now. Those sent by HTTP have their own timeout. */
   getOverdueRequests(now: number): QueuedRequest[] {
     const { inFlight } = this;
-    const busy = inFlight.length > queueRules.maxRequestsUnlessBusy || this.requests.some(isHeavy);
-    return inFlight.filter(
-      ({ running, isSentByHttp, wsSendData }) =>
-        !isSentByHttp &&
-        now - running > (busy ? queueRules.busyAnswerTimeoutMs : answerTimeoutOf(wsSendData.method)),
-    );
+    const isServerBusy = inFlight.length > queueRules.maxRequestsUnlessBusy || this.requests.some(isHeavy);
+    return inFlight.filter(({ running, isSentByHttp, wsSendData }) => {
+      const timeout = isServerBusy ? queueRules.busyAnswerTimeoutMs : answerTimeoutOf(wsSendData.method);
+      return !isSentByHttp && now - running > timeout;
+    });
   }
 
-  /** Called when the server is there but hasn't answered. The request is sent once more, and fails the second time. */
+  /**
+   * Called when the connection works, but the server hasn't answered a request. It is sent once more. After the second
+   * time, it fails.
+   */
   retryOnceOrFail(request: QueuedRequest): void {
     if (!this.inFlight.includes(request)) return;
-    if (request.isRepeated) return this.fail(request, 'late');
-    request.isRepeated = true;
-    this.waitToSendAgain(request);
+
+    if (request.isRepeated) {
+      this.fail(request, 'late');
+    } else {
+      request.isRepeated = true;
+      this.waitToSendAgain(request);
+    }
   }
 
   /**
    * Called when the club changes. Callers that wait for an answer about the previous club get an error, but their
    * requests are still sent.
    */
-  changeClub(left: string, club: string): void {
+  changeClub(previousClub: string, newClub: string): void {
     for (const request of this.requests) {
       const { wsSendData, pendingAnswers } = request;
-      const late = pendingAnswers.filter((answer) => answer.belongsTo(left));
-      if (!late.length) continue;
-      if (queueRules.repeatedForNewClub.has(wsSendData.method) && late.length === pendingAnswers.length) {
-        this.repeatForClub(club, request);
+      const outdatedAnswers = pendingAnswers.filter((answer) => answer.belongsTo(previousClub));
+      if (!outdatedAnswers.length) continue;
+
+      const areAllOutdated = outdatedAnswers.length === pendingAnswers.length;
+      if (areAllOutdated && queueRules.repeatedForNewClub.has(wsSendData.method)) {
+        this.repeatForClub(newClub, request);
       } else {
-        for (const answer of late) {
-          answer.reject(this.createError('club'));
-        }
-        request.pendingAnswers = pendingAnswers.filter((answer) => !late.includes(answer));
-        request.isForPreviousClub = true;
+        this.rejectOutdatedAnswers(request, outdatedAnswers);
       }
     }
+  }
+
+  private rejectOutdatedAnswers(request: QueuedRequest, outdatedAnswers: PendingAnswer[]): void {
+    for (const answer of outdatedAnswers) {
+      answer.reject(this.createError('club'));
+    }
+    request.pendingAnswers = request.pendingAnswers.filter((answer) => !outdatedAnswers.includes(answer));
+    request.isForPreviousClub = true;
   }
 
   clear(): void {
@@ -252,48 +286,60 @@ export class RequestQueue {
 
   private repeatForClub(club: string, request: QueuedRequest): void {
     // With the same `uuid`, the server would repeat its previous answer.
-    request.wsSendData = { ...request.wsSendData, club, metadata: { uuid: crypto.randomUUID() } };
+    const metadata = { uuid: crypto.randomUUID() };
+    request.wsSendData = { ...request.wsSendData, club, metadata };
     request.content = contentOf(request.wsSendData);
-    request.pendingAnswers.forEach((answer) => (answer.club = club));
-    request.running = -1;
+    request.running = NOT_SENT;
+    for (const answer of request.pendingAnswers) {
+      answer.club = club;
+    }
   }
 }
 
-/** The method's name in its answer. The answer to "sendMessageMkII" has the same name as the push of a message. */
+/**
+ * The name that the answer to a method has. The answer to "sendMessageMkII" is called like the message that the other
+ * members get.
+ */
 export function replyName(method: string): string {
   return `r_${method === 'sendMessageMkII' ? 'sendMessage' : method}`;
 }
 
-function contentOf({ metadata, queueData, ...asked }: SocketRequest): string {
-  void metadata;
-  void queueData;
-  return JSON.stringify(asked);
+/** The request as text, without its id, so that equal requests have the same text. */
+function contentOf(request: SocketRequest): string {
+  // JSON leaves out fields that are undefined.
+  return JSON.stringify({ ...request, metadata: undefined, queueData: undefined });
 }
 
-function mustRunOnce(asked: SocketRequest): boolean {
-  const id = queueRules.runOnce[asked.method as SocketMethod];
-  if (id === '' || asked[queueRules.notifyField] === true) return true;
-  return !!id && contentOf(asked).includes(`"${id}":-1`);
+/**
+ * Whether a request creates, emails or deletes something. The server must not do this twice if the person tries again.
+ */
+function mustRunOnce(request: SocketRequest): boolean {
+  const notifiesPeople = request[queueRules.notifyField] === true;
+  const idField = queueRules.runOnce[request.method as SocketMethod];
+  if (notifiesPeople || idField === ALWAYS) return true;
+  if (!idField) return false;
+
+  const createsRecord = contentOf(request).includes(`"${idField}":-1`);
+  return createsRecord;
 }
 
-/** The content of a request, without the fields that differ between two attempts. */
-function contentWithoutLocalIds({ localId, series, sentLocal, ...asked }: SocketRequest): string {
-  void localId;
-  void series;
-  void sentLocal;
-  return contentOf(asked as SocketRequest);
+/** The request as text, without the ids and times that the app creates anew for each try. */
+function contentWithoutLocalIds(request: SocketRequest): string {
+  return contentOf({ ...request, localId: undefined, series: undefined, sentLocal: undefined });
 }
 
+/** Whether a request loads everything, and not only the changes since the last sync. */
 function isFullSync({ method, syncTimestamp }: SocketRequest): boolean {
   return queueRules.fullSyncs.has(method) && syncTimestamp === -1;
 }
 
+/** Whether a request takes the server so long that it answers other requests late, too. */
 function isHeavy({ wsSendData }: QueuedRequest): boolean {
   return queueRules.heavy.has(wsSendData.method) || isFullSync(wsSendData);
 }
 
-/** How many milliseconds the server has to answer a method. */
+/** How many milliseconds the server has to answer a request with this method. */
 export function answerTimeoutOf(method: string): number {
-  const slow = queueRules.slow.has(method) || queueRules.sentOnce.has(method);
-  return slow ? queueRules.slowAnswerTimeoutMs : queueRules.answerTimeoutMs;
+  const isSlow = queueRules.slow.has(method) || queueRules.sentOnce.has(method);
+  return isSlow ? queueRules.slowAnswerTimeoutMs : queueRules.answerTimeoutMs;
 }

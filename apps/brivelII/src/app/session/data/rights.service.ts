@@ -18,7 +18,10 @@ import { UserAccountService } from './user-account.service';
 /** The rights of visitors, and of everybody until the club has loaded. */
 const noRights = rightsOf({}, []);
 
-/** The rights of the signed-in person in the current club. Whatever depends on a right should ask this service. */
+/**
+ * The rights of the signed-in person in the current club. Pages and services ask here before they show or do something
+ * that needs a right.
+ */
 @Injectable({ providedIn: 'root' })
 export class RightsService {
   private readonly account = inject(UserAccountService);
@@ -57,13 +60,12 @@ export class RightsService {
    * Whether the person has one of these rights. Resolves to true as soon as this is certain, and to false only when all
    * rights are known.
    */
-  hasAnyRight(...rights: (keyof Rights)[]): Promise<boolean> {
-    const any = (one: Rights) => rights.some((right) => one[right]);
-    return firstValueFrom(
-      this.rightsState.pipe(
-        first((state) => state.isKnown || any(state.rights)),
-        map((state) => any(state.rights)),
-      ),
+  hasAnyRight(...rightNames: (keyof Rights)[]): Promise<boolean> {
+    const hasOne = (rights: Rights) => rightNames.some((name) => rights[name]);
+    const result = this.rightsState.pipe(
+      first(({ rights, isKnown }) => isKnown || hasOne(rights)),
+      map(({ rights }) => hasOne(rights)),
     );
+    return firstValueFrom(result);
   }
 }

@@ -4,13 +4,18 @@ import { Environment } from '@common/environment';
 /** The parameters that open the welcome page with its login form. */
 export const loginFormParams = { queryParams: { login: true } };
 
-/** Like `loginFormParams`, but this club opens after the login, whichever the person used last. */
+/** Like `loginFormParams`, but after the login, this club opens, and not the one that the person used last. */
 export const loginFormParamsFor = (club: string) => ({ queryParams: { login: true, club } });
 
 /** The page for somebody who isn't signed in. `address` is the page that they tried to open. */
 export function signedOutPage({ isNative, isDebug }: PlatformService, address = ''): string {
-  if (document.documentElement.classList.contains('day-cal-brivel-widget')) return '/not-authed';
-  if (Environment.devApp && (!isNative || isDebug)) return '/not-logged-in';
+  const isWidget = document.documentElement.classList.contains('day-cal-brivel-widget');
+  if (isWidget) return '/not-authed';
+
+  const isDeveloperApp = Environment.devApp && (!isNative || isDebug);
+  if (isDeveloperApp) return '/not-logged-in';
   if (isNative || address.includes('?appTesting')) return '/welcome/app';
-  return address.includes('targetUrl') ? '/doQR' : '/welcome';
+
+  const isLinkFromQrCode = address.includes('targetUrl');
+  return isLinkFromQrCode ? '/doQR' : '/welcome';
 }

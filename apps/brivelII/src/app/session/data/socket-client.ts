@@ -5,24 +5,19 @@ import { type Socket, SocketOpener } from './worker-socket';
 export type DisconnectReason = 'noWs' | '501';
 
 export interface SocketListener {
-  /** Whether it makes sense to try to connect again now. */
+  /** Whether it makes sense to try to connect now. */
   canConnect(): boolean;
   onConnecting(): void;
   onOpen(): void;
   /** Called with each message: a text, or an object if the message was long. */
   onMessage(message: string | object): void;
-  onDisconnect(end: DisconnectReason): void;
+  onDisconnect(reason: DisconnectReason): void;
 }
 
-/** The delay in milliseconds between two automatic attempts to connect. */
 const RECONNECT_DELAY_MS = 5000;
-/** If a connection lasted at least this many milliseconds, it is replaced without a delay. */
+/** If a connection lasted at least this long, the app connects again without a delay. */
 const STABLE_CONNECTION_MS = 1000;
-/** The timeout for connecting, in milliseconds. */
 const CONNECT_TIMEOUT_MS = 10_000;
-
-/** The `readyState` of an open websocket. */
-const open = 1;
 
 /** Keeps a websocket open. If the connection breaks, it connects again, until `close()` is called. */
 export class SocketClient {
@@ -47,48 +42,57 @@ export class SocketClient {
     if (!socket) return;
 
     this.socket = socket;
+    // An older socket may still send events. They are ignored.
+    const isCurrent = () => socket === this.socket;
     socket.onopen = () => {
-      if (socket !== this.socket) return;
-      clearTimeout(this.timer);
-      this.uuid = uuid;
-      this.openedAt = Date.now();
-      this.listener.onOpen();
+      if (isCurrent()) {
+        this.handleOpen(uuid);
+      }
     };
     socket.onmessage = ({ data }) => {
-      if (socket === this.socket) {
+      if (isCurrent()) {
         this.listener.onMessage(data as string | object);
       }
     };
     socket.onclose = ({ code }) => {
-      if (socket === this.socket) {
+      if (isCurrent()) {
         this.replaceConnection(code === CLOSED_BY_SERVER_CODE ? '501' : 'noWs');
       }
     };
   }
 
+  private handleOpen(uuid: string): void {
+    clearTimeout(this.timer);
+    this.uuid = uuid;
+    this.openedAt = Date.now();
+    this.listener.onOpen();
+  }
+
   /**
-   * Sends a text. If the connection is closing, the text is dropped, because the queue sends it again with the next
-   * one.
+   * Sends a text. If the connection is closing, the text is dropped, because the request queue sends it again over the
+   * next connection.
    */
   send(text: string): void {
     const { socket } = this;
-    if (socket && !(socket.readyState > open)) {
-      socket.send(text);
+    const isClosing = !!socket && socket.readyState > WebSocket.OPEN;
+    if (!isClosing) {
+      socket?.send(text);
     }
   }
 
-  /** Gives up the current connection and opens a new one. */
-  replaceConnection(end: DisconnectReason): void {
-    const broke = end === 'noWs' && Date.now() - this.openedAt >= STABLE_CONNECTION_MS;
+  /** Closes the current connection, and opens a new one after a delay. */
+  replaceConnection(reason: DisconnectReason): void {
+    const wasStable = Date.now() - this.openedAt >= STABLE_CONNECTION_MS;
+    const canReconnectAtOnce = reason === 'noWs' && wasStable;
     this.close();
-    this.reconnectAfter(broke ? 0 : RECONNECT_DELAY_MS);
-    this.listener.onDisconnect(end);
+    this.reconnectAfter(canReconnectAtOnce ? 0 : RECONNECT_DELAY_MS);
+    this.listener.onDisconnect(reason);
   }
 
   /** Closes the connection without calling the listener. */
   close(): void {
-    clearTimeout(this.timer);
     const { socket } = this;
+    clearTimeout(this.timer);
     this.socket = undefined;
     this.openedAt = Infinity;
     socket?.close();
@@ -107,13 +111,13 @@ export class SocketClient {
     }
   }
 
-  private reconnectAfter(wait: number): void {
+  private reconnectAfter(delay: number): void {
     this.timer = setTimeout(() => {
       if (this.listener.canConnect()) {
         this.connect();
       } else {
         this.reconnectAfter(RECONNECT_DELAY_MS);
       }
-    }, wait);
+    }, delay);
   }
 }

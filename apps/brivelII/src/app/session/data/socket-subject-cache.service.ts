@@ -4,7 +4,7 @@ import { BehaviorSubject } from 'rxjs';
 import { ClubService } from './club.service';
 import { WebsocketService } from './websocket.service';
 
-/** The last answer to a request, and when the request was sent, or 0 if it never was. */
+/** The last answer to a request. `lastStart` is the time at which the request was sent, or 0 if it never was. */
 export interface SharedAnswer<Data> {
   lastStart: number;
   socketBehaviourSubject: BehaviorSubject<Data | undefined>;
@@ -29,15 +29,16 @@ export class SocketSubjectCacheService {
    */
   getSubject<M extends Method>(method: M, key: string | number): SharedAnswer<Reply<M>> {
     const name = `${method}_${key}`;
-    let shared = this.bsMap.get(name);
-    if (!shared) {
-      shared = { lastStart: 0, socketBehaviourSubject: new BehaviorSubject<unknown>(undefined) };
-      this.bsMap.set(name, shared);
-    }
-    return shared as SharedAnswer<Reply<M>>;
+    const knownAnswer = this.bsMap.get(name);
+    if (knownAnswer) return knownAnswer as SharedAnswer<Reply<M>>;
+
+    const socketBehaviourSubject = new BehaviorSubject<Reply<M> | undefined>(undefined);
+    const newAnswer: SharedAnswer<Reply<M>> = { lastStart: 0, socketBehaviourSubject };
+    this.bsMap.set(name, newAnswer as SharedAnswer<unknown>);
+    return newAnswer;
   }
 
-  /** Sends a request, unless the same one was sent less than `window` milliseconds ago. */
+  /** Sends a request, unless the same one was sent less than `maxAgeMs` milliseconds ago. */
   request<M extends Method>(
     method: M,
     fields: Request<M>,
@@ -45,16 +46,26 @@ export class SocketSubjectCacheService {
     maxAgeMs: number,
   ): Promise<Reply<M>> {
     const shared = this.getSubject(method, key);
-    if (shared.answer && Date.now() - shared.lastStart < maxAgeMs) return shared.answer;
+    const isRecent = Date.now() - shared.lastStart < maxAgeMs;
+    if (shared.answer && isRecent) return shared.answer;
 
     const answer = this.wss.request(method, fields);
     shared.lastStart = Date.now();
     shared.socketBehaviourSubject.next(undefined);
     shared.answer = answer;
+    const isLatest = () => shared.answer === answer;
     answer.then(
-      (data) => shared.answer === answer && shared.socketBehaviourSubject.next(data),
-      // A failed request isn't shared, so the next caller sends it again.
-      () => shared.answer === answer && delete shared.answer,
+      (data) => {
+        if (isLatest()) {
+          shared.socketBehaviourSubject.next(data);
+        }
+      },
+      () => {
+        // A failed request isn't shared, so the next caller sends it again.
+        if (isLatest()) {
+          delete shared.answer;
+        }
+      },
     );
     return answer;
   }

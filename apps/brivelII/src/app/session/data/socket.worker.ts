@@ -5,6 +5,18 @@ import type { SocketCommand, SocketEvent } from './worker-socket';
 const sockets = new Map<number, WebSocket>();
 const postEvent = (event: SocketEvent) => postMessage(event);
 
+addEventListener('message', ({ data: command }: MessageEvent<SocketCommand>) => {
+  const socket = sockets.get(command.id);
+  if ('url' in command) {
+    openSocket(command);
+  } else if ('text' in command) {
+    void sendText(socket, command);
+  } else {
+    socket?.close();
+    sockets.delete(command.id);
+  }
+});
+
 addEventListener('message', ({ data }: MessageEvent<SocketCommand>) => {
   const { id } = data;
   if ('url' in data) {
@@ -17,14 +29,14 @@ addEventListener('message', ({ data }: MessageEvent<SocketCommand>) => {
   }
 });
 
+/** Sends a text when the files in `after` have been downloaded and the websocket is open. */
 async function sendText(
   socket: WebSocket | undefined,
   { text, after = [] }: { text: string; after?: string[] },
 ): Promise<void> {
-  // If a file can't be downloaded, the text is sent anyway. The app loads the file again by itself.
-  const there = (file: string) => fetch(file).then((answer) => answer.arrayBuffer());
   for (const file of after) {
-    await there(file).catch(() => undefined);
+    // If a file can't be downloaded, the text is sent anyway. The app loads the file again by itself.
+    await download(file).catch(() => undefined);
   }
   if (socket?.readyState === WebSocket.CONNECTING) {
     socket.addEventListener('open', () => socket.send(text));
@@ -33,17 +45,27 @@ async function sendText(
   }
 }
 
+async function download(file: string): Promise<ArrayBuffer> {
+  const response = await fetch(file);
+  return response.arrayBuffer();
+}
+
 function openSocket({ id, url, protocols }: Extract<SocketCommand, { url: string }>): void {
   const socket = new WebSocket(url, protocols);
   sockets.set(id, socket);
   socket.onopen = () => postEvent({ id, isOpen: true });
   socket.onclose = ({ code }) => postEvent({ id, code });
-  socket.onmessage = ({ data }) => {
-    const text = String(data);
-    const parts = text.length > MAX_UNSPLIT_LENGTH ? splitFrame(text) : undefined;
-    if (!parts) return postEvent({ id, text });
-    for (const part of parts) {
-      postEvent({ id, part });
-    }
-  };
+  socket.onmessage = ({ data }) => postReceivedText(id, String(data));
+}
+
+/** Passes a message of the server on to the app. A long message is split into parts. */
+function postReceivedText(id: number, text: string): void {
+  const parts = text.length > MAX_UNSPLIT_LENGTH ? splitFrame(text) : undefined;
+  if (!parts) {
+    postEvent({ id, text });
+    return;
+  }
+  for (const part of parts) {
+    postEvent({ id, part });
+  }
 }

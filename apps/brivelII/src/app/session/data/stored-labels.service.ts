@@ -13,7 +13,7 @@ export class StoredLabelsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly labelsOfClub = inject(ClubService).createClubState<ContactLabel[]>();
 
-  /** All of them, including those that are deleted or belong to other seasons. */
+  /** All teams, sections and groups, including those that are deleted or belong to other seasons. */
   readonly labels = this.labelsOfClub.asObservable();
 
   get currentLabels(): ContactLabel[] | undefined {
@@ -27,17 +27,15 @@ export class StoredLabelsService {
     }
   }
 
-  /** Adds labels, and replaces those with the same id. */
-  async merge(incoming: readonly ContactLabel[]): Promise<ContactLabel[]> {
-    const arrived = new Map(incoming.map((label) => [label.contactLabelId, label]));
-    const merged = (this.currentLabels ?? []).map((label) => {
-      const fresh = arrived.get(label.contactLabelId);
-      arrived.delete(label.contactLabelId);
-      return fresh ?? label;
-    });
-    merged.push(...arrived.values());
-    this.labelsOfClub.next(merged);
-    await this.store.updateStore({ collectionName: StoreCollection.CONTACT_LABELS, row: [...incoming] });
-    return merged;
+  /** Adds labels, and replaces those with the same id. Returns all labels. */
+  async merge(newLabels: readonly ContactLabel[]): Promise<ContactLabel[]> {
+    const labels = new Map<number, ContactLabel>();
+    for (const label of [...(this.currentLabels ?? []), ...newLabels]) {
+      labels.set(label.contactLabelId, label);
+    }
+    const mergedLabels = [...labels.values()];
+    this.labelsOfClub.next(mergedLabels);
+    await this.store.updateStore({ collectionName: StoreCollection.CONTACT_LABELS, row: [...newLabels] });
+    return mergedLabels;
   }
 }

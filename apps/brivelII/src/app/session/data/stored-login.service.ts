@@ -9,7 +9,7 @@ import type { PersistedRequest } from './request-queue';
 import { clubOfTab, deleteClubOfTab, storeClubOfTab } from './tab-club';
 import { unsentFilesFolder, type UnsentTexts } from './written-here';
 
-/** The unsent data of a person who was signed out. */
+/** What the person had written or done before they were signed out, and the server doesn't have yet. */
 export interface UnsentData {
   userAccountId: number;
   requests: PersistedRequest[];
@@ -25,12 +25,12 @@ const noLoginDetails: LoginDetails = {
 };
 /** The key of a record with all login details, which the native app reads. */
 const nativeRecordKey = 'userDetails';
-/** The key for what the tabs and the header showed last, so that they appear at once at the next start. */
+/** The key for the content of the tabs and the header, so that they appear at once at the next start. */
 export const lastPlaceKey = 'lastPlace';
 /** The key for requests that can only be sent after their author has signed in again. */
-const unsent = 'unsent';
-/** The key for unsent chat messages and unsaved website texts that wait for the same reason. */
-const written = 'written';
+const unsentRequestsKey = 'unsent';
+/** The key for unsent chat messages and unsaved website texts, which wait until their author has signed in again. */
+const unsentTextsKey = 'written';
 /** The key for the clubs in which the person has to fill in a registration form. */
 export const formsDueKey = 'formsDue';
 /** The keys of unfinished drafts. They are deleted before somebody else signs in on this device. */
@@ -46,14 +46,15 @@ export const draftStorageKeys = {
   /** Messages to clubs that the person has asked to join. */
   requests: 'requestMessages',
 } as const;
-/** The key for the author of drafts that wait while nobody is signed in. */
+type LoginDetailKey = (typeof loginDetailKeys)[number];
+/** The key for the id of the person whose drafts are stored while nobody is signed in. */
 const draftAuthorKey = 'begunBy';
 const loginDetailKeys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens', 'isAdminTest'] as const;
 
 /** The key for the login details of somebody who is signed in only in this tab. */
 const tabLoginKey = 'joined';
 
-/** True in the preview frame, where an administrator tries how people join the club. Nobody is signed in there. */
+/** True if an administrator previews how people join the club. Nobody is signed in there. */
 const isPreview = window.name === 'preview' && window.self !== window.top;
 
 /** Stores the login details on the device if the person chose to be remembered. Errors are only logged. */
@@ -64,9 +65,9 @@ export class StoredLoginService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly storedDetails = new BehaviorSubject<LoginDetails | null | undefined>(undefined);
 
-  /** True if the login details are valid only in this tab. The device doesn't store them permanently. */
+  /** True if the person is signed in only in this tab. The device doesn't store their login details permanently. */
   isOnlyInTab = false;
-  /** True if somebody joined a club in this tab, but was signed out when the page was opened anew. */
+  /** True if somebody has joined a club in this tab, but was signed out because the page was opened anew. */
   wasSignedOutAfterJoining = false;
   private unsentData?: UnsentData;
 
@@ -76,38 +77,50 @@ export class StoredLoginService {
   );
 
   /** Emits when somebody signs in or out in another window. */
-  readonly changedElsewhere = this.storage
-    .changedElsewhere('userAccountId')
-    .pipe(
-      filter((userAccountId) => Number(userAccountId ?? 0) !== (this.currentDetails?.userAccountId ?? 0)),
-    );
+  readonly changedElsewhere = this.storage.changedElsewhere('userAccountId').pipe(
+    filter((storedId) => {
+      const currentId = this.currentDetails?.userAccountId ?? 0;
+      return Number(storedId ?? 0) !== currentId;
+    }),
+  );
 
   /** The login details, if they have been read already. */
   get currentDetails(): LoginDetails | undefined {
     return this.storedDetails.value ?? undefined;
   }
 
+  /** Reads the login details when the app starts. Returns undefined if nobody is signed in on this device. */
   async load(): Promise<LoginDetails | undefined> {
     if (isPreview) {
       this.storedDetails.next(this.currentDetails ?? null);
-    } else if (!this.storedDetails.value) {
-      const stored = await this.readDetails();
-      const lastClubCode = clubOfTab(stored.userAccountId) ?? stored.lastClubCode;
-      const details = { ...stored, lastClubCode };
-      const isKept = !!details.userAccountId && !!details.userHash;
+    } else if (!this.currentDetails) {
+      const details = await this.readDetails();
       // Somebody may have signed in while the device was reading.
-      if (!this.storedDetails.value) {
-        const joined = isKept ? undefined : this.readTabLogin();
-        this.isOnlyInTab = !!joined;
-        this.storedDetails.next(isKept ? details : (joined ?? null));
+      if (!this.currentDetails) {
+        this.useStoredDetails(details);
       }
     }
     return this.currentDetails;
   }
 
+  private useStoredDetails(details: LoginDetails): void {
+    const isComplete = !!details.userAccountId && !!details.userHash;
+    if (isComplete) {
+      const lastClubCode = clubOfTab(details.userAccountId) ?? details.lastClubCode;
+      this.isOnlyInTab = false;
+      this.storedDetails.next({ ...details, lastClubCode });
+      return;
+    }
+
+    const tabLogin = this.readTabLogin();
+    this.isOnlyInTab = !!tabLogin;
+    this.storedDetails.next(tabLogin ?? null);
+  }
+
   /** Whether login details are stored on the device. All tabs use them, so a sign-out ends the session in every tab. */
   async isOnDevice(): Promise<boolean> {
-    return !!(await this.readDetails()).userAccountId;
+    const { userAccountId } = await this.readDetails();
+    return !!userAccountId;
   }
 
   /**
@@ -115,16 +128,18 @@ export class StoredLoginService {
    * using the club's tablet now.
    */
   private readTabLogin(): LoginDetails | undefined {
-    const joined = JSON.parse(sessionStorage.getItem(tabLoginKey) ?? 'null') as LoginDetails | null;
-    if (!joined || !isNewNavigation()) return joined ?? undefined;
+    const tabLogin = JSON.parse(sessionStorage.getItem(tabLoginKey) ?? 'null') as LoginDetails | null;
+    if (!tabLogin) return undefined;
+    if (!isNewNavigation()) return tabLogin;
+
     sessionStorage.removeItem(tabLoginKey);
     this.wasSignedOutAfterJoining = true;
     return undefined;
   }
 
   /**
-   * Stores login details for this tab, so that they outlive a reload. They belong to somebody who has just joined a
-   * club and wasn't asked whether to be remembered.
+   * Stores login details for this tab, so that the person is still signed in after a reload. They have just joined a
+   * club and weren't asked whether the device may remember them.
    */
   storeInTab(details: LoginDetails): void {
     if (!isPreview) {
@@ -132,53 +147,57 @@ export class StoredLoginService {
     }
   }
 
-  /** Stores the login details. Returns false if the device can't. */
+  /** Stores the login details on the device. Returns false if this fails. */
   async storeDetails(details: LoginDetails): Promise<boolean> {
-    const kept = { ...noLoginDetails, ...details };
+    const allDetails = { ...noLoginDetails, ...details };
     sessionStorage.removeItem(tabLoginKey);
     this.isOnlyInTab = false;
-    this.storedDetails.next(kept);
-    storeClubOfTab(kept.userAccountId, kept.lastClubCode);
-    return this.writeDetails(kept, loginDetailKeys);
+    this.storedDetails.next(allDetails);
+    storeClubOfTab(allDetails.userAccountId, allDetails.lastClubCode);
+    return this.writeDetails(allDetails, loginDetailKeys);
   }
 
   async setLastClub(lastClubCode: string): Promise<void> {
-    if (!this.currentDetails || this.isOnlyInTab) return;
+    const { currentDetails } = this;
+    if (!currentDetails || this.isOnlyInTab) return;
 
-    storeClubOfTab(this.currentDetails.userAccountId, lastClubCode);
-    if (this.currentDetails.lastClubCode === lastClubCode) return;
+    storeClubOfTab(currentDetails.userAccountId, lastClubCode);
+    if (currentDetails.lastClubCode === lastClubCode) return;
 
-    const kept = { ...this.currentDetails, lastClubCode };
-    this.storedDetails.next(kept);
-    await this.writeDetails(kept, ['lastClubCode']);
+    const newDetails = { ...currentDetails, lastClubCode };
+    this.storedDetails.next(newDetails);
+    await this.writeDetails(newDetails, ['lastClubCode']);
   }
 
   /** Keeps unsent data while nobody is signed in. If the person isn't remembered, it is lost when the page closes. */
-  async storeUnsentData(unsentHere: UnsentData, isRemembered: boolean): Promise<void> {
-    this.unsentData = unsentHere;
+  async storeUnsentData(unsentData: UnsentData, isRemembered: boolean): Promise<void> {
+    this.unsentData = unsentData;
     if (!isRemembered) return;
-    const { requests, ...rest } = unsentHere;
+
+    const { requests, ...textsAndAuthor } = unsentData;
     if (requests.length) {
-      await undefinedOnError(this.storage.set(unsent, JSON.stringify(requests)));
+      await undefinedOnError(this.storage.set(unsentRequestsKey, JSON.stringify(requests)));
     }
-    // These texts may be too long for the device, so the requests were stored first.
-    if (rest.written?.chats.length || rest.written?.pages.length) {
-      await undefinedOnError(this.storage.set(written, JSON.stringify(rest)));
+    const { written } = textsAndAuthor;
+    const hasTexts = !!written?.chats.length || !!written?.pages.length;
+    // The device may have no room for long texts, so the requests are stored first.
+    if (hasTexts) {
+      await undefinedOnError(this.storage.set(unsentTextsKey, JSON.stringify(textsAndAuthor)));
     }
   }
 
   /** Reads the drafts of posts. A sign-out deletes them, unless `keep` stores them again for the same person. */
   async readPostDrafts(userAccountId: number): Promise<{ keep: () => Promise<void> }> {
-    const news = sessionStorage.getItem(draftStorageKeys.news);
-    const post = await undefinedOnError(this.storage.get(draftStorageKeys.post));
+    const newsDrafts = sessionStorage.getItem(draftStorageKeys.news);
+    const vimblyDraft = await undefinedOnError(this.storage.get(draftStorageKeys.post));
     const keep = async () => {
-      if (news) {
-        sessionStorage.setItem(draftStorageKeys.news, news);
+      if (newsDrafts) {
+        sessionStorage.setItem(draftStorageKeys.news, newsDrafts);
       }
-      if (post) {
-        await undefinedOnError(this.storage.set(draftStorageKeys.post, post));
+      if (vimblyDraft) {
+        await undefinedOnError(this.storage.set(draftStorageKeys.post, vimblyDraft));
       }
-      if (news || post) {
+      if (newsDrafts || vimblyDraft) {
         await undefinedOnError(this.storage.set(draftAuthorKey, String(userAccountId)));
       }
     };
@@ -187,31 +206,38 @@ export class StoredLoginService {
 
   /** Returns the unsent data of the person who signs in, and deletes that of anybody else. */
   async takeUnsentData(userAccountId: number): Promise<Omit<UnsentData, 'userAccountId'>> {
+    await this.deleteDraftsOfOthers(userAccountId);
+    const { unsentData } = this;
+    this.unsentData = undefined;
+    const storedRequests = await this.takeStoredValue<PersistedRequest[]>(unsentRequestsKey);
+    const requests = storedRequests ?? unsentData?.requests ?? [];
+    const storedTexts = await this.takeStoredValue<Omit<UnsentData, 'requests'>>(unsentTextsKey);
+    const texts = storedTexts ?? unsentData;
+    const isSameAuthor = texts?.userAccountId === userAccountId;
+    if (texts && !isSameAuthor) {
+      await undefinedOnError(this.files.remove('data', unsentFilesFolder));
+    }
+    return {
+      requests: requests.filter((request) => request.userAccountId === userAccountId),
+      written: isSameAuthor ? texts.written : undefined,
+    };
+  }
+
+  private async deleteDraftsOfOthers(userAccountId: number): Promise<void> {
     const author = await this.takeStoredValue<number>(draftAuthorKey);
     if (author && author !== userAccountId) {
       sessionStorage.removeItem(draftStorageKeys.news);
       await undefinedOnError(this.storage.remove(draftStorageKeys.post));
     }
-    const here = this.unsentData;
-    this.unsentData = undefined;
-    const requests = (await this.takeStoredValue<PersistedRequest[]>(unsent)) ?? here?.requests ?? [];
-    const rest = (await this.takeStoredValue<Omit<UnsentData, 'requests'>>(written)) ?? here;
-    const isTheirs = rest?.userAccountId === userAccountId;
-    if (rest && !isTheirs) {
-      await undefinedOnError(this.files.remove('data', unsentFilesFolder));
-    }
-    return {
-      requests: requests.filter((row) => row.userAccountId === userAccountId),
-      written: isTheirs ? rest.written : undefined,
-    };
   }
 
+  /** Reads a value from the device, and deletes it there. */
   private async takeStoredValue<T>(key: string): Promise<T | undefined> {
     const text = await undefinedOnError(this.storage.get(key));
-    if (text) {
-      await undefinedOnError(this.storage.remove(key));
-    }
-    return text ? (JSON.parse(text) as T) : undefined;
+    if (!text) return undefined;
+
+    await undefinedOnError(this.storage.remove(key));
+    return JSON.parse(text) as T;
   }
 
   async deleteLoginAndDrafts(): Promise<void> {
@@ -223,19 +249,20 @@ export class StoredLoginService {
     this.isOnlyInTab = false;
     sessionStorage.removeItem(draftStorageKeys.news);
     this.deleteDraftsOfTab();
-    await undefinedOnError(
-      this.storage.remove(
-        nativeRecordKey,
-        lastPlaceKey,
-        formsDueKey,
-        draftStorageKeys.post,
-        draftStorageKeys.firstTemplates,
-        ...loginDetailKeys,
-      ),
-    );
+    const keys = [
+      nativeRecordKey,
+      lastPlaceKey,
+      formsDueKey,
+      draftStorageKeys.post,
+      draftStorageKeys.firstTemplates,
+      ...loginDetailKeys,
+    ];
+    await undefinedOnError(this.storage.remove(...keys));
   }
 
-  /** Deletes the drafts in this tab. Those for the newsfeed stay, because they name their author. */
+  /**
+   * Deletes the drafts in this tab, except those for the newsfeed. They name their author, so nobody else sees them.
+   */
   deleteDraftsOfTab(): void {
     const { newClub, newClubStep, phoneLogin, requests } = draftStorageKeys;
     for (const key of [newClub, newClubStep, phoneLogin, requests]) {
@@ -243,24 +270,28 @@ export class StoredLoginService {
     }
   }
 
+  /** Writes the fields with these keys. The native app reads the whole record, so there it is written as well. */
   private async writeDetails(
     details: LoginDetails,
-    changed: readonly (typeof loginDetailKeys)[number][],
+    changedKeys: readonly LoginDetailKey[],
   ): Promise<boolean> {
-    const writes = changed.map((key) => this.storage.set(key, String(details[key])));
+    const writes = changedKeys.map((key) => this.storage.set(key, String(details[key])));
     if (this.isNative) {
       writes.push(this.storage.set(nativeRecordKey, JSON.stringify(details)));
     }
-    return !!(await undefinedOnError(Promise.all(writes)));
+    const results = await undefinedOnError(Promise.all(writes));
+    return !!results;
   }
 
+  /** Returns the stored login details. If there are none, `userAccountId` is 0. */
   private async readDetails(): Promise<LoginDetails> {
-    const whole =
-      this.isNative &&
-      (await undefinedOnError(this.storage.get(nativeRecordKey).then((text) => text && JSON.parse(text))));
-    if (whole?.userAccountId && whole.userHash) return { ...noLoginDetails, ...whole };
-    const read = await undefinedOnError(Promise.all(loginDetailKeys.map((key) => this.storage.get(key))));
-    const [userAccountId, userHash = '', lastClubCode = '', noPushTokens, isAdminTest] = read ?? [];
+    if (this.isNative) {
+      const record = await undefinedOnError(this.readNativeRecord());
+      if (record?.userAccountId && record.userHash) return { ...noLoginDetails, ...record };
+    }
+
+    const values = await undefinedOnError(Promise.all(loginDetailKeys.map((key) => this.storage.get(key))));
+    const [userAccountId, userHash = '', lastClubCode = '', noPushTokens, isAdminTest] = values ?? [];
     return {
       userAccountId: Number(userAccountId) || 0,
       userHash,
@@ -269,8 +300,14 @@ export class StoredLoginService {
       isAdminTest: isAdminTest === 'true',
     };
   }
+
+  private async readNativeRecord(): Promise<Partial<LoginDetails> | undefined> {
+    const text = await this.storage.get(nativeRecordKey);
+    return text ? JSON.parse(text) : undefined;
+  }
 }
 
+/** Returns the result of `work`. If it fails, the error is logged, and the result is undefined. */
 async function undefinedOnError<T>(work: Promise<T>): Promise<T | undefined> {
   try {
     return await work;

@@ -1,16 +1,17 @@
-/** The key for the current club of this tab. Other tabs may show other clubs. */
+/** The key for the current club of this tab, and the person who uses it. Other tabs may show other clubs. */
 const tabClubKey = 'club';
 
+/** Returns the code of the club that this person has used last in this tab. */
 export function clubOfTab(userAccountId: number | string): string | undefined {
-  const [person, club] = sessionStorage.getItem(tabClubKey)?.split(' ') ?? [];
-  return person === String(userAccountId) ? club : undefined;
+  const storedText = sessionStorage.getItem(tabClubKey);
+  const [storedId, club] = storedText?.split(' ') ?? [];
+  return storedId === String(userAccountId) ? club : undefined;
 }
 
 export function storeClubOfTab(userAccountId: number, club: string): void {
+  if (!club) return;
   try {
-    if (club) {
-      sessionStorage.setItem(tabClubKey, `${userAccountId} ${club}`);
-    }
+    sessionStorage.setItem(tabClubKey, `${userAccountId} ${club}`);
   } catch {
     // If the device is full, the tab opens the club that was last used anywhere.
   }

@@ -7,10 +7,16 @@ import { filter, firstValueFrom } from 'rxjs';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { UserAccountService } from './user-account.service';
 
+/** The key under which the native app stores when iOS has closed it. */
 const terminationKey = 'brivelDidTerminate';
+/** The app only loads everything again if it was closed less than this time ago. */
+const RECENT_TERMINATION_MS = 5000;
+/** The app waits for this long while a page opens or closes. */
+const PAGE_CHANGE_MS = 1000;
+const SPLASH_CLOSE_DELAY_MS = 500;
 
 /**
- * iOS may close the app while it saves data. The native app then leaves a note, and the next start loads everything
+ * iOS may close the app while it saves data. The native app then stores the time, and the next start loads all data
  * again.
  */
 @Injectable({ providedIn: 'root' })
@@ -21,15 +27,17 @@ export class TerminationCheckService {
   private readonly shared = inject(AppGroupStorage);
   private readonly store = inject(StoreWorkerAdapterService);
 
+  /** Returns true if the app has loaded all data again. With `force`, it always does. */
   async checkBrivelDidTerminate(force = false): Promise<boolean> {
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
-    const terminated = Number(await this.shared.get(terminationKey));
-    if (!force && (!terminated || Date.now() - terminated > 5000)) {
+    const terminatedAt = Number(await this.shared.get(terminationKey));
+    const wasJustTerminated = !!terminatedAt && Date.now() - terminatedAt <= RECENT_TERMINATION_MS;
+    if (!force && !wasJustTerminated) {
       console.log('didTerminateAt more than 5 seconds ago, do nothing...');
       return false;
     }
 
-    console.log('Reloading, for the app was terminated at', new Date(terminated));
+    console.log('Reloading, for the app was terminated at', new Date(terminatedAt));
     await firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
     await this.shared.set(terminationKey, '');
     this.account.didReload = true;
@@ -38,8 +46,9 @@ export class TerminationCheckService {
     return true;
   }
 
+  /** Opens an empty page and then home, so that all tabs are created again. A splash screen covers this. */
   private async restartPages(): Promise<void> {
-    await wait(1000);
+    await wait(PAGE_CHANGE_MS);
     await this.navigation.navigateRoot('/resume');
     const { ResumeSplashComponent } = await import('../components/resume-splash.component');
     const splash = await this.modalController.create({
@@ -47,9 +56,9 @@ export class TerminationCheckService {
       cssClass: 'modal-fullscreen',
     });
     await splash.present();
-    await wait(1000);
+    await wait(PAGE_CHANGE_MS);
     await this.navigation.navigateRoot('/app/dashboard');
-    await wait(500);
+    await wait(SPLASH_CLOSE_DELAY_MS);
     await splash.dismiss();
   }
 }

@@ -3,8 +3,8 @@ import { isWorthReporting } from './request-error';
 import { RequestError } from './websocket.service';
 
 /**
- * Returns the answer to a request. If it fails, the person sees why, and the result is false. `report` is called if the
- * server has refused the request.
+ * Returns the answer to a request. If the request fails, the person sees why, and the result is false. `report` is
+ * called if the server has refused the request.
  */
 export async function toastOnError<T>(
   toasts: Pick<ToastService, 'presentToast'>,
@@ -15,8 +15,8 @@ export async function toastOnError<T>(
     return await answer;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    // If the person has changed to another club, the request is still carried out, so there is no error to show.
-    if (!['signedOut', 'club'].includes(error.reason)) {
+
+    if (isWorthReporting(error)) {
       void toasts.presentToast(error.message);
     }
     if (error.reason === 'refused') {
@@ -26,19 +26,23 @@ export async function toastOnError<T>(
   }
 }
 
-/** Like `toastOnError()`, but the message stays until the person closes it or tries `what` again. */
+/**
+ * Like `toastOnError()`, but the message stays until the person closes it. It also closes when they try again, which is
+ * recognised by the same `toastId`.
+ */
 export async function stickyToastOnError<T>(
   toasts: Pick<ToastService, 'dismiss' | 'presentRefusal'>,
-  what: string,
+  toastId: string,
   answer: Promise<T>,
 ): Promise<T | false> {
-  void toasts.dismiss(what);
+  void toasts.dismiss(toastId);
   try {
     return await answer;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
+
     if (isWorthReporting(error)) {
-      void toasts.presentRefusal(what, error.message);
+      void toasts.presentRefusal(toastId, error.message);
     }
     return false;
   }

@@ -29,6 +29,7 @@ import {
   filter,
   first,
   firstValueFrom,
+  map,
   merge,
   type Observable,
   of,
@@ -39,7 +40,12 @@ import {
   timer,
 } from 'rxjs';
 import { mergeClubRecord } from './club-record';
-import { type ClubChange, ClubRecordsService, type ToastPlace } from './club-records.service';
+import {
+  type ClubChange,
+  ClubRecordsService,
+  type RecordOptions,
+  type ToastPlace,
+} from './club-records.service';
 import { ClubService, LOGOUT_CLUB } from './club.service';
 import { memberInCurrentClub } from './member-in-current-club';
 import { OfflineCheckService } from './offline-check.service';
@@ -83,29 +89,36 @@ export interface JustRegistered {
   from?: 'addRelative' | 'loginAndPay';
 }
 
-/** How a session starts. Pages that show something in a member's name, such as widgets, start it in their own way. */
+/** The two steps of a sign-in. Widgets and automated browsers send other requests for them than members do. */
 export interface SignInMethod {
   connect(): void;
   loadUserAndClubs(): Promise<SignedIn>;
 }
 
-/** If a person was signed out on another device and only reads, they are asked to sign in at most once in this time. */
-const SIGN_IN_QUESTION_INTERVAL_MS = 300_000;
-/** How many milliseconds the database has to return unsent data before a sign-out. */
-const UNSENT_DATA_TIMEOUT_MS = 3000;
 /**
- * The pages for signing in, which the app leaves after the sign-in. People who create or join a club stay where they
- * are.
+ * If a person was signed out on another device and doesn't save anything here, the app asks them to sign in at most
+ * once in this time.
  */
+const SIGN_IN_QUESTION_INTERVAL_MS = 300_000;
+/** Before a sign-out, the app waits for this long until the database returns the unsent data. */
+const UNSENT_DATA_TIMEOUT_MS = 3000;
+const DELETE_LOGIN_TIMEOUT_MS = 20_000;
+const RELOAD_TIMEOUT_MS = 10_000;
+/** When another account replaces the current one, the server's messages about the change arrive within this time. */
+const ACCOUNT_SWITCH_DELAY_MS = 1000;
+/** If the connection takes longer than this, the network may block it. */
+const CONNECTION_WARNING_DELAY_MS = 5000;
+/** The pages for signing in, which the app leaves after the sign-in. Pages to create or join a club stay open. */
 const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
 /**
- * The pages that people without a club can use: to create or join one, and public pages. From all others, they are sent
- * to the page that creates a club.
+ * The pages for people who aren't in a club: those to create or join one, and public pages. If they open another page,
+ * they are sent to the one that creates a club.
  */
 const pagesWithoutClub =
   /^\/(welcome\/(create|joinTeam)|club\/(register|team)|teamCode|kestro|features|fundraising\/forecast|bweb)/;
 /** The pages that complete a registration. */
 const registrationPages = /^\/(registrationForm|payments)(\/|$)/;
+/** Matches pages that were opened from one of the tabs, such as an event. */
 const pageWithinTab = /^\/app\/[^/?]+\/./;
 /** Pages that don't open again after the sign-in, because they are for visitors. The register of an event may open. */
 const visitorPages = /(?<!events\/)register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
@@ -149,19 +162,21 @@ export class UserAccountService {
     noPushTokens: true,
   };
   private signInMethod = this.memberSignIn(this.loginDetails);
-  /** The club whose email contained the link that the person followed. */
+  /** The code of the club that has sent the link with which the person opened the app, or an empty text. */
   private invitingClub = '';
+  /** True if an administrator is signed in as another member. */
   private adminQr = false;
   private signInOfferedAt = 0;
   private isOfferingSignIn = false;
-  /** Unsaved website texts that are stored again when the database of their club opens. */
+  /** Unsaved website texts from before a new sign-in. They are stored again when the database of their club opens. */
   private textsWaitingForClub?: UnsentTexts;
   /**
-   * When the person last used each club. Only the device knows this, so it is kept here while the session starts again.
+   * When the person last used each club. Only the device knows this, so it is remembered here while the app signs out
+   * and in again.
    */
   private clubLastUsedTimes = new Map<string, number | undefined>();
 
-  /** Emits a club to which the person was added since the last request. */
+  /** Emits a club to which the person was added while they were using the app. */
   readonly newClub = new ReplaySubject<ClubRecord>(1);
   readonly currentUser: Observable<CurrentUser> = this.user;
   /** The signed-in person as a member of the current club, or undefined until this record has loaded. */
@@ -175,7 +190,6 @@ export class UserAccountService {
   );
   /** True when the device may register for push notifications. */
   readonly pushNotificationTrigger = this.mayRegisterForPush.pipe(distinctUntilChanged());
-  /** Whether the developers' pages can be opened. */
   readonly isDeveloper: Observable<boolean> = this.developerMode;
 
   /** The newest versions of the app that people can install. */
@@ -183,7 +197,7 @@ export class UserAccountService {
 
   /** Whether the person chose to stay signed in on this device. */
   rememberMe = false;
-  /** True after a refresh. Home doesn't repeat its questions then. */
+  /** True after the person has refreshed the app. Home doesn't ask them the same questions again then. */
   fromReinit = false;
   didReload = false;
   /** The main version of the device's operating system, or 0 until it is known. */
@@ -208,52 +222,64 @@ export class UserAccountService {
   justRegistered?: JustRegistered;
   /** Somebody who has signed up, but isn't in a club yet. */
   pendingUser?: CurrentUser;
-  /** The outlet for the pages of the signed-in app, while it exists. Modals that look like a card need its element. */
+  /**
+   * The element that contains the pages of the signed-in app, while there is one. Ionic needs it to open modals that
+   * look like a card.
+   */
   tabsRouterOutlet?: { nativeEl: HTMLElement };
 
   constructor() {
-    // Requests and the database have to use the new club before anybody else hears of it.
-    this.clubService.beforeClubChange.subscribe(({ club }) => {
-      this.socket.setCurrentClubCode(club);
-      if (!club) return;
-      void this.store.loadClubDataBase(club);
-      if (this.storesLogin && club !== LOGOUT_CLUB) {
-        void this.storedLogin.setLastClub(club);
-      }
+    this.clubService.beforeClubChange.subscribe(({ club }) => this.prepareClub(club));
+    this.clubService.clubsJustUsed.subscribe((clubs) => this.handleClubChange(clubs));
+    this.storedLogin.details
+      .pipe(filter((details) => details !== null))
+      .subscribe(() => this.loginDetailsKnown.next(true));
+
+    const isSignedIn = () => this.authenticated.value;
+    this.socket.signedOutElsewhere.pipe(filter(isSignedIn)).subscribe((isNeeded) => {
+      void this.offerSignInAgain(this.language.text('session.signInAgain.text'), isNeeded);
     });
-    this.clubService.clubsJustUsed.subscribe((row) => {
-      // In another club, home may ask its questions again.
-      this.fromReinit = false;
-      this.didReload = false;
-      void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row });
-    });
-    this.storedLogin.details.subscribe((details) => {
-      if (details) {
-        this.loginDetailsKnown.next(true);
-      }
-    });
-    this.socket.signedOutElsewhere
-      .pipe(filter(() => this.authenticated.value))
-      .subscribe(
-        (isNeeded) => void this.offerSignInAgain(this.language.text('session.signInAgain.text'), isNeeded),
-      );
-    merge(
+    const removals = merge(
       this.socket.removedFromClub.pipe(throttleTime(10_000)),
       this.socket.pushes('deleteContact', { everyClub: true }),
-    )
-      .pipe(filter(() => this.authenticated.value))
-      .subscribe(() => this.syncUser().catch(() => undefined));
-    // These changes waited on the device, and the server may have sent the older values in the meantime.
+    );
+    removals.pipe(filter(isSignedIn)).subscribe(() => this.syncUser().catch(() => undefined));
+    // These requests have changed the person's settings or profile late, so the app may have loaded the old values
+    // before.
     this.socket.completedInBackground
       .pipe(filter(({ method }) => ['updateBrivelSettings', 'updateProfile'].includes(method)))
       .subscribe(() => this.getFreshUserDetails().catch(() => undefined));
-    // The databases of this window have been deleted, or now belong to another person.
-    this.storedLogin.changedElsewhere.subscribe(() => {
-      if (!this.storesLogin || !this.authenticated.value) return;
+    this.storedLogin.changedElsewhere.subscribe(() => this.reloadForOtherLogin());
+    void this.signInFromDevice();
+  }
+
+  /** Called before other services know about the new club, so that their requests and data already belong to it. */
+  private prepareClub(club: string): void {
+    this.socket.setCurrentClubCode(club);
+    if (!club) return;
+
+    void this.store.loadClubDataBase(club);
+    if (this.storesLogin && club !== LOGOUT_CLUB) {
+      void this.storedLogin.setLastClub(club);
+    }
+  }
+
+  private handleClubChange(changedClubs: ClubRecord[]): void {
+    // In another club, home may ask its questions again.
+    this.fromReinit = false;
+    this.didReload = false;
+    void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: changedClubs });
+  }
+
+  /**
+   * Called when somebody signs in or out in another window. The databases of this window are then deleted, or belong to
+   * another person.
+   */
+  private reloadForOtherLogin(): void {
+    if (this.storesLogin && this.authenticated.value) {
       this.storedLogin.deleteDraftsOfTab();
       forceReload();
-    });
-    void this.signInFromDevice();
+    }
   }
 
   getCurrentUser(): CurrentUser {
@@ -281,20 +307,41 @@ export class UserAccountService {
     details: LoginDetails,
     rememberMe: boolean,
     forward = true,
-    signIn = this.memberSignIn(details),
+    signInMethod = this.memberSignIn(details),
   ): Promise<void> {
     if (passLoginToWebShop(details)) return;
 
-    const turn = ++this.sessionNumber;
+    this.sessionNumber++;
+    const { sessionNumber } = this;
+    this.startSession(details, rememberMe, signInMethod);
+    void this.warnIfConnectionIsBlocked(sessionNumber);
+    await this.store.initMasterDB(rememberMe);
+    if (sessionNumber !== this.sessionNumber) return;
+
+    void this.loadUserAndClubs(forward, sessionNumber);
+    const { requests, written } = await this.storedLogin.takeUnsentData(details.userAccountId);
+    if (sessionNumber !== this.sessionNumber) return;
+
+    if (requests.length) {
+      void this.persistedRequests.restore(requests);
+    }
+    if (written) {
+      // The chats are only read after the server has answered, so these messages are restored in time.
+      restoreMessages(this.store, written);
+      this.restorePagesWhenClubOpens(written);
+    }
+  }
+
+  private startSession(details: LoginDetails, rememberMe: boolean, signInMethod: SignInMethod): void {
     if (this.user.value.userAccountId) {
       this.resetSession();
     }
     this.loginDetails = details;
     this.invitingClub = clubOfInvitationLink();
-    this.signInMethod = signIn;
+    this.signInMethod = signInMethod;
     this.isAutomatedBrowser = false;
     this.rememberMe = rememberMe;
-    // This is a normal sign-in, and not an administrator who sees the app as another member.
+    // An administrator who signs in as another member is never remembered, so this is a normal sign-in.
     if (rememberMe) {
       this.loggedInUsingAssume = false;
     }
@@ -309,28 +356,12 @@ export class UserAccountService {
     }
     this.store.setRememberUser(rememberMe);
     this.files.remember(rememberMe);
-    signIn.connect();
-    void this.warnIfConnectionIsBlocked(turn);
-    await this.store.initMasterDB(rememberMe);
-    if (turn !== this.sessionNumber) return;
-
-    void this.loadUserAndClubs(forward, turn);
-    const { requests, written } = await this.storedLogin.takeUnsentData(details.userAccountId);
-    if (turn !== this.sessionNumber) return;
-
-    if (requests.length) {
-      void this.persistedRequests.restore(requests);
-    }
-    // There is still time to restore these messages, because the chats are only read after the server has answered.
-    if (!written) return;
-
-    restoreMessages(this.store, written);
-    this.restorePagesWhenClubOpens(written);
+    signInMethod.connect();
   }
 
   /**
    * Signs the person out, and deletes their data on the device. Without `clearStored`, the login details and unsent
-   * data stay.
+   * data stay. The folder `neededFiles` always stays.
    */
   async logout(clearStored: boolean, toast = true, neededFiles?: string): Promise<void> {
     this.sessionNumber++;
@@ -342,17 +373,14 @@ export class UserAccountService {
     this.socket.clearQueue();
     this.socket.closeConnection();
     if (this.loggedInUsingAssume) {
-      // The data on the device belongs to the administrator.
+      // The data on the device belongs to the administrator who is signed in as this member.
       await this.store.closeDatabases();
+    } else if (clearStored) {
+      await this.store.remove(this.clubService.getClubs());
+      await this.files.clear(neededFiles);
+      await withTimeout(this.storedLogin.deleteLoginAndDrafts(), DELETE_LOGIN_TIMEOUT_MS);
     } else {
-      const clubs = this.clubService.getClubs();
-      await (clearStored ? this.store.remove(clubs) : this.store.deleteSyncedData(clubs));
-      if (clearStored) {
-        await this.files.clear(neededFiles);
-      }
-      if (clearStored) {
-        await withTimeout(this.storedLogin.deleteLoginAndDrafts(), 20_000);
-      }
+      await this.store.deleteSyncedData(this.clubService.getClubs());
     }
     if (firstName && toast) {
       void this.toasts.presentToast(this.language.text('session.loggedOut', { firstName }));
@@ -365,27 +393,31 @@ export class UserAccountService {
     this.socket.setCurrentClubCode('');
   }
 
-  /** Signs in with another account of the same person, which has replaced this one in the club. */
+  /** Signs the person in with their other account, which has replaced the current one in the club. */
   async switchTo(details: LoginDetails): Promise<void> {
     const { rememberMe } = this;
     // The server may now report that the person was removed from the club. This would only alarm them.
     this.isSwitchingAccount = true;
-    await wait(1000);
-    await this.logout(true, false);
+    await wait(ACCOUNT_SWITCH_DELAY_MS);
+    const clearStored = true;
+    const showToast = false;
+    await this.logout(clearStored, showToast);
     this.isSwitchingAccount = false;
     await this.login(details, rememberMe);
   }
 
   /** Loads all data from the server again, by signing out and in. */
   async reinit(): Promise<void> {
+    const { offline } = await this.offlineCheck.checkNow();
     // Without a connection, the data on the device would be deleted and couldn't be loaded again.
-    if ((await this.offlineCheck.checkNow()).offline) return;
+    if (offline) return;
+
     try {
-      const isIn = await this.loader.withLoader(() => this.signOutAndInAgain(), 10_000, {
+      const isSignedIn = await this.loader.withLoader(() => this.signOutAndInAgain(), RELOAD_TIMEOUT_MS, {
         offline: true,
         message: 'session.reloading',
       });
-      if (isIn) {
+      if (isSignedIn) {
         await this.navigation.navigateRoot('/app/dashboard');
       }
     } catch (error) {
@@ -398,10 +430,14 @@ export class UserAccountService {
    * there.
    */
   async setCurrentClubByCode(code: string): Promise<boolean> {
-    if (!this.clubService.nextCurrentClub(code)) {
+    let isMember = this.clubService.nextCurrentClub(code);
+    if (!isMember) {
+      // The person may have joined the club on another device.
       await this.getFreshUserDetails();
-      if (!this.clubService.nextCurrentClub(code)) return false;
+      isMember = this.clubService.nextCurrentClub(code);
     }
+    if (!isMember) return false;
+
     return firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
   }
 
@@ -421,34 +457,33 @@ export class UserAccountService {
     portraitChanged = false,
     hasCheckedProfile?: boolean,
   ): void {
-    const known = this.user.value;
-    if (!this.authenticated.value || Number(contact.userAccountId) !== Number(known.userAccountId)) return;
-    const user = mergeUserRecord(known, contact, portraitChanged);
+    const currentUser = this.user.value;
+    const isSamePerson = Number(contact.userAccountId) === Number(currentUser.userAccountId);
+    if (!this.authenticated.value || !isSamePerson) return;
+
+    const user = mergeUserRecord(currentUser, contact, portraitChanged);
     this.publishUser({ ...user, hasCheckedProfile: hasCheckedProfile ?? user.hasCheckedProfile });
   }
 
   /** Finds the signed-in person among the members that were loaded from the device, and updates their record. */
   processContactIsMe(contacts: Contact[]): void {
     const { userAccountId } = this.user.value;
-    const me = contacts.find((contact) => Number(contact.userAccountId) === Number(userAccountId));
-    // The server may already have sent newer settings than those on the device.
-    if (me) {
-      this.updateContactIsMe({ ...me, brivelSettings: null, notificationSettings: undefined });
+    const ownContact = contacts.find((contact) => Number(contact.userAccountId) === Number(userAccountId));
+    if (ownContact) {
+      // The settings on the device may be out of date, so the person's current ones stay.
+      this.updateContactIsMe({ ...ownContact, brivelSettings: null, notificationSettings: undefined });
     }
   }
 
   /** Loads the club's latest record. Returns false if this fails. */
-  getLatestDravoVoucher(
-    club: string,
-    options?: { forceReload?: boolean; hideError?: boolean },
-  ): Promise<ClubRecord | false> {
+  getLatestDravoVoucher(club: string, options?: RecordOptions): Promise<ClubRecord | false> {
     return this.clubRecords.getLatestDravoVoucher(club, options);
   }
 
   /**
    * Saves the given fields of the current club, and shows the result. A nested record has to be complete. Returns the
-   * saved record, or the reason why it wasn't saved. If another page opens now, pass "below", so that the message
-   * doesn't cover its heading.
+   * saved record, or the reason why it wasn't saved. If the page closes now, pass "below", so that the message doesn't
+   * cover the heading of the next page.
    */
   updateClubWS(
     changes: Partial<ClubRecord>,
@@ -469,15 +504,17 @@ export class UserAccountService {
     this.clubRecords.updateClub(record, club);
   }
 
-  /** Like the two methods for consents, this returns false if it fails. The person has seen the reason by then. */
+  /** Returns false if it fails. The person has then seen the reason. */
   setVoucherBranding(branding: Branding): Promise<ClubRecord | false> {
     return this.clubRecords.setVoucherBranding(branding);
   }
 
+  /** Returns false if it fails. The person has then seen the reason. */
   findConsent(client: string, targetUserAccountId: number): Promise<Consent | false> {
     return this.clubRecords.findConsent(client, targetUserAccountId);
   }
 
+  /** Returns false if it fails. The person has then seen the reason. */
   recordConsent(client: string, consent: Consent, targetUserAccountId: number): Promise<Consent | false> {
     return this.clubRecords.recordConsent(client, consent, targetUserAccountId);
   }
@@ -489,7 +526,8 @@ export class UserAccountService {
 
   /** Whether the login details of this session are stored on the device. A page in a frame doesn't store them. */
   private get storesLogin(): boolean {
-    return this.rememberMe && window.top === window.self;
+    const isInFrame = window.top !== window.self;
+    return this.rememberMe && !isInFrame;
   }
 
   private memberSignIn(details: LoginDetails): SignInMethod {
@@ -499,27 +537,32 @@ export class UserAccountService {
     };
   }
 
+  /** When the app starts, this signs in the person whose login details are stored on the device. */
   private async signInFromDevice(): Promise<void> {
     const details = await this.storedLogin.load();
-    // If the address is a link that signs somebody in, its page decides what opens next, so `login()` must not do it.
     const { pathname } = location;
-    // This page begins without a session, because people come to it to create a club.
+    // This page is for people who want to create a club, so nobody is signed in there.
     if (pathname.startsWith('/welcome/push/')) return;
-    if (!details || this.sessionNumber) return;
+
+    const hasSessionStarted = this.sessionNumber > 0;
+    if (!details || hasSessionStarted) return;
 
     const { isOnlyInTab } = this.storedLogin;
     if (isOnlyInTab && registrationPages.test(pathname)) {
       const { userAccountId: uaId, userHash, lastClubCode: lastClub } = details;
       this.justRegistered = { uaId, userHash, lastClub };
     }
-    await this.login(details, !isOnlyInTab, withoutCredentials(pathname) === pathname);
+    // Some links contain a credential. Their page decides itself which one opens next.
+    const hasCredentialInLink = withoutCredentials(pathname) !== pathname;
+    await this.login(details, !isOnlyInTab, !hasCredentialInLink);
   }
 
   /** Explains to somebody who has joined a club in this tab why they have to sign in again. */
   explainSignOutAfterJoining(): void {
-    if (!this.storedLogin.wasSignedOutAfterJoining) return;
-    this.storedLogin.wasSignedOutAfterJoining = false;
-    void this.toasts.presentToastWithOptions('session.joinedHereText', 'session.joinedHere');
+    if (this.storedLogin.wasSignedOutAfterJoining) {
+      this.storedLogin.wasSignedOutAfterJoining = false;
+      void this.toasts.presentToastWithOptions('session.joinedHereText', 'session.joinedHere');
+    }
   }
 
   /** Lets somebody who has just joined a club stay signed in after a reload. */
@@ -529,84 +572,111 @@ export class UserAccountService {
     }
   }
 
-  /** Signs out and in again. Returns false if the server refuses this, because the person was signed out elsewhere. */
+  /** Returns false if the server refuses the new sign-in, because the person was signed out elsewhere. */
   private async signOutAndInAgain(): Promise<boolean> {
     this.fromReinit = true;
     const { userAccountId, userHash } = this.user.value;
     const { noPushTokens = true } = this.storedLogin.currentDetails ?? {};
     const lastClubCode = this.socket.currentClubCode;
     const details = { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
-    const unanswered = this.persistedRequests.requests.value;
-    const written = await readUnsentTexts(this.store, lastClubCode);
+    const unansweredRequests = this.persistedRequests.requests.value;
+    const unsentTexts = await readUnsentTexts(this.store, lastClubCode);
     this.clubLastUsedTimes = new Map(
-      this.clubService.getClubs().map((club) => [club.club, club.clubLastUsed]),
+      this.clubService.getClubs().map(({ club, clubLastUsed }) => [club, clubLastUsed]),
     );
-    await this.logout(false, false);
-    const isIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.refusedSignIns));
-    const login = this.login(details, this.rememberMe, false);
-    // The store handles these calls after it has opened the new database, and before anybody reads the chats.
-    restoreMessages(this.store, written);
+    const clearStored = false;
+    const showToast = false;
+    await this.logout(clearStored, showToast);
+    const isSignedIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.refusedSignIns));
+    const forward = false;
+    const login = this.login(details, this.rememberMe, forward);
+    // The store handles its calls in order: first it opens the new database, then it stores these messages, and only
+    // later it reads the chats.
+    restoreMessages(this.store, unsentTexts);
     await login;
-    void this.persistedRequests.restore(unanswered);
-    this.restorePagesWhenClubOpens(written);
-    return isIn;
+    void this.persistedRequests.restore(unansweredRequests);
+    this.restorePagesWhenClubOpens(unsentTexts);
+    return isSignedIn;
   }
 
   /**
    * Stores unsaved website texts as soon as their club's database opens. If the person isn't in this club any more,
    * this never happens.
    */
-  private restorePagesWhenClubOpens(written: UnsentTexts): void {
-    if (!written.pages.length) return;
-    this.textsWaitingForClub = written;
-    const isThere = () => this.clubService.getCurrentClub().club === written.club;
-    const isOver = () => this.textsWaitingForClub !== written;
-    this.store.clubIsLoaded.pipe(first((isLoaded) => isOver() || (isLoaded && isThere()))).subscribe(() => {
-      if (isOver()) return;
+  private restorePagesWhenClubOpens(texts: UnsentTexts): void {
+    if (!texts.pages.length) return;
+
+    this.textsWaitingForClub = texts;
+    const isOutdated = () => this.textsWaitingForClub !== texts;
+    const isInClub = () => this.clubService.getCurrentClub().club === texts.club;
+    const clubOpened = this.store.clubIsLoaded.pipe(
+      first((isLoaded) => isOutdated() || (isLoaded && isInClub())),
+    );
+    clubOpened.subscribe(() => {
+      if (isOutdated()) return;
+
       this.textsWaitingForClub = undefined;
-      restoreWebsitePages(this.store, written);
+      restoreWebsitePages(this.store, texts);
     });
   }
 
-  /** Shows the data on the device first, and then loads it from the server. */
-  private async loadUserAndClubs(forward: boolean, turn: number): Promise<void> {
-    const known = await this.readStoredUserAndClubs();
-    if (turn !== this.sessionNumber) return;
+  /** Shows the data on the device first, and then loads the person's record and clubs from the server. */
+  private async loadUserAndClubs(forward: boolean, sessionNumber: number): Promise<void> {
+    const storedData = await this.readStoredUserAndClubs();
+    if (sessionNumber !== this.sessionNumber) return;
 
     this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.loginDetails.isAdminTest;
     this.adminLogin = false;
-    if (known) {
-      // The stored record may have an older credential that isn't valid any more.
-      this.publishUser({ ...known.user, userHash: this.loginDetails.userHash });
-      const isIn = known.clubs.some(({ club }) => club === this.invitingClub);
-      this.clubService.nextAllClubs(known.clubs, isIn ? this.invitingClub : this.loginDetails.lastClubCode);
-      this.completeSignIn(forward);
+    if (storedData) {
+      this.showStoredData(storedData, forward);
     }
     try {
-      const { lastClubCode } = this.loginDetails;
-      // If the person has just created or joined this club, they may have closed the page before the device had stored
-      // it.
-      const isLastKnown = known?.clubs.some(({ club }) => club === lastClubCode);
-      await this.syncUserUntilAnswered(isLastKnown ? this.invitingClub : lastClubCode || this.invitingClub);
-      if (!known && turn === this.sessionNumber) {
+      await this.syncUserUntilAnswered(this.clubToOpen(storedData?.clubs ?? []));
+      if (!storedData && sessionNumber === this.sessionNumber) {
         this.completeSignIn(forward);
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (turn === this.sessionNumber) {
-        await this.handleRefusedSignIn(error, !!known);
+
+      if (sessionNumber === this.sessionNumber) {
+        await this.handleRefusedSignIn(error, !!storedData);
       }
     }
   }
 
+  private showStoredData(
+    { user, clubs }: { user: CurrentUser; clubs: ClubRecord[] },
+    forward: boolean,
+  ): void {
+    const { userHash, lastClubCode } = this.loginDetails;
+    // The stored record may have an older credential that isn't valid any more.
+    this.publishUser({ ...user, userHash });
+    const isInInvitingClub = clubs.some(({ club }) => club === this.invitingClub);
+    this.clubService.nextAllClubs(clubs, isInInvitingClub ? this.invitingClub : lastClubCode);
+    this.completeSignIn(forward);
+  }
+
+  /**
+   * Returns the code of the club that opens when the server has sent the person's clubs. If it is empty, the current
+   * club stays open.
+   */
+  private clubToOpen(storedClubs: ClubRecord[]): string {
+    const { lastClubCode } = this.loginDetails;
+    const isStored = storedClubs.some(({ club }) => club === lastClubCode);
+    // The person may have just created or joined this club, and closed the page before the device had stored it.
+    const isNewClub = !!lastClubCode && !isStored;
+    return isNewClub ? lastClubCode : this.invitingClub;
+  }
+
+  /** Returns undefined if the device has no data of this person. Data of another person is deleted. */
   private async readStoredUserAndClubs(): Promise<{ user: CurrentUser; clubs: ClubRecord[] } | undefined> {
     const [users, clubs] = await Promise.all([
       this.store.getCollectionData(StoreCollection.USER),
       this.store.getCollectionData(StoreCollection.CLUBS),
     ]);
     const user = users.at(-1);
-    if (user && Number(user.userAccountId) !== Number(this.loginDetails.userAccountId)) {
-      // Another person was signed in on this device before.
+    const isOtherPerson = !!user && Number(user.userAccountId) !== Number(this.loginDetails.userAccountId);
+    if (isOtherPerson) {
       await this.store.remove(clubs);
       await this.store.initMasterDB(this.rememberMe);
       return undefined;
@@ -623,62 +693,82 @@ export class UserAccountService {
       try {
         return await this.syncUser(lastClubCode);
       } catch (error) {
-        if (!(error instanceof RequestError) || error.reason !== 'late') throw error;
+        const isTimeout = error instanceof RequestError && error.reason === 'late';
+        if (!isTimeout) throw error;
       }
     }
   }
 
-  /**
-   * Loads the person's record and their clubs. This answer doesn't say what the person is in the current club, so the
-   * values from its address book stay. Without `lastClubCode`, the current club stays, too.
-   */
+  /** Loads the person's record and their clubs. Without `lastClubCode`, the person stays in the current club. */
   private async syncUser(lastClubCode = ''): Promise<void> {
     const { sessionNumber } = this;
     const { user, dravoVouchers } = await this.signInMethod.loadUserAndClubs();
     if (sessionNumber !== this.sessionNumber || this.isSwitchingAccount) return;
 
-    const { addressBookId, voucherAdministrator } = this.user.value;
-    // In the server's answer, this field may refer to another club that the person manages.
-    const ofClub = addressBookId && !user.addressBookId ? { voucherAdministrator } : {};
-    this.publishUser(mergeUserRecord(this.user.value, { ...this.user.value, ...user, ...ofClub }));
-    if (user.userHash && user.userHash !== this.loginDetails.userHash) {
-      this.replaceCredential(user.userHash);
+    this.updateUser(user);
+    this.updateClubs(dravoVouchers, lastClubCode);
+  }
+
+  /**
+   * Updates the person's record. Fields about them as a member of the current club stay if the server hasn't sent them.
+   */
+  private updateUser(sentUser: SignedIn['user']): void {
+    const currentUser = this.user.value;
+    const newUser = { ...currentUser, ...sentUser };
+    if (currentUser.addressBookId && !sentUser.addressBookId) {
+      // The sent value may be about another club that the person manages.
+      newUser.voucherAdministrator = currentUser.voucherAdministrator;
     }
-    const known = new Map(this.clubService.getClubs().map((club) => [club.club, club]));
-    const clubs = dravoVouchers.map((sent) => ({
-      clubLastUsed: this.clubLastUsedTimes.get(sent.club),
-      ...mergeClubRecord(known.get(sent.club), sent),
+    this.publishUser(mergeUserRecord(currentUser, newUser));
+    if (sentUser.userHash && sentUser.userHash !== this.loginDetails.userHash) {
+      this.replaceCredential(sentUser.userHash);
+    }
+  }
+
+  private updateClubs(sentClubs: SignedIn['dravoVouchers'], lastClubCode: string): void {
+    const previousClubs = new Map(this.clubService.getClubs().map((club) => [club.club, club]));
+    const clubs = sentClubs.map((sentClub) => ({
+      clubLastUsed: this.clubLastUsedTimes.get(sentClub.club),
+      ...mergeClubRecord(previousClubs.get(sentClub.club), sentClub),
     }));
-    const added = known.size ? clubs.find(({ club }) => !known.has(club)) : undefined;
-    if (added) {
-      this.newClub.next(added);
+    const newClub = clubs.find(({ club }) => !previousClubs.has(club));
+    if (newClub && previousClubs.size) {
+      this.newClub.next(newClub);
     }
-    const before = this.clubService.getCurrentClub();
-    this.clubService.nextAllClubs(clubs, lastClubCode || before.club);
-    if (known.has(before.club) && !clubs.some(({ club }) => club === before.club)) {
-      void this.handleRemovalFromClub(before);
+    const currentClub = this.clubService.getCurrentClub();
+    this.clubService.nextAllClubs(clubs, lastClubCode || currentClub.club);
+    const isStillMember = clubs.some(({ club }) => club === currentClub.club);
+    if (previousClubs.has(currentClub.club) && !isStillMember) {
+      void this.handleRemovalFromClub(currentClub);
     }
     void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, true);
   }
 
-  /** Called when the person was removed from the current club. */
-  private async handleRemovalFromClub({ title: club }: ClubRecord): Promise<void> {
+  /** Called when the person was removed from the club that is open. */
+  private async handleRemovalFromClub({ title }: ClubRecord): Promise<void> {
     // Open dialogs are closed, because an answer in them would go to the next club.
     void this.closeAllModals();
-    // On the welcome page, the person can join or create another club.
-    const leave = () => this.navigation.navigateRoot('/welcome', forwardNavigation);
-    // A tap at this moment can cancel the navigation. It is then repeated, because the other pages need a club.
-    if (!this.clubService.getClubs().length) {
-      void leave().then((isThere) => isThere || leave());
-    }
-    // The open page may show an event or a team of the previous club.
-    else if (pageWithinTab.test(this.router.url)) {
+    const isInAnyClub = this.clubService.getClubs().length > 0;
+    if (!isInAnyClub) {
+      void this.openPageToJoinClub();
+    } else if (pageWithinTab.test(this.router.url)) {
+      // The open page may show an event or a team of the previous club.
       void this.navigation.navigateRoot('/app/dashboard');
     }
     // The club's name is inserted into this text, so the text has to be loaded first.
     await this.language.loadAllTexts();
-    const text = this.language.text('session.notLinked', { club });
+    const text = this.language.text('session.notLinked', { club: title });
     void this.toasts.presentToastWithOptions(text, 'session.takenOut');
+  }
+
+  /** Opens the welcome page, where the person can join or create another club. */
+  private async openPageToJoinClub(): Promise<void> {
+    const openPage = () => this.navigation.navigateRoot('/welcome', forwardNavigation);
+    const isOpen = await openPage();
+    // A tap at this moment can cancel the navigation. It is then repeated, because all other pages need a club.
+    if (!isOpen) {
+      await openPage();
+    }
   }
 
   private publishUser(person: CurrentUser): void {
@@ -698,16 +788,16 @@ export class UserAccountService {
   private completeSignIn(forward: boolean): void {
     const { userAccountId, userHash } = this.user.value;
     const { noPushTokens } = this.loginDetails;
-    const { club } = this.clubService.getCurrentClub();
+    const isAdminTest = this.adminQr;
     if (this.storesLogin) {
-      const isAdminTest = this.adminQr;
-      void this.storeLogin({ userAccountId, userHash, noPushTokens, isAdminTest, lastClubCode: club });
+      const lastClubCode = this.clubService.getCurrentClub().club;
+      void this.storeLogin({ userAccountId, userHash, noPushTokens, isAdminTest, lastClubCode });
     }
-    if (this.rememberMe && !this.adminQr && !noPushTokens) {
+    if (this.rememberMe && !isAdminTest && !noPushTokens) {
       this.mayRegisterForPush.next(true);
     }
-    const hasNone = !this.clubService.getClubs().length && !this.justRegistered;
-    if (hasNone && !pagesWithoutClub.test(location.pathname)) {
+    const hasNoClub = !this.clubService.getClubs().length && !this.justRegistered;
+    if (hasNoClub && !pagesWithoutClub.test(location.pathname)) {
       void this.navigation.navigateRoot('/welcome/create', forwardNavigation);
     } else if (forward && signInPages.test(location.pathname)) {
       void this.openPageAfterSignIn();
@@ -725,20 +815,23 @@ export class UserAccountService {
   }
 
   private async storeLogin(details: LoginDetails): Promise<void> {
-    if (!(await this.storedLogin.storeDetails(details))) {
+    const isStored = await this.storedLogin.storeDetails(details);
+    if (!isStored) {
       void this.toasts.presentToast('session.notKept');
     }
   }
 
+  /** Opens the page that the person wanted before they had to sign in, or else home. */
   private async openPageAfterSignIn(): Promise<void> {
     const { returnUrl } = this.router.routerState.snapshot.root.queryParams;
-    const target = inAppPath(returnUrl);
-    if (target && !visitorPages.test(target)) {
-      await this.navigation.navigateRoot(target, forwardNavigation);
+    const wantedPage = inAppPath(returnUrl);
+    if (wantedPage && !visitorPages.test(wantedPage)) {
+      await this.navigation.navigateRoot(wantedPage, forwardNavigation);
     } else if (!this.justRegistered) {
-      const isThere = [this.clubService.getCurrentClub().club, ''].includes(this.invitingClub);
-      // Home checks whether the person is in this club, and tells them if they aren't.
-      const home = isThere ? '/' : `/app/dashboard/${encodeURIComponent(this.invitingClub)}`;
+      const { club } = this.clubService.getCurrentClub();
+      const isInInvitingClub = !this.invitingClub || this.invitingClub === club;
+      // If the address names a club, home tells the person when they aren't in it.
+      const home = isInInvitingClub ? '/' : `/app/dashboard/${encodeURIComponent(this.invitingClub)}`;
       await this.navigation.navigateRoot(home, forwardNavigation);
     }
   }
@@ -747,8 +840,8 @@ export class UserAccountService {
    * Called when the server refuses the login details. If the person is already using the app, they are asked before
    * they are signed out.
    */
-  private async handleRefusedSignIn({ message, reason }: RequestError, isIn: boolean): Promise<void> {
-    if (!isIn) {
+  private async handleRefusedSignIn({ message, reason }: RequestError, isUsingApp: boolean): Promise<void> {
+    if (!isUsingApp) {
       this.refusedSignIns.next(false);
       void this.toasts.presentToastWithOptions(message, 'session.signInRefused');
       // The person may have refreshed the app without knowing that they had been signed out elsewhere, so their unsent
@@ -760,15 +853,13 @@ export class UserAccountService {
   }
 
   /**
-   * Asks the person to sign in again. While they only read, this happens rarely. What they write can't be sent without
-   * it, so then they are asked at once.
+   * Asks the person to sign in again. `isNeeded` is true if they have written or done something, which can't be sent
+   * without a sign-in. Otherwise they are only asked once in a while.
    */
   private async offerSignInAgain(message: string, isNeeded = false): Promise<void> {
-    if (
-      this.isOfferingSignIn ||
-      (!isNeeded && Date.now() - this.signInOfferedAt < SIGN_IN_QUESTION_INTERVAL_MS)
-    )
-      return;
+    const wasAskedRecently = Date.now() - this.signInOfferedAt < SIGN_IN_QUESTION_INTERVAL_MS;
+    if (this.isOfferingSignIn || (wasAskedRecently && !isNeeded)) return;
+
     this.signInOfferedAt = Date.now();
     this.isOfferingSignIn = true;
     try {
@@ -779,36 +870,54 @@ export class UserAccountService {
   }
 
   private async signOutIfConfirmed(message: string): Promise<void> {
-    const again = 'session.signInAgain';
-    if (!(await this.alerts.confirm(`${again}.header`, message, `${again}.yes`))) return;
+    const text = 'session.signInAgain';
+    const isConfirmed = await this.alerts.confirm(`${text}.header`, message, `${text}.yes`);
+    if (!isConfirmed) return;
+
     // An open form would cover the sign-in page.
-    if (!(await this.closeAllModals())) return;
+    const areModalsClosed = await this.closeAllModals();
+    if (!areModalsClosed) return;
+
     this.signInOfferedAt = 0;
     await this.signOutAndKeepUnsentData(this.user.value.userAccountId);
   }
 
   /** Signs the person out, but keeps their unsent data on the device until they have signed in again. */
   private async signOutAndKeepUnsentData(userAccountId: number): Promise<void> {
-    const taken = this.persistedRequests
-      .addRequestsOfOtherTabs()
-      .then(() => readUnsentTexts(this.store, this.clubService.getCurrentClub().club))
-      .catch(() => undefined);
-    // If the device doesn't return this data in time, the person is signed out all the same.
-    const here = await withTimeout(taken, UNSENT_DATA_TIMEOUT_MS);
+    // If the device doesn't return the texts in time, the person is signed out without them.
+    const texts = await withTimeout(this.readUnsentTextsOfAllTabs(), UNSENT_DATA_TIMEOUT_MS);
     const requests = this.persistedRequests.requests.value.filter(
-      (row) => row.userAccountId === userAccountId,
+      (request) => request.userAccountId === userAccountId,
     );
-    const waiting = this.textsWaitingForClub;
-    const written = here && waiting ? { ...here, pages: waiting.pages, club: waiting.club } : here;
+    const written = texts ? this.addTextsWaitingForClub(texts) : undefined;
     const isRemembered = this.storesLogin;
-    const posts = await this.storedLogin.readPostDrafts(userAccountId);
+    const postDrafts = await this.storedLogin.readPostDrafts(userAccountId);
     await this.signOutAndOpenWelcomePage(written?.unsent.length ? unsentFilesFolder : undefined);
     if (isRemembered) {
-      await posts.keep();
+      await postDrafts.keep();
     }
     await this.storedLogin.storeUnsentData({ userAccountId, requests, written }, isRemembered);
   }
 
+  /** Returns undefined if the database fails. */
+  private async readUnsentTextsOfAllTabs(): Promise<UnsentTexts | undefined> {
+    try {
+      await this.persistedRequests.addRequestsOfOtherTabs();
+      return await readUnsentTexts(this.store, this.clubService.getCurrentClub().club);
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** If website texts still wait for their club's database since the last sign-in, they are used for `pages`. */
+  private addTextsWaitingForClub(texts: UnsentTexts): UnsentTexts {
+    if (!this.textsWaitingForClub) return texts;
+
+    const { pages, club } = this.textsWaitingForClub;
+    return { ...texts, pages, club };
+  }
+
+  /** Returns false if a modal stays open, because the person wants to keep what they wrote in it. */
   private async closeAllModals(): Promise<boolean> {
     const { ModalService } = await import('@app/shared/modal.service');
     const modals = this.injector.get(ModalService);
@@ -817,12 +926,15 @@ export class UserAccountService {
   }
 
   private async signOutAndOpenWelcomePage(neededFiles?: string): Promise<void> {
-    await this.logout(true, false, neededFiles);
+    const clearStored = true;
+    const showToast = false;
+    await this.logout(clearStored, showToast, neededFiles);
     // Visitors can use the check-in, too, so this page stays open.
     if (location.pathname.startsWith('/kestro')) return;
+
     const page = signedOutPage(this.platform);
-    // Only the welcome page has a login form. A widget has none.
-    await this.navigation.navigateRoot(page, page.startsWith('/welcome') ? loginFormParams : undefined);
+    const hasLoginForm = page.startsWith('/welcome');
+    await this.navigation.navigateRoot(page, hasLoginForm ? loginFormParams : undefined);
   }
 
   private resetSession(): void {
@@ -834,67 +946,85 @@ export class UserAccountService {
     this.clubService.clubLogout();
   }
 
-  private async warnIfConnectionIsBlocked(turn: number): Promise<void> {
+  /** Tells the person if the app can't connect to the server after the sign-in, because their network may block it. */
+  private async warnIfConnectionIsBlocked(sessionNumber: number): Promise<void> {
     // If the connection opens at least once, the network doesn't block it. Later interruptions are shown in the banner.
-    const opened = this.socket.socketConnected.pipe(first((state) => state === 'isOpenWs'));
-    if ((await firstValueFrom(race(opened, timer(5000)))) || turn !== this.sessionNumber) return;
-    if (location.pathname.includes('app/join') || (await this.alerts.getTop())) return;
-    // The check shows no message of its own, because the alert below explains everything.
-    if (await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'))) return;
+    const connectionOpened = this.socket.socketConnected.pipe(
+      first((state) => state === 'isOpenWs'),
+      map(() => true),
+    );
+    const timeout = timer(CONNECTION_WARNING_DELAY_MS).pipe(map(() => false));
+    const hasConnected = await firstValueFrom(race(connectionOpened, timeout));
+    if (hasConnected || sessionNumber !== this.sessionNumber) return;
+    if (location.pathname.includes('app/join')) return;
 
+    const openAlert = await this.alerts.getTop();
+    if (openAlert) return;
+
+    // This check shows no message of its own, because the alert explains everything.
+    const canReachServer = await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'));
+    if (canReachServer) return;
+
+    await this.showNetworkAdvice(connectionOpened);
+  }
+
+  /** Shows an alert, which closes when the connection opens after all. */
+  private async showNetworkAdvice(connectionOpened: Observable<boolean>): Promise<void> {
     await this.language.loadAllTexts();
     const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
     const message = markup`${text('message')}<br/><br/>${text('advice')}`;
     const alert = await this.alerts.create({ header: text('header'), message, buttons: ['Ok'] });
     await alert.present();
-    // When the connection opens after all, the person doesn't need this advice any more.
-    await firstValueFrom(opened);
+    await firstValueFrom(connectionOpened);
     await alert.dismiss();
   }
 }
 
 /** Updates the person's record, and keeps the fields that only this device knows. */
 function mergeUserRecord(
-  known: Stored<CurrentUser>,
-  sent: Omit<CurrentUser, 'userHash'> & { userHash?: string },
+  currentUser: Stored<CurrentUser>,
+  newUser: Omit<CurrentUser, 'userHash'> & { userHash?: string },
   portraitChanged = false,
 ): Stored<CurrentUser> {
-  const { rowId, meta, localPortraitSource } = known;
-  // Each club needs different details, so the person has to check their profile in each.
-  const hasCheckedProfile = sent.addressBookId === known.addressBookId && known.hasCheckedProfile;
-  const samePortrait = !portraitChanged && sent.portraitSource === known.portraitSource;
+  const { rowId, meta, localPortraitSource } = currentUser;
+  const isSameClub = newUser.addressBookId === currentUser.addressBookId;
+  const isSamePortrait = !portraitChanged && newUser.portraitSource === currentUser.portraitSource;
   return {
-    ...sent,
-    dependants: mergeDependants(known, sent),
+    ...newUser,
+    dependants: mergeDependants(currentUser, newUser),
     rowId,
     meta,
-    hasCheckedProfile,
-    userHash: sent.userHash || known.userHash,
-    isSupportUser: sent.isSupportUser ?? known.isSupportUser,
-    localPortraitSource: samePortrait ? localPortraitSource : undefined,
-    brivelSettings: sent.brivelSettings ?? known.brivelSettings,
-    notificationSettings: sent.notificationSettings ?? known.notificationSettings,
+    // Each club needs different details, so the person has to check their profile in each.
+    hasCheckedProfile: isSameClub && currentUser.hasCheckedProfile,
+    userHash: newUser.userHash || currentUser.userHash,
+    isSupportUser: newUser.isSupportUser ?? currentUser.isSupportUser,
+    localPortraitSource: isSamePortrait ? localPortraitSource : undefined,
+    brivelSettings: newUser.brivelSettings ?? currentUser.brivelSettings,
+    notificationSettings: newUser.notificationSettings ?? currentUser.notificationSettings,
   };
 }
 
 /**
- * The children for whom the person is responsible, by the id of their club's address book. Each club only sends its own
- * members, and its list also contains relatives for whom the person isn't responsible, such as a niece.
+ * Returns the children for whom the person is responsible, by the id of their club's address book. Each club only sends
+ * its own members, so the children in other clubs are taken from the current record. The club's list also contains
+ * relatives for whom the person isn't responsible, such as a niece. They are left out.
  */
 function mergeDependants(
-  known: CurrentUser,
+  currentUser: CurrentUser,
   { addressBookId, dependants }: Pick<CurrentUser, 'addressBookId' | 'dependants'>,
 ): CurrentUser['dependants'] {
-  const clubs: Relations = { ...known.dependants };
+  const relativesByClub: Relations = { ...currentUser.dependants };
   if (addressBookId) {
-    clubs[addressBookId] = {};
+    relativesByClub[addressBookId] = {};
   }
-  return Object.fromEntries(
-    Object.entries({ ...clubs, ...dependants }).map(([club, links]) => [
-      club,
-      Object.fromEntries(Object.entries(links).filter(([, link]) => link?.guardian !== false)),
-    ]),
-  );
+  Object.assign(relativesByClub, dependants);
+
+  const dependantsByClub: Relations = {};
+  for (const [clubId, relatives] of Object.entries(relativesByClub)) {
+    const links = Object.entries(relatives).filter(([, link]) => link?.guardian !== false);
+    dependantsByClub[clubId] = Object.fromEntries(links);
+  }
+  return dependantsByClub;
 }
 
 /**
@@ -902,16 +1032,21 @@ function mergeDependants(
  * true.
  */
 function passLoginToWebShop(details: LoginDetails): boolean {
-  if (!(window as { webshopLogin?: boolean }).webshopLogin) return false;
+  const isInWebShop = !!(window as { webshopLogin?: boolean }).webshopLogin;
   const { webShopOrigin } = Environment;
-  if (webShopOrigin) {
+  if (isInWebShop && webShopOrigin) {
     window.parent.postMessage(JSON.stringify({ webshop: { details } }), webShopOrigin);
   }
-  return true;
+  return isInWebShop;
 }
 
-/** The club that is named in the address. The links in a club's emails lead to the welcome page and name the club. */
+/**
+ * Returns the code of the club that is named in the address, or an empty text. The links in a club's emails lead to the
+ * welcome page and name the club.
+ */
 function clubOfInvitationLink(): string {
   const { pathname, search } = location;
-  return (pathname.startsWith('/welcome') && new URLSearchParams(search).get('club')) || '';
+  if (!pathname.startsWith('/welcome')) return '';
+
+  return new URLSearchParams(search).get('club') ?? '';
 }

@@ -2,6 +2,7 @@ import { computed, inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { Method, Request } from '@common/wire/wire';
 import { ClubService } from './club.service';
+import type { PersistedRequest } from './request-queue';
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 
@@ -14,15 +15,16 @@ export class WaitingWritesService {
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
-  /** All waiting requests for the current club, the oldest first. */
-  readonly waitingRequests = computed(() =>
-    this.persistedRequests()
-      .filter(
-        ({ wsSendData, userAccountId }) =>
-          wsSendData.club === this.club().club && userAccountId === Number(this.user().userAccountId),
-      )
-      .map(({ wsSendData }) => wsSendData),
-  );
+  /** All waiting requests of this person for the current club, the oldest first. */
+  readonly waitingRequests = computed(() => {
+    const isForCurrentClub = ({ wsSendData }: PersistedRequest) => wsSendData.club === this.club().club;
+    const isOwnRequest = ({ userAccountId }: PersistedRequest) =>
+      userAccountId === Number(this.user().userAccountId);
+    return this.persistedRequests()
+      .filter(isForCurrentClub)
+      .filter(isOwnRequest)
+      .map(({ wsSendData }) => wsSendData);
+  });
 
   /** The waiting requests with this method. Templates that call it are updated after each change. */
   requestsOf<M extends Method>(method: M): Request<M>[] {

@@ -2,20 +2,26 @@ import type { EarlyConnection } from './ahead';
 import { type FramePart, FrameJoiner } from './long-frames';
 
 /**
- * A message to the worker that opens a websocket, sends a text or closes the websocket. The text is only sent when the
- * files in `after` have been downloaded. The worker waits for them, because the page is busy while it starts.
+ * A message to the worker for websockets. With a `url`, the worker opens a websocket. With a `text`, it sends this text
+ * as soon as it has downloaded the files in `after`. With neither, it closes the websocket.
  */
 export type SocketCommand =
   | { id: number; url: string; protocols: string[] }
   | { id: number; text: string; after?: string[] }
   | { id: number };
 
-/** What has happened to a websocket in the worker. */
+/**
+ * A message from the worker for websockets. It says that a websocket has opened, has received a text or a part of a
+ * long one, or was closed with this `code`.
+ */
 export type SocketEvent =
   | { id: number; isOpen: true }
   | { id: number; text: string }
   | { id: number; part: FramePart }
   | { id: number; code: number };
+
+/** The `code` with which a websocket is closed if its worker fails. */
+const WORKER_FAILED_CODE = 0;
 
 /** The parts of a websocket that the app uses. Long messages arrive as parsed objects. */
 export interface Socket {
@@ -39,22 +45,29 @@ export class SocketOpener {
   private lastSocketId = 0;
 
   constructor() {
-    const { worker } = this;
-    if (!worker) return;
-    worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => {
-      this.hasWorkerResponded = true;
-      this.earlyConnection?.events.push(data);
-      if (data.id === this.currentSocket?.id) {
-        this.currentSocket.handleEvent(data);
-      }
-    };
-    worker.onerror = ({ message }) => {
-      console.warn('The connection does without its worker', message);
-      if (!this.hasWorkerResponded) {
-        this.worker = undefined;
-      }
-      this.currentSocket?.handleEvent({ id: this.currentSocket.id, code: 0 });
-    };
+    if (!this.worker) return;
+
+    this.worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => this.handleWorkerEvent(data);
+    this.worker.onerror = ({ message }) => this.handleWorkerError(message);
+  }
+
+  private handleWorkerEvent(event: SocketEvent): void {
+    this.hasWorkerResponded = true;
+    this.earlyConnection?.events.push(event);
+    if (event.id === this.currentSocket?.id) {
+      this.currentSocket.handleEvent(event);
+    }
+  }
+
+  private handleWorkerError(message: string): void {
+    console.warn('The connection does without its worker', message);
+    // If the worker has never responded, the browser can't run it.
+    if (!this.hasWorkerResponded) {
+      this.worker = undefined;
+    }
+    if (this.currentSocket) {
+      this.currentSocket.handleEvent({ id: this.currentSocket.id, code: WORKER_FAILED_CODE });
+    }
   }
 
   /** The id for the next connection. */
@@ -62,57 +75,76 @@ export class SocketOpener {
     return this.earlyConnection?.uuid ?? crypto.randomUUID();
   }
 
+  /** Opens a websocket. If one was opened with the same address before the app started, it is used. */
   open(url: string, protocols: string[]): Socket {
     const { worker, earlyConnection } = this;
     this.earlyConnection = undefined;
     if (!worker) return new WebSocket(url, protocols) as Socket;
 
-    const isOpened =
-      earlyConnection &&
-      !earlyConnection.events.some((event) => 'code' in event) &&
-      isSameAddress(earlyConnection, url, protocols);
-    if (earlyConnection && !isOpened) {
-      worker.postMessage({ id: earlyConnection.openCommand.id });
+    if (earlyConnection) {
+      const wasClosed = earlyConnection.events.some((event) => 'code' in event);
+      if (!wasClosed && isSameAddress(earlyConnection, url, protocols)) {
+        return this.continueEarlyConnection(worker, earlyConnection);
+      }
+      const closeCommand: SocketCommand = { id: earlyConnection.openCommand.id };
+      worker.postMessage(closeCommand);
     }
-    const id = isOpened ? earlyConnection.openCommand.id : ++this.lastSocketId;
-    const tell = (order: object) => worker.postMessage({ id, ...order });
-    const socket = new WorkerSocket(id, tell);
+
+    this.lastSocketId++;
+    const socket = this.createSocket(worker, this.lastSocketId);
+    socket.postCommand({ url, protocols });
+    return socket;
+  }
+
+  private continueEarlyConnection(worker: Worker, { openCommand, events }: EarlyConnection): Socket {
+    const socket = this.createSocket(worker, openCommand.id);
+    // The events are passed on a moment later, when the caller has added its listeners to the socket.
+    queueMicrotask(() => {
+      for (const event of events.splice(0)) {
+        socket.handleEvent(event);
+      }
+    });
+    return socket;
+  }
+
+  private createSocket(worker: Worker, id: number): WorkerSocket {
+    const socket = new WorkerSocket(id, (command) => worker.postMessage({ id, ...command }));
     this.currentSocket = socket;
-    if (!isOpened) {
-      tell({ url, protocols });
-    }
-    // The caller has yet to add its listeners.
-    else {
-      queueMicrotask(() => earlyConnection.events.splice(0).forEach((event) => socket.handleEvent(event)));
-    }
     return socket;
   }
 }
 
+/** A websocket in the worker. It can be used like one of the browser. */
 class WorkerSocket implements Socket {
-  readyState: number = 0;
+  readyState: number = WebSocket.CONNECTING;
   onopen: Socket['onopen'] = null;
   onmessage: Socket['onmessage'] = null;
   onclose: Socket['onclose'] = null;
-  private readonly reader = new FrameJoiner();
+  private readonly frameJoiner = new FrameJoiner();
 
   constructor(
     readonly id: number,
-    private readonly postCommand: (order: object) => void,
+    readonly postCommand: (command: object) => void,
   ) {}
 
   handleEvent(event: SocketEvent): void {
     if ('isOpen' in event) {
-      this.readyState = 1;
+      this.readyState = WebSocket.OPEN;
       this.onopen?.();
     } else if ('code' in event) {
-      this.readyState = 3;
+      this.readyState = WebSocket.CLOSED;
       this.onclose?.(event);
+    } else if ('text' in event) {
+      this.onmessage?.({ data: event.text });
     } else {
-      const data = 'text' in event ? event.text : this.reader.addPart(event.part);
-      if (data !== undefined) {
-        this.onmessage?.({ data });
-      }
+      this.handleFramePart(event.part);
+    }
+  }
+
+  private handleFramePart(part: FramePart): void {
+    const frame = this.frameJoiner.addPart(part);
+    if (frame) {
+      this.onmessage?.({ data: frame });
     }
   }
 
@@ -121,8 +153,9 @@ class WorkerSocket implements Socket {
   }
 
   close(): void {
-    this.readyState = 2;
-    this.postCommand({});
+    this.readyState = WebSocket.CLOSING;
+    const closeCommand = {};
+    this.postCommand(closeCommand);
   }
 }
 
@@ -130,6 +163,7 @@ function isSameAddress({ openCommand }: EarlyConnection, url: string, protocols:
   return openCommand.url === url && openCommand.protocols.join() === protocols.join();
 }
 
+/** Starts the worker for the websockets. Returns undefined if the browser can't. */
 function startWorker(): Worker | undefined {
   if (typeof Worker === 'undefined') return undefined;
   try {

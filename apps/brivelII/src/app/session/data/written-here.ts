@@ -7,13 +7,13 @@ const { CONVERSATIONS, DRAFTS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollectio
 /** The folder with the photos and other files of unsent messages. */
 export const unsentFilesFolder = 'unsent';
 
-/** The folder with the files of unsent newsfeed posts. Each post has its own folder in it. */
+/** The folder with the files of unsent newsfeed posts. It contains a folder for each post. */
 export const unsentPostsFolder = 'posts';
 
-/** What the person has written and only this device has. All other data comes from the server. */
+/** What the person has written and the server doesn't have yet. */
 export interface UnsentTexts {
   unsent: Stored<StoreRows[StoreCollection.UNSENT_MESSAGES]>[];
-  /** Missing if an older version stored this data. There, a draft was a part of its chat. */
+  /** Missing if an older version of the app has stored these texts. In that version, a draft was a part of its chat. */
   drafts?: Stored<StoreRows[StoreCollection.DRAFTS]>[];
   /** The chats with unsent messages or drafts. */
   chats: Stored<StoreRows[StoreCollection.CONVERSATIONS]>[];
@@ -22,39 +22,39 @@ export interface UnsentTexts {
   club: string;
 }
 
-export const hasDraft = ({
-  pendingMessageText,
-  pendingMarkup,
-  pendingDocuments,
-  pendingQuotedMessage,
-}: Draft): boolean =>
-  !!(pendingMessageText || pendingMarkup || pendingDocuments?.length || pendingQuotedMessage);
+export function hasDraft(draft: Draft): boolean {
+  const { pendingMessageText, pendingMarkup, pendingDocuments, pendingQuotedMessage } = draft;
+  return !!(pendingMessageText || pendingMarkup || pendingDocuments?.length || pendingQuotedMessage);
+}
 
+/** Reads all texts that would be lost by a sign-out. Other tabs lose theirs as well, so these are included. */
 export async function readUnsentTexts(store: StoreWorkerAdapterService, club: string): Promise<UnsentTexts> {
-  const [unsent, drafts, all, pages] = await Promise.all([
-    // Other tabs are about to lose their data as well, so theirs is included.
+  const [unsent, drafts, allChats, pages] = await Promise.all([
     store.getRowsOfAllTabs(UNSENT_MESSAGES),
     store.getRowsOfAllTabs(DRAFTS),
     store.getCollectionData(CONVERSATIONS),
     // This fails while the person is changing to another club.
     store.getRowsOfAllTabs(UNSAVED_PAGES).catch(() => []),
   ]);
-  const waiting = new Set(
-    [...unsent.map(({ message }) => message), ...drafts].map(({ conversationId }) => conversationId),
-  );
-  const chats = all
-    // In data from an older version, a draft may still be a part of its chat.
-    .filter((chat) => waiting.has(chat.conversationId) || hasDraft(chat))
-    .map((chat) => ({ ...chat, latestMessage: null, latestMessageId: null, pages: [] }));
+  const messages = unsent.map(({ message }) => message);
+  const unsentChatIds = new Set([...messages, ...drafts].map(({ conversationId }) => conversationId));
+  // In data from an older version of the app, a draft may still be a part of its chat.
+  const unsentChats = allChats.filter((chat) => unsentChatIds.has(chat.conversationId) || hasDraft(chat));
+  // The app loads the messages again, so the chats are stored without them.
+  const chats = unsentChats.map((chat) => ({
+    ...chat,
+    latestMessage: null,
+    latestMessageId: null,
+    pages: [],
+  }));
   return { unsent, drafts, chats, pages, club };
 }
 
 /** Stores unsent messages and drafts in the new database. Call this before the chats are read. */
-export function restoreMessages(
-  store: StoreWorkerAdapterService,
-  { unsent, drafts = [], chats }: UnsentTexts,
-): void {
+export function restoreMessages(store: StoreWorkerAdapterService, texts: UnsentTexts): void {
+  const { unsent, drafts = [], chats } = texts;
   if (!chats.length) return;
+
   void store.updateStore({ collectionName: UNSENT_MESSAGES, row: unsent });
   void store.updateStore({ collectionName: DRAFTS, row: drafts });
   void store.updateStore({ collectionName: CONVERSATIONS, row: chats });

@@ -35,33 +35,38 @@ export class AuthGuard implements CanActivate {
   private readonly account = inject(UserAccountService);
   private readonly widget = inject(WidgetTypeService);
 
-  canActivate(
-    { queryParams }: ActivatedRouteSnapshot,
-    { url }: RouterStateSnapshot,
-  ): Observable<boolean | UrlTree> {
+  canActivate(route: ActivatedRouteSnapshot, { url }: RouterStateSnapshot): Observable<boolean | UrlTree> {
     return combineLatest([this.account.isAuthenticated, this.account.observeNativeStorage()]).pipe(
       take(1),
-      map(([authenticated, stored]) => {
-        if (this.account.justRegistered) return this.canOpenAfterJoining(authenticated, url);
-        if (authenticated || stored || this.publishing.showPuppet()) return true;
-        if (this.widget.getWidgetType() === 'day-cal-brivel-widget')
-          return this.router.parseUrl('/not-authed');
-        this.account.explainSignOutAfterJoining();
-        return this.router.createUrlTree([signedOutPage(this.platform, url)], {
-          queryParams: { ...queryParams, returnUrl: url },
-        });
+      map(([isAuthenticated, storedDetails]) => {
+        if (this.account.justRegistered) return this.canOpenAfterJoining(isAuthenticated, url);
+        if (isAuthenticated || storedDetails || this.publishing.showPuppet()) return true;
+
+        return this.redirectVisitor(route, url);
       }),
     );
   }
 
-  private canOpenAfterJoining(authenticated: boolean, url: string): boolean {
+  private redirectVisitor({ queryParams }: ActivatedRouteSnapshot, url: string): UrlTree {
+    if (this.widget.getWidgetType() === 'day-cal-brivel-widget') return this.router.parseUrl('/not-authed');
+
+    this.account.explainSignOutAfterJoining();
+    return this.router.createUrlTree([signedOutPage(this.platform, url)], {
+      queryParams: { ...queryParams, returnUrl: url },
+    });
+  }
+
+  /** Somebody who has just joined a club may only open some pages. If they aren't signed in yet, this signs them in. */
+  private canOpenAfterJoining(isAuthenticated: boolean, url: string): boolean {
     const { uaId, userHash, lastClub = '', from } = this.account.justRegistered!;
-    if (!authenticated) {
+    if (!isAuthenticated) {
       const details = { userAccountId: uaId, userHash, lastClubCode: lastClub, noPushTokens: false };
-      void this.account.login(details, false);
+      const rememberMe = false;
+      void this.account.login(details, rememberMe);
       return true;
     }
     const [path = ''] = url.split('?');
-    return from === 'addRelative' || AuthGuard.allowedRegRoutes.some((route) => path.includes(route));
+    const isAllowedPage = AuthGuard.allowedRegRoutes.some((allowedPath) => path.includes(allowedPath));
+    return isAllowedPage || from === 'addRelative';
   }
 }

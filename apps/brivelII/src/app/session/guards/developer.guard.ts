@@ -1,5 +1,11 @@
 import { inject, Injectable } from '@angular/core';
-import { type ActivatedRouteSnapshot, type CanActivate, Router, type UrlTree } from '@angular/router';
+import {
+  type ActivatedRouteSnapshot,
+  type CanActivate,
+  type ParamMap,
+  Router,
+  type UrlTree,
+} from '@angular/router';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
@@ -12,14 +18,18 @@ export class DeveloperGuard implements CanActivate {
   private readonly account = inject(UserAccountService);
 
   async canActivate({ queryParamMap }: ActivatedRouteSnapshot): Promise<boolean | UrlTree> {
+    const isAllowed = await this.isAllowed(queryParamMap);
+    this.account.setIsDeveloper(isAllowed);
+    return isAllowed || this.router.parseUrl('/welcome');
+  }
+
+  private async isAllowed(queryParams: ParamMap): Promise<boolean> {
     const { developerWord } = Environment;
-    const open =
-      (!!developerWord && queryParamMap.has(developerWord)) ||
-      (await firstValueFrom(this.account.isDeveloper)) ||
-      this.platform.isDebug ||
-      (!this.platform.isNative && location.hostname === 'localhost') ||
-      this.account.adminLogin;
-    this.account.setIsDeveloper(open);
-    return open || this.router.parseUrl('/welcome');
+    const namesDeveloperWord = !!developerWord && queryParams.has(developerWord);
+    if (namesDeveloperWord) return true;
+
+    const isKnownDeveloper = await firstValueFrom(this.account.isDeveloper);
+    const isLocalBrowser = !this.platform.isNative && location.hostname === 'localhost';
+    return isKnownDeveloper || this.platform.isDebug || isLocalBrowser || this.account.adminLogin;
   }
 }

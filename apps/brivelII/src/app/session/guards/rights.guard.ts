@@ -19,5 +19,6 @@ export const isRightsGuard = (guard: object): guard is CanActivateFn => rightsGu
 export const requireAnyRight = (...rights: (keyof Rights)[]): CanActivateFn =>
   markAsRightsGuard(async () => {
     const router = inject(Router);
-    return (await inject(RightsService).hasAnyRight(...rights)) || router.parseUrl('/app/dashboard');
+    const isAllowed = await inject(RightsService).hasAnyRight(...rights);
+    return isAllowed || router.parseUrl('/app/dashboard');
   });

@@ -14,16 +14,16 @@ export class WaitingRoomGuard implements CanActivate {
 
   canActivate(): Observable<boolean | UrlTree> {
     return this.isPictureBeingMade().pipe(
-      switchMap((free) =>
-        free
-          ? of(true)
-          : this.account.member.pipe(
-              filter((member) => !!member),
-              filter(({ address }) => !!address),
-              map((member) => !isWaiting(member) || this.router.parseUrl('/club/waiting')),
-            ),
-      ),
+      switchMap((isForPicture) => (isForPicture ? of(true) : this.isAcceptedMember())),
       take(1),
+    );
+  }
+
+  private isAcceptedMember(): Observable<boolean | UrlTree> {
+    return this.account.member.pipe(
+      filter((member) => !!member),
+      filter(({ address }) => !!address),
+      map((member) => !isWaiting(member) || this.router.parseUrl('/club/waiting')),
     );
   }
 
@@ -34,10 +34,11 @@ export class WaitingRoomGuard implements CanActivate {
   private isPictureBeingMade(): Observable<boolean> {
     return combineLatest([this.account.isAuthenticated, this.account.observeNativeStorage()]).pipe(
       take(1),
-      map(
-        ([authenticated, stored]) =>
-          this.publishing.showPuppet() && ((!authenticated && !stored) || this.account.isAutomatedBrowser),
-      ),
+      map(([isAuthenticated, storedDetails]) => {
+        const isVisitor = !isAuthenticated && !storedDetails;
+        const isNoMember = isVisitor || this.account.isAutomatedBrowser;
+        return isNoMember && this.publishing.showPuppet();
+      }),
     );
   }
 }

@@ -2,14 +2,17 @@ import { Component, inject } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
+import type { CurrentUser } from '@common/wire/session';
 import type { ViewDidEnter } from '@ionic/angular';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom } from 'rxjs';
-import { assumedLogin, isLinkStillValid } from '../data/assumed-login';
+import { type AssumedLogin, assumedLogin, isLinkStillValid } from '../data/assumed-login';
 import { StoreWorkerAdapterService } from '../data/store/store-worker-adapter.service';
 import { UserAccountService } from '../data/user-account.service';
+
+const SECOND_NAVIGATION_DELAY_MS = 1000;
 
 /** Signs an administrator in as another member, but only in this window. */
 @Component({
@@ -32,22 +35,25 @@ export class LogMeInPage implements ViewDidEnter {
       return;
     }
 
-    const { userAccountId, userHash, lastClubCode } = assumedLogin;
+    await this.signInAs(assumedLogin);
+    const { developerWord } = Environment;
+    const home = developerWord ? `/app/dashboard?${developerWord}` : '/app/dashboard';
+    await this.navigation.navigateRoot(home);
+    setTimeout(() => void this.navigation.navigateRoot(home), SECOND_NAVIGATION_DELAY_MS);
+  }
+
+  private async signInAs({ userAccountId, userHash, lastClubCode }: AssumedLogin): Promise<void> {
     // The administrator stays signed in elsewhere, so their data on the device must not change.
     await this.store.closeDatabases();
     this.account.adminLogin = true;
     this.account.loggedInUsingAssume = true;
     const details = { userAccountId, userHash, lastClubCode, noPushTokens: true };
-    await this.account.login(details, false, false);
-    const { firstName } = await firstValueFrom(
-      this.account.currentUser.pipe(
-        filter((user) => Number(user.userAccountId) === userAccountId && !!user.firstName),
-      ),
-    );
+    const rememberMe = false;
+    const forward = false;
+    await this.account.login(details, rememberMe, forward);
+    const isLoadedMember = (user: CurrentUser) =>
+      Number(user.userAccountId) === userAccountId && !!user.firstName;
+    const { firstName } = await firstValueFrom(this.account.currentUser.pipe(filter(isLoadedMember)));
     void this.toasts.presentToast(this.language.text('session.welcomeUser', { name: firstName }));
-    const { developerWord } = Environment;
-    const home = `/app/dashboard${developerWord && `?${developerWord}`}`;
-    await this.navigation.navigateRoot(home);
-    setTimeout(() => void this.navigation.navigateRoot(home), 1000);
   }
 }

@@ -6,10 +6,13 @@ import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { NavController } from '@ionic/angular/nav-controller';
 import { storeUnknownAddress } from '../data/pending-path';
 
-/** How many milliseconds the message is visible. During the first part, the next page is still opening. */
+/** The page opens while the message appears, so people need more time to read it. */
 const TOAST_DURATION_MS = 8000;
 
-/** Opens home if an address is unknown. The first time, it also tells the person. */
+/**
+ * Opens home if an address is unknown. The person gets a message, but not again when the next start of the app tries
+ * the same address a second time.
+ */
 @Component({
   selector: 'app-not-found',
   imports: [IonContent, IonSpinner],
@@ -19,6 +22,7 @@ const TOAST_DURATION_MS = 8000;
 export class NotFoundPage implements ViewWillEnter {
   private readonly navigation = inject(NavController);
   private readonly toasts = inject(ToastService);
+  /** False if the app has already tried this address again after a restart. */
   private readonly isFirstAttempt = storeUnknownAddress(location.pathname + location.search);
 
   async ionViewWillEnter(): Promise<void> {

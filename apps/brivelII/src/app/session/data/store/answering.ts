@@ -3,37 +3,58 @@ import { packStoredRows } from './rows';
 import type { StoreReply, StoreReport, StoreRequest } from './store-messages';
 import { StoreWorker } from './store-worker';
 
-/**
- * Long answers are split into parts with this many rows, or with a text of about this length, since events are long.
- */
+type PostMessage = (message: StoreReply | StoreReport) => void;
+
+/** Long answers are split into parts of at most this many rows. */
 const MAX_PART_ROWS = 500;
 const MAX_PART_LENGTH = 300_000;
 
 /** Creates a store, and returns the function that handles its messages. */
-export function createStoreHandler(
-  post: (message: StoreReply | StoreReport) => void,
-): (request: StoreRequest) => void {
-  const store = new StoreWorker((trouble) => post({ problem: trouble }));
-  const answer = async ({ method, uuid, parameters }: StoreRequest) => {
-    let ret: unknown;
-    try {
-      if (!Object.hasOwn(StoreWorker.prototype, method)) throw new Error('Not done!!!');
-      ret = await (store[method] as (needs: unknown) => Promise<unknown>)(parameters);
-    } catch (error) {
-      console.error('Worker failed with', method, error);
-    }
-    if (!Array.isArray(ret)) return post({ method, uuid, result: ret });
-    let at = 0;
-    do {
-      const start = at;
-      for (let length = 0; at < ret.length && at - start < MAX_PART_ROWS && length < MAX_PART_LENGTH; at++) {
-        length += (ret[at] as StoredRow).text.length;
-      }
-      post({ method, uuid, rows: packStoredRows(ret.slice(start, at)), isPart: at < ret.length });
-    } while (at < ret.length);
-  };
-  // The calls run one after another. The app waits for each answer, but before its start, several calls are sent at
+export function createStoreHandler(post: PostMessage): (request: StoreRequest) => void {
+  const store = new StoreWorker((problem) => post({ problem }));
+  // The calls run one after another. The app waits for each answer, but before it starts, several calls are sent at
   // once.
-  let last = Promise.resolve();
-  return (request) => void (last = last.then(() => answer(request)));
+  let lastCall = Promise.resolve();
+  return (request) => {
+    lastCall = lastCall.then(() => answerRequest(store, request, post));
+  };
+}
+
+async function answerRequest(store: StoreWorker, request: StoreRequest, post: PostMessage): Promise<void> {
+  const { method, uuid, parameters } = request;
+  let result: unknown;
+  try {
+    if (!Object.hasOwn(StoreWorker.prototype, method)) throw new Error('Not done!!!');
+    const operation = store[method] as (parameters: unknown) => Promise<unknown>;
+    result = await operation.call(store, parameters);
+  } catch (error) {
+    console.error('Worker failed with', method, error);
+  }
+  if (Array.isArray(result)) {
+    postRows(request, result, post);
+  } else {
+    post({ method, uuid, result });
+  }
+}
+
+function postRows({ method, uuid }: StoreRequest, rows: StoredRow[], post: PostMessage): void {
+  let start = 0;
+  do {
+    const end = endOfPart(rows, start);
+    const isPart = end < rows.length;
+    post({ method, uuid, rows: packStoredRows(rows.slice(start, end)), isPart });
+    start = end;
+  } while (start < rows.length);
+}
+
+/** Returns the index of the first row that no longer fits into the part that begins at `start`. */
+function endOfPart(rows: StoredRow[], start: number): number {
+  const maxEnd = Math.min(start + MAX_PART_ROWS, rows.length);
+  let end = start;
+  let length = 0;
+  while (end < maxEnd && length < MAX_PART_LENGTH) {
+    length += rows[end]!.text.length;
+    end++;
+  }
+  return end;
 }

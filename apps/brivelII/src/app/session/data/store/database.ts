@@ -4,12 +4,11 @@ import { type Key, StoreCollection } from './schema';
 /** Why the device can't store data, or has lost some. */
 export type StorageProblem = 'full' | 'unavailable' | 'unreadable';
 
-/**
- * The first change is saved after a short delay, together with those that follow at once. Later changes wait for the
- * interval.
- */
+/** After a change, the database waits for this time, so that it also saves the changes that follow at once. */
 const SAVE_DELAY_MS = 50;
+/** The shortest time between two saves. */
 const SAVE_INTERVAL_MS = 2000;
+/** The shortest time between two saves after one has failed. */
 const RETRY_INTERVAL_MS = 30_000;
 /** Collections with data that the server doesn't have yet. They are saved without a delay. */
 const unsentCollections: string[] = [
@@ -23,16 +22,17 @@ const unsentCollections: string[] = [
 ];
 const isUnsentChunk = (chunk: string) => unsentCollections.includes(collectionOfChunk(chunk));
 /**
- * Whether data stays on the device when the app loads everything again: unsent data, and the person's record, which
- * says whose data it is.
+ * Whether a chunk stays on the device when the app loads all data again. This is so for unsent data, and for the
+ * person's record, which shows whose data it is.
  */
 export const staysDuringRefresh = (chunk: string) =>
   isUnsentChunk(chunk) || collectionOfChunk(chunk) === StoreCollection.USER;
-/** Each collection is stored in this many texts, and only those with changes are written. */
+/** Each collection is divided into this many chunks, so that a change doesn't rewrite all rows. */
 const CHUNKS_PER_COLLECTION = 32;
 
 export interface StoredRow {
   key: Key;
+  /** Rows are returned in the order of this number. */
   rowId: number;
   created: number;
   updated: number;
@@ -40,13 +40,14 @@ export interface StoredRow {
   text: string;
 }
 type Chunk = Map<Key, StoredRow>;
+/** The fields of a `StoredRow`, without its text. */
 type RowMetadata = [Key, rowId: number, created: number, updated: number];
 
 /** The changes of a chunk since it was last saved. */
 interface ChunkChanges {
-  /** When each row was written or removed. */
+  /** The time at which each row was written or removed, by its key. */
   changedAt: Map<Key, number>;
-  /** When the whole chunk was emptied, or 0. */
+  /** The time at which the whole chunk was emptied, or 0. */
   clearedAt: number;
 }
 
@@ -59,7 +60,7 @@ export class Database {
   private readonly chunks = new Map<string, Chunk>();
   private readonly lastRowIds = new Map<string, number>();
   private unsavedChanges = new Map<string, ChunkChanges>();
-  /** The changes that are being saved at the moment. */
+  /** While a save is running, these are the changes that it writes. */
   private changesBeingSaved = new Map<string, ChunkChanges>();
   private storedDatabase?: StoredDatabase;
   private saveTimer?: ReturnType<typeof setTimeout>;
@@ -76,32 +77,40 @@ export class Database {
 
   /** Loads the rows from the device. From now on, all changes are saved there. */
   async load(): Promise<void> {
-    const disk = new StoredDatabase(this.name);
+    const storedDatabase = new StoredDatabase(this.name);
     let chunks: Map<string, unknown>;
     try {
-      chunks = await disk.load();
+      chunks = await storedDatabase.load();
     } catch (error) {
       this.reportError(error);
       return;
     }
-    this.storedDatabase = disk;
-    let isWhole = true;
+
+    this.storedDatabase = storedDatabase;
+    let isEverythingReadable = true;
     for (const [name, text] of chunks) {
-      const chunk = parseChunk(text);
-      if (chunk) {
-        this.chunks.set(name, chunk);
-        this.updateLastRowId(collectionOfChunk(name), chunk);
-      } else {
-        console.warn('Could not read', name, 'of', this.name);
-        isWhole = false;
-        this.getOrCreateChanges(name);
+      if (!this.addStoredChunk(name, text)) {
+        isEverythingReadable = false;
       }
     }
-    if (isWhole) return;
+    if (!isEverythingReadable) {
+      // Without the times of the last syncs, the app loads everything from the server again.
+      this.clear(StoreCollection.SYNC_LOGS);
+      this.reportProblem('unreadable');
+    }
+  }
 
-    // Without the times of its last syncs, the app loads everything from the server again.
-    this.clear(StoreCollection.SYNC_LOGS);
-    this.reportProblem('unreadable');
+  /** Returns false if the chunk can't be read. It is then overwritten by the next save. */
+  private addStoredChunk(name: string, text: unknown): boolean {
+    const chunk = parseChunk(text);
+    if (chunk) {
+      this.chunks.set(name, chunk);
+      this.updateLastRowId(collectionOfChunk(name), chunk);
+    } else {
+      console.warn('Could not read', name, 'of', this.name);
+      this.markAsChanged(name);
+    }
+    return !!chunk;
   }
 
   get isOnDevice(): boolean {
@@ -109,7 +118,8 @@ export class Database {
   }
 
   get(collection: string, key: Key): StoredRow | undefined {
-    return this.getOrCreateChunk(chunkNameOf(collection, key)).get(key);
+    const chunk = this.getOrCreateChunk(chunkNameOf(collection, key));
+    return chunk.get(key);
   }
 
   getAll(collection: string): StoredRow[] {
@@ -119,40 +129,45 @@ export class Database {
         rows.push(row);
       }
     }
-    return rows.sort((one, other) => one.rowId - other.rowId);
+    return rows.sort((row, otherRow) => row.rowId - otherRow.rowId);
   }
 
-  /** Like `all()`, but with the rows that other tabs have stored, even if these are closed by now. */
+  /** Like `getAll()`, but with the rows that other tabs have stored, even if these tabs are closed by now. */
   async getAllOfAllTabs(collection: string): Promise<StoredRow[]> {
-    const news = await this.storedDatabase
+    const changedChunks = await this.storedDatabase
       ?.loadChangesOfOtherTabs(chunkNamesOf(collection))
       .catch(() => undefined);
-    for (const [name, text] of news ?? []) {
+    for (const [name, text] of changedChunks ?? []) {
       this.mergeChunkOfOtherTab(name, text);
     }
     return this.getAll(collection);
   }
 
-  /** Writes a row. It takes the place of `twin`, or is added at the end. */
-  put(collection: string, key: Key, text: string, twin?: StoredRow): void {
-    const updated = Date.now();
-    const name = chunkNameOf(collection, key);
-    const chunk = this.getOrCreateChunk(name);
-    let rowId = twin?.rowId;
-    if (rowId === undefined) {
-      const last = this.lastRowIds.get(collection) ?? 0;
-      rowId = chunk.get(key)?.rowId === last ? last : last + 1;
-      this.lastRowIds.set(collection, rowId);
-    }
-    chunk.set(key, { key, rowId, created: twin?.created ?? updated, updated, text });
-    this.recordChange(collection, name, key, updated);
+  /** Writes a row. It takes the position of `replacedRow`, or is added at the end. */
+  put(collection: string, key: Key, text: string, replacedRow?: StoredRow): void {
+    const now = Date.now();
+    const chunkName = chunkNameOf(collection, key);
+    const chunk = this.getOrCreateChunk(chunkName);
+    const rowId = replacedRow?.rowId ?? this.nextRowId(collection, chunk.get(key));
+    const created = replacedRow?.created ?? now;
+    chunk.set(key, { key, rowId, created, updated: now, text });
+    this.recordChange(collection, chunkName, key, now);
   }
 
+  /** Returns the `rowId` for a row at the end. If the row is already the last one, it keeps its number. */
+  private nextRowId(collection: string, storedRow?: StoredRow): number {
+    const lastRowId = this.lastRowIds.get(collection) ?? 0;
+    const rowId = storedRow?.rowId === lastRowId ? lastRowId : lastRowId + 1;
+    this.lastRowIds.set(collection, rowId);
+    return rowId;
+  }
+
+  /** Removes a row. Returns false if there is none with this key. */
   remove(collection: string, key: Key): boolean {
-    const name = chunkNameOf(collection, key);
-    const isRemoved = this.getOrCreateChunk(name).delete(key);
+    const chunkName = chunkNameOf(collection, key);
+    const isRemoved = this.getOrCreateChunk(chunkName).delete(key);
     if (isRemoved) {
-      this.recordChange(collection, name, key, Date.now());
+      this.recordChange(collection, chunkName, key, Date.now());
     }
     return isRemoved;
   }
@@ -169,7 +184,8 @@ export class Database {
   }
 
   clearAll(): void {
-    for (const collection of new Set([...this.chunks.keys()].map(collectionOfChunk))) {
+    const collections = new Set([...this.chunks.keys()].map(collectionOfChunk));
+    for (const collection of collections) {
       this.clear(collection);
     }
   }
@@ -194,76 +210,82 @@ export class Database {
   }
 
   private getOrCreateChunk(name: string): Chunk {
-    let chunk = this.chunks.get(name);
-    if (!chunk) {
-      this.chunks.set(name, (chunk = new Map()));
-    }
-    return chunk;
+    const chunk = this.chunks.get(name);
+    if (chunk) return chunk;
+
+    const newChunk: Chunk = new Map();
+    this.chunks.set(name, newChunk);
+    return newChunk;
   }
 
   private updateLastRowId(collection: string, chunk: Chunk): void {
-    let last = this.lastRowIds.get(collection) ?? 0;
+    let lastRowId = this.lastRowIds.get(collection) ?? 0;
     for (const { rowId } of chunk.values()) {
-      last = Math.max(last, rowId);
+      lastRowId = Math.max(lastRowId, rowId);
     }
-    this.lastRowIds.set(collection, last);
+    this.lastRowIds.set(collection, lastRowId);
   }
 
-  private getOrCreateChanges(name: string): ChunkChanges {
-    let changes = this.unsavedChanges.get(name);
-    if (!changes) {
-      this.unsavedChanges.set(name, (changes = { changedAt: new Map(), clearedAt: 0 }));
-    }
-    return changes;
+  private getOrCreateChanges(chunkName: string): ChunkChanges {
+    const changes = this.unsavedChanges.get(chunkName);
+    if (changes) return changes;
+
+    const newChanges: ChunkChanges = { changedAt: new Map(), clearedAt: 0 };
+    this.unsavedChanges.set(chunkName, newChanges);
+    return newChanges;
   }
 
-  private recordChange(collection: string, name: string, key: Key, time: number): void {
+  /** The next save writes this chunk, although none of its rows has changed. */
+  private markAsChanged(chunkName: string): void {
+    this.getOrCreateChanges(chunkName);
+  }
+
+  private recordChange(collection: string, chunkName: string, key: Key, time: number): void {
     if (!this.storedDatabase) return;
-    this.getOrCreateChanges(name).changedAt.set(key, time);
-    this.scheduleSave(unsentCollections.includes(collection));
+
+    this.getOrCreateChanges(chunkName).changedAt.set(key, time);
+    const isUrgent = unsentCollections.includes(collection);
+    this.scheduleSave(isUrgent);
   }
 
   private scheduleSave(isUrgent = false): void {
     if (!this.storedDatabase) return;
 
-    const interval = this.hasSaveFailed ? RETRY_INTERVAL_MS : isUrgent ? 0 : SAVE_INTERVAL_MS;
     const now = performance.now();
-    const due = Math.max(now + (isUrgent ? 0 : SAVE_DELAY_MS), this.lastSaveAt + interval);
-    if (due >= this.nextSaveAt) return;
+    const delay = isUrgent ? 0 : SAVE_DELAY_MS;
+    const saveAt = Math.max(now + delay, this.lastSaveAt + this.saveInterval(isUrgent));
+    const isSavedEarlier = this.nextSaveAt <= saveAt;
+    if (isSavedEarlier) return;
 
     clearTimeout(this.saveTimer);
-    this.nextSaveAt = due;
-    this.saveTimer = setTimeout(() => void this.save(), due - now);
+    this.nextSaveAt = saveAt;
+    this.saveTimer = setTimeout(() => void this.save(), saveAt - now);
   }
 
-  private async writeChanges(disk: StoredDatabase): Promise<void> {
-    const changes = (this.changesBeingSaved = this.unsavedChanges);
+  /** The shortest time since the last save. */
+  private saveInterval(isUrgent: boolean): number {
+    if (this.hasSaveFailed) return RETRY_INTERVAL_MS;
+    return isUrgent ? 0 : SAVE_INTERVAL_MS;
+  }
+
+  private async writeChanges(storedDatabase: StoredDatabase): Promise<void> {
+    const changes = this.unsavedChanges;
+    this.changesBeingSaved = changes;
     this.unsavedChanges = new Map();
-    const names = [...changes.keys()];
+    const chunkNames = [...changes.keys()];
     try {
       // Unsent data is written first, because the app may be closed before a slow device has written the rest.
-      for (const some of [names.filter(isUnsentChunk), names.filter((name) => !isUnsentChunk(name))]) {
-        const text = (name: string, others?: unknown) => {
-          if (others) {
-            this.mergeChunkOfOtherTab(name, others);
-          }
-          return stringifyChunk(this.getOrCreateChunk(name));
-        };
-        const isThere = !some.length || (await disk.save(some, text, { stay: some.every(isUnsentChunk) }));
-        if (!isThere) {
-          this.storedDatabase = undefined;
-        }
-        for (const name of some) {
-          changes.delete(name);
-        }
+      const unsentChunks = chunkNames.filter(isUnsentChunk);
+      const otherChunks = chunkNames.filter((name) => !isUnsentChunk(name));
+      if (unsentChunks.length) {
+        await this.writeChunks(storedDatabase, unsentChunks, changes);
+      }
+      if (otherChunks.length) {
+        await this.writeChunks(storedDatabase, otherChunks, changes);
       }
       this.hasSaveFailed = false;
     } catch (error) {
-      for (const [name, { changedAt, clearedAt }] of changes) {
-        const newer = this.getOrCreateChanges(name);
-        newer.changedAt = new Map([...changedAt, ...newer.changedAt]);
-        newer.clearedAt = Math.max(newer.clearedAt, clearedAt);
-      }
+      this.restoreUnsavedChanges(changes);
       if (!this.hasSaveFailed) {
         this.reportError(error);
       }
@@ -274,89 +296,130 @@ export class Database {
     }
   }
 
+  /** Writes these chunks to the device, and removes them from `changes`. */
+  private async writeChunks(
+    storedDatabase: StoredDatabase,
+    chunkNames: string[],
+    changes: Map<string, ChunkChanges>,
+  ): Promise<void> {
+    const mergeAndStringify = (name: string, textOfOtherTab?: unknown) => {
+      if (textOfOtherTab) {
+        this.mergeChunkOfOtherTab(name, textOfOtherTab);
+      }
+      return stringifyChunk(this.getOrCreateChunk(name));
+    };
+    const stay = chunkNames.every(isUnsentChunk);
+    const isDatabaseThere = await storedDatabase.save(chunkNames, mergeAndStringify, { stay });
+    if (!isDatabaseThere) {
+      this.storedDatabase = undefined;
+    }
+    for (const name of chunkNames) {
+      changes.delete(name);
+    }
+  }
+
+  /** After a failed save, its changes count as unsaved again. */
+  private restoreUnsavedChanges(failedChanges: Map<string, ChunkChanges>): void {
+    for (const [chunkName, { changedAt, clearedAt }] of failedChanges) {
+      const newerChanges = this.getOrCreateChanges(chunkName);
+      newerChanges.changedAt = new Map([...changedAt, ...newerChanges.changedAt]);
+      newerChanges.clearedAt = Math.max(newerChanges.clearedAt, clearedAt);
+    }
+  }
+
   private reportError(error: unknown): void {
     console.warn('Could not keep', this.name, error);
-    this.reportProblem((error as Error | null)?.name === 'QuotaExceededError' ? 'full' : 'unavailable');
+    const isDeviceFull = (error as Error | null)?.name === 'QuotaExceededError';
+    this.reportProblem(isDeviceFull ? 'full' : 'unavailable');
   }
 
   /** Merges a chunk that another tab has written. The latest version of each row stays. */
   private mergeChunkOfOtherTab(name: string, text: unknown): void {
+    const collection = collectionOfChunk(name);
     // The sync times of another tab say nothing about the rows in this one.
-    if (collectionOfChunk(name) === StoreCollection.SYNC_LOGS) return;
+    if (collection === StoreCollection.SYNC_LOGS) return;
 
-    const mine = this.getOrCreateChunk(name);
-    const theirs: Chunk = parseChunk(text) ?? new Map();
-    // Changes that were made since a save began count, too.
-    const all = [this.changesBeingSaved.get(name), this.unsavedChanges.get(name)].filter(
-      (changes) => !!changes,
-    );
-    const changedAt = (key: Key) =>
-      Math.max(0, ...all.flatMap(({ changedAt, clearedAt }) => [changedAt.get(key) ?? 0, clearedAt]));
-    for (const [key, row] of theirs) {
-      if (row.updated > changedAt(key)) {
-        mine.set(key, row);
+    const ownChunk = this.getOrCreateChunk(name);
+    const otherChunk: Chunk = parseChunk(text) ?? new Map();
+    const ownChanges = this.changesOfChunk(name);
+    for (const [key, row] of otherChunk) {
+      if (row.updated > lastChangeOfRow(key, ownChanges)) {
+        ownChunk.set(key, row);
       }
     }
-    for (const key of mine.keys()) {
-      if (!theirs.has(key) && !all.some(({ changedAt }) => changedAt.has(key))) {
-        mine.delete(key);
+    // If the other tab doesn't have a row, it has removed it, unless this tab has just added the row.
+    for (const key of ownChunk.keys()) {
+      const isChangedHere = ownChanges.some(({ changedAt }) => changedAt.has(key));
+      if (!otherChunk.has(key) && !isChangedHere) {
+        ownChunk.delete(key);
       }
     }
-    this.updateLastRowId(collectionOfChunk(name), mine);
+    this.updateLastRowId(collection, ownChunk);
+  }
+
+  /** The changes of a chunk that aren't on the device yet, including those that are being saved. */
+  private changesOfChunk(name: string): ChunkChanges[] {
+    return [this.changesBeingSaved.get(name), this.unsavedChanges.get(name)].filter((changes) => !!changes);
   }
 }
 
-/**
- * Writes the ids and times of all rows in the first line, and then one row per line. JSON has no line breaks of its
- * own.
- */
+/** Returns the time of the last of these changes that affects a row, or 0. */
+function lastChangeOfRow(key: Key, changes: ChunkChanges[]): number {
+  const times = changes.flatMap(({ changedAt, clearedAt }) => [changedAt.get(key) ?? 0, clearedAt]);
+  return Math.max(0, ...times);
+}
+
+/** Writes the metadata of all rows in the first line, and then one row per line. JSON text contains no line breaks. */
 function stringifyChunk(chunk: Chunk): string {
-  const marks: RowMetadata[] = [];
+  const metadata: RowMetadata[] = [];
   // Appending to a string is ten times faster than joining an array.
   let lines = '';
   for (const { key, rowId, created, updated, text } of chunk.values()) {
-    marks.push([key, rowId, created, updated]);
+    metadata.push([key, rowId, created, updated]);
     lines += `\n${text}`;
   }
-  return JSON.stringify(marks) + lines;
+  return JSON.stringify(metadata) + lines;
 }
 
-function parseChunk(chunk: unknown): Chunk | undefined {
+/** Reads a text from `stringifyChunk()`. Returns undefined if it is damaged. */
+function parseChunk(text: unknown): Chunk | undefined {
   try {
-    const [marks = '', ...texts] = (chunk as string).split('\n');
-    const rows = (JSON.parse(marks) as RowMetadata[]).map(
-      ([key, rowId, created, updated], at): [Key, StoredRow] => {
-        const text = texts[at];
-        if (!text?.endsWith('}')) throw new Error('Rows are missing');
-        return [key, { key, rowId, created, updated, text }];
-      },
-    );
-    return new Map(rows);
+    const [firstLine = '', ...rowTexts] = (text as string).split('\n');
+    const metadata = JSON.parse(firstLine) as RowMetadata[];
+    const chunk: Chunk = new Map();
+    metadata.forEach(([key, rowId, created, updated], index) => {
+      const rowText = rowTexts[index];
+      if (!rowText?.endsWith('}')) throw new Error('Rows are missing');
+      chunk.set(key, { key, rowId, created, updated, text: rowText });
+    });
+    return chunk;
   } catch {
     return undefined;
   }
 }
 
+/** Returns the name of the chunk to which a row belongs. */
 function chunkNameOf(collection: string, key: Key): string {
-  const number =
-    typeof key === 'number'
-      ? Math.trunc(Math.abs(key))
-      : [...String(key)].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
+  const number = typeof key === 'number' ? Math.trunc(Math.abs(key)) : sumOfCharCodes(String(key));
   return chunkNamesOf(collection)[number % CHUNKS_PER_COLLECTION] as string;
+}
+
+function sumOfCharCodes(text: string): number {
+  return [...text].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
 }
 
 /** A cache of the names, because thousands of rows are written at a time. */
 const chunkNames = new Map<string, string[]>();
 
 function chunkNamesOf(collection: string): string[] {
-  let names = chunkNames.get(collection);
-  if (!names) {
-    names = Array.from({ length: CHUNKS_PER_COLLECTION }, (_, at) => `${collection}:${at}`);
-    chunkNames.set(collection, names);
-  }
+  const cachedNames = chunkNames.get(collection);
+  if (cachedNames) return cachedNames;
+
+  const names = Array.from({ length: CHUNKS_PER_COLLECTION }, (_, index) => `${collection}:${index}`);
+  chunkNames.set(collection, names);
   return names;
 }
 
-function collectionOfChunk(name: string): string {
-  return name.slice(0, name.indexOf(':'));
+function collectionOfChunk(chunkName: string): string {
+  return chunkName.slice(0, chunkName.indexOf(':'));
 }

@@ -1,33 +1,40 @@
 import { deleteDB, type IDBPDatabase, openDB } from 'idb';
 
+/** The name of the browser's object store with all texts. */
 const OBJECT_STORE = 'chunks';
+/** The key of the text with the id of the database and the versions of its chunks. */
 const CONTENTS_KEY = 'contents';
-/**
- * The timeout for the browser's database in milliseconds. Some browsers never answer when it is broken, but a busy
- * phone may need several seconds.
- */
+
+/** Some browsers never answer when their database is broken, but a busy phone may need several seconds. */
 const DATABASE_TIMEOUT_MS = 15_000;
 /**
  * The timeout for reading the changes of other tabs. It is short, because a person who signs out has to wait for it.
  */
 const OTHER_TABS_TIMEOUT_MS = 2000;
 
-/** Ignores further errors of a failed transaction, because one is enough. */
+/** A failed transaction reports its first error. All further ones are ignored. */
 const ignoreError = () => undefined;
 
-/** The id of a database, and how often each of its chunks has been written. */
+/** What a database stores about itself. */
 interface Contents {
+  /** The id of the database. It changes when the database is emptied. */
   born: string;
   /** The ids that the database had before `emptyStoredDatabase()` emptied it. */
   before?: string[];
+  /** How often each chunk has been written, by its name. */
   versions: Record<string, number>;
 }
 
+/** Returns the text of a chunk. `textOfOtherTab` is what another tab has written there in the meantime. */
+type GetChunkText = (chunk: string, textOfOtherTab?: unknown) => string;
+
 /**
- * Stores named texts in a database of the browser, which other tabs use as well. It is only open while it is needed.
+ * Stores named texts, the chunks, in a database of the browser, which other tabs use as well. It is only open while it
+ * is needed.
  */
 export class StoredDatabase {
   private databaseId = '';
+  /** The versions of the chunks that this tab has read or written last. */
   private readonly chunkVersions = new Map<string, number>();
 
   constructor(private readonly name: string) {}
@@ -38,17 +45,12 @@ export class StoredDatabase {
   }
 
   /**
-   * Writes chunks. `text` returns the text of a chunk, and receives what another tab has written there in the meantime.
-   * Returns false if the database was deleted, for example by a sign-out in another tab. It isn't created again. If
-   * another tab has emptied the database, it also loads the server's data again, so this tab only writes chunks that
-   * `stay`.
+   * Writes chunks. Returns false if the database was deleted, for example by a sign-out in another tab. If another tab
+   * has only emptied it to load the server's data again, this tab writes nothing, except chunks with unsent data, which
+   * have to `stay`.
    */
-  save(
-    chunks: string[],
-    text: (chunk: string, others?: unknown) => string,
-    { stay = false } = {},
-  ): Promise<boolean> {
-    return withDatabaseTimeout(this.writeChunks(chunks, text, stay));
+  save(chunks: string[], getText: GetChunkText, { stay = false } = {}): Promise<boolean> {
+    return withDatabaseTimeout(this.writeChunks(chunks, getText, stay));
   }
 
   /** Returns those of the given chunks that other tabs have changed. */
@@ -59,19 +61,11 @@ export class StoredDatabase {
   private async readChunks(): Promise<Map<string, unknown>> {
     const db = await openOrCreateDatabase(this.name);
     try {
-      const { store, done } = db.transaction(OBJECT_STORE);
-      done.catch(ignoreError);
-      const names = store.getAllKeys() as Promise<string[]>;
-      const values: unknown[] = await store
-        .getAll()
-        // `getAll()` fails if a single chunk can't be read, so they are read one by one.
-        .catch(async () =>
-          Promise.all((await names).map((name) => db.get(OBJECT_STORE, name).catch(() => undefined))),
-        );
-      const chunks = new Map((await names).map((name, at) => [name, values[at]]));
+      const chunks = await readAllTexts(db);
       let contents = chunks.get(CONTENTS_KEY);
       if (!isValidContents(contents)) {
-        await db.put(OBJECT_STORE, (contents = createContents()), CONTENTS_KEY);
+        contents = createContents();
+        await db.put(OBJECT_STORE, contents, CONTENTS_KEY);
       }
       chunks.delete(CONTENTS_KEY);
 
@@ -87,50 +81,57 @@ export class StoredDatabase {
   }
 
   private async readChangesOfOtherTabs(chunks: string[]): Promise<Map<string, unknown>> {
-    const news = new Map<string, unknown>();
+    const changedChunks = new Map<string, unknown>();
     const db = await openExistingDatabase(this.name);
-    if (!db) return news;
+    if (!db) return changedChunks;
+
     try {
       const contents: unknown = await db.get(OBJECT_STORE, CONTENTS_KEY);
-      if (!isValidContents(contents) || !this.isSameDatabase(contents)) return news;
-      for (const chunk of chunks) {
-        const version = contents.versions[chunk];
-        if (version === this.chunkVersions.get(chunk)) continue;
-        news.set(chunk, await db.get(OBJECT_STORE, chunk));
+      if (!isValidContents(contents) || !this.isSameDatabase(contents)) return changedChunks;
+
+      const isChanged = (chunk: string) => contents.versions[chunk] !== this.chunkVersions.get(chunk);
+      for (const chunk of chunks.filter(isChanged)) {
+        const text: unknown = await db.get(OBJECT_STORE, chunk);
+        changedChunks.set(chunk, text);
       }
-      return news;
+      return changedChunks;
     } finally {
       db.close();
     }
   }
 
+  /** Returns false if the database was deleted and created again since this tab has loaded it. */
   private isSameDatabase({ born, before = [] }: Contents): boolean {
     return born === this.databaseId || before.includes(this.databaseId);
   }
 
-  private async writeChunks(
-    chunks: string[],
-    text: (chunk: string, others?: unknown) => string,
-    stay: boolean,
-  ): Promise<boolean> {
+  private async writeChunks(chunks: string[], getText: GetChunkText, stay: boolean): Promise<boolean> {
     const db = await openExistingDatabase(this.name);
     if (!db) return false;
+
     try {
       const { store, done } = db.transaction(OBJECT_STORE, 'readwrite');
       done.catch(ignoreError);
-      const stored: unknown = await store.get(CONTENTS_KEY);
-      const contents = isValidContents(stored) ? stored : { born: this.databaseId, versions: {} };
+      const storedContents: unknown = await store.get(CONTENTS_KEY);
+      const contents = isValidContents(storedContents)
+        ? storedContents
+        : { born: this.databaseId, versions: {} };
       if (!this.isSameDatabase(contents)) return false;
-      if (contents.born !== this.databaseId && !stay) return true;
+
+      const wasEmptied = contents.born !== this.databaseId;
+      if (wasEmptied && !stay) return true;
 
       const { versions } = contents;
-      const put = (value: unknown, name: string) => void store.put(value, name).catch(ignoreError);
       for (const chunk of chunks) {
-        const isOthers = versions[chunk] !== this.chunkVersions.get(chunk);
-        put(text(chunk, isOthers ? await store.get(chunk) : undefined), chunk);
+        const isChangedByOtherTab = versions[chunk] !== this.chunkVersions.get(chunk);
+        let textOfOtherTab: unknown;
+        if (isChangedByOtherTab) {
+          textOfOtherTab = await store.get(chunk);
+        }
+        store.put(getText(chunk, textOfOtherTab), chunk).catch(ignoreError);
         versions[chunk] = (versions[chunk] ?? 0) + 1;
       }
-      put(contents, CONTENTS_KEY);
+      store.put(contents, CONTENTS_KEY).catch(ignoreError);
       await done;
       for (const chunk of chunks) {
         this.chunkVersions.set(chunk, versions[chunk] as number);
@@ -142,67 +143,93 @@ export class StoredDatabase {
   }
 }
 
-/** The names of all databases, or undefined if the browser doesn't list them. */
+/** Reads everything in the database. A text that can't be read is undefined. */
+async function readAllTexts(db: IDBPDatabase): Promise<Map<string, unknown>> {
+  const { store, done } = db.transaction(OBJECT_STORE);
+  done.catch(ignoreError);
+  const namesRequest = store.getAllKeys() as Promise<string[]>;
+  const readOneByOne = async () => {
+    const names = await namesRequest;
+    return Promise.all(names.map((name) => db.get(OBJECT_STORE, name).catch(() => undefined)));
+  };
+  // `getAll()` fails if a single text can't be read.
+  const texts: unknown[] = await store.getAll().catch(readOneByOne);
+  const names = await namesRequest;
+  return new Map(names.map((name, index) => [name, texts[index]]));
+}
+
+/** Returns the names of all databases, or undefined if the browser doesn't list them. */
 export async function listStoredDatabases(): Promise<string[] | undefined> {
   try {
-    return (await withDatabaseTimeout(indexedDB.databases())).map(({ name = '' }) => name);
+    const databases = await withDatabaseTimeout(indexedDB.databases());
+    return databases.map(({ name = '' }) => name);
   } catch {
     return undefined;
   }
 }
 
 /**
- * Deletes a database. If another tab still has it open, the browser deletes it a little later, so there is no need to
- * wait.
+ * Deletes a database. If another tab still has it open, the browser deletes it a little later, and this function
+ * doesn't wait for that.
  */
 export async function deleteStoredDatabase(name: string): Promise<void> {
   try {
-    await new Promise<void>((done, fail) => {
-      withDatabaseTimeout(deleteDB(name, { blocked: () => done() })).then(done, fail);
+    await new Promise<void>((resolve, reject) => {
+      const deletion = deleteDB(name, { blocked: () => resolve() });
+      withDatabaseTimeout(deletion).then(resolve, reject);
     });
   } catch (error) {
     console.warn('Could not delete', name, error);
   }
 }
 
-/** Deletes all chunks of a database, in all tabs, except those for which `stays` returns true. */
-export async function emptyStoredDatabase(name: string, stays: (chunk: string) => boolean): Promise<void> {
+/** Deletes all chunks of a database, in all tabs, except those for which `isKept` returns true. */
+export async function emptyStoredDatabase(name: string, isKept: (chunk: string) => boolean): Promise<void> {
   try {
-    await withDatabaseTimeout(deleteChunks(name, stays));
+    await withDatabaseTimeout(deleteChunks(name, isKept));
   } catch (error) {
     console.warn('Could not empty', name, error);
     await deleteStoredDatabase(name);
   }
 }
 
-async function deleteChunks(name: string, stays: (chunk: string) => boolean): Promise<void> {
+async function deleteChunks(name: string, isKept: (chunk: string) => boolean): Promise<void> {
   const db = await openExistingDatabase(name);
   if (!db) return;
+
   try {
     const { store, done } = db.transaction(OBJECT_STORE, 'readwrite');
     done.catch(ignoreError);
-    const stored: unknown = await store.get(CONTENTS_KEY);
-    const { born, before = [], versions } = isValidContents(stored) ? stored : createContents();
-    for (const chunk of (await store.getAllKeys()) as string[]) {
-      if (!stays(chunk)) {
-        void store.delete(chunk).catch(ignoreError);
-      }
+    const storedContents: unknown = await store.get(CONTENTS_KEY);
+    const {
+      born,
+      before = [],
+      versions,
+    } = isValidContents(storedContents) ? storedContents : createContents();
+    const chunks = (await store.getAllKeys()) as string[];
+    for (const chunk of chunks.filter((chunkName) => !isKept(chunkName))) {
+      store.delete(chunk).catch(ignoreError);
     }
-    const left = Object.fromEntries(Object.entries(versions).filter(([chunk]) => stays(chunk)));
-    const contents: Contents = { ...createContents(), before: [...before, born], versions: left };
-    void store.put(contents, CONTENTS_KEY).catch(ignoreError);
+    const keptVersions = Object.entries(versions).filter(([chunk]) => isKept(chunk));
+    const contents: Contents = {
+      ...createContents(),
+      before: [...before, born],
+      versions: Object.fromEntries(keptVersions),
+    };
+    store.put(contents, CONTENTS_KEY).catch(ignoreError);
     await done;
   } finally {
     db.close();
   }
 }
 
-function withDatabaseTimeout<T>(work: Promise<T>, patience = DATABASE_TIMEOUT_MS): Promise<T> {
+/** Returns the result of `work`, or fails if the browser's database doesn't answer in time. */
+function withDatabaseTimeout<T>(work: Promise<T>, timeout = DATABASE_TIMEOUT_MS): Promise<T> {
   let timer: ReturnType<typeof setTimeout>;
-  const late = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => fail(new Error('The device does not answer')), patience);
+  const failure = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error('The device does not answer')), timeout);
   });
-  return Promise.race([work, late]).finally(() => clearTimeout(timer));
+  return Promise.race([work, failure]).finally(() => clearTimeout(timer));
 }
 
 function createContents(): Contents {
@@ -216,25 +243,29 @@ function isValidContents(contents: unknown): contents is Contents {
 
 async function openOrCreateDatabase(name: string): Promise<IDBPDatabase> {
   // The error from `openDB()` only says that something failed, so the first error within it is thrown instead.
-  let cause: unknown;
-  const fails = (error: unknown) => void (cause ??= error);
+  let firstError: unknown;
+  const rememberFirstError = (error: unknown) => {
+    firstError ??= error;
+  };
   try {
     return await openDB(name, 1, {
-      upgrade: (db, _from, _to, { done }) => {
-        db.createObjectStore(OBJECT_STORE).put(createContents(), CONTENTS_KEY).catch(fails);
-        done.catch(fails);
+      upgrade: (db, _oldVersion, _newVersion, { done }) => {
+        db.createObjectStore(OBJECT_STORE).put(createContents(), CONTENTS_KEY).catch(rememberFirstError);
+        done.catch(rememberFirstError);
       },
     });
   } catch (error) {
-    throw cause ?? error;
+    throw firstError ?? error;
   }
 }
 
+/** Opens a database. Returns undefined if it doesn't exist. */
 async function openExistingDatabase(name: string): Promise<IDBPDatabase | undefined> {
   let exists = true;
   try {
     return await openDB(name, 1, {
-      upgrade: (_db, _from, _to, transaction) => {
+      // The browser only calls this for a new database. The transaction is aborted, so that none is created.
+      upgrade: (_db, _oldVersion, _newVersion, transaction) => {
         exists = false;
         transaction.done.catch(ignoreError);
         transaction.abort();

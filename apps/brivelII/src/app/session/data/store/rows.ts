@@ -13,17 +13,21 @@ interface Invitees {
  */
 export interface PackedRows {
   keys: Key[];
-  /** One row per line. JSON has no line breaks of its own. */
+  /** The rows as JSON, one in each line. JSON text contains no line breaks, so these only separate the rows. */
   lines: string;
 }
 
-/** Rows as a JSON array. `marks` has three numbers for each: its `rowId`, and when it was created and updated. */
+/**
+ * Stored rows as a JSON array. For each row, `metadata` has three numbers: its `rowId`, and the times at which it was
+ * created and updated.
+ */
 export interface PackedStoredRows {
   json: string;
   metadata: Float64Array;
 }
+const NUMBERS_PER_ROW = 3;
 
-/** Longer lists of invitees aren't stored, but loaded again when the event is opened. */
+/** Longer lists of an event's invitees aren't stored. The app loads them again when the event is opened. */
 const MAX_STORED_INVITEES = 30;
 const RELATIVES_FIELDS = ['dependantsList', 'guardiansList'];
 const UNSTORED_FIELDS = [
@@ -37,84 +41,94 @@ const UNSTORED_FIELDS = [
 ];
 
 export function packRows(collection: Collection, rows: object[]): PackedRows {
-  return {
-    keys: rows.map((row) => keyOf(collection, row)),
-    lines: rows.map((row) => JSON.stringify(removeUnwantedFields(row as Fields))).join('\n'),
-  };
+  const texts = rows.map((row) => JSON.stringify(removeUnwantedFields(row as Fields)));
+  return { keys: rows.map((row) => keyOf(collection, row)), lines: texts.join('\n') };
 }
 
 export function packStoredRows(rows: StoredRow[]): PackedStoredRows {
-  const marks = new Float64Array(3 * rows.length);
-  rows.forEach(({ rowId, created, updated }, at) => marks.set([rowId, created, updated], 3 * at));
-  return { json: `[${rows.map(({ text }) => text).join()}]`, metadata: marks };
+  const metadata = new Float64Array(NUMBERS_PER_ROW * rows.length);
+  rows.forEach(({ rowId, created, updated }, index) => {
+    metadata.set([rowId, created, updated], NUMBERS_PER_ROW * index);
+  });
+  const texts = rows.map(({ text }) => text);
+  return { json: `[${texts.join()}]`, metadata };
 }
 
 export function unpackStoredRows({ json, metadata }: PackedStoredRows): Stored<object>[] {
   const rows = JSON.parse(json) as Stored<object>[];
-  rows.forEach((row, at) => {
-    row.rowId = metadata[3 * at];
-    row.meta = { created: metadata[3 * at + 1] as number, updated: metadata[3 * at + 2] as number };
+  rows.forEach((row, index) => {
+    const offset = NUMBERS_PER_ROW * index;
+    row.rowId = metadata[offset];
+    row.meta = { created: metadata[offset + 1] as number, updated: metadata[offset + 2] as number };
   });
   return rows;
 }
 
-/** Removes fields that only the screen needs, or that other rows contain. */
+/** Returns a copy of the row without the fields that only the screen needs, or that other rows contain. */
 export function removeUnwantedFields(row: Fields): Fields {
-  let wanted = omitFields(row, UNSTORED_FIELDS);
+  let storedRow = omitFields(row, UNSTORED_FIELDS);
   const { eventUsersData, messages, pendingAttachments } = row;
   if (eventUsersData) {
-    wanted = { ...wanted, eventUsersData: removeUnwantedInviteeFields(eventUsersData) };
+    storedRow = { ...storedRow, eventUsersData: removeUnwantedInviteeFields(eventUsersData) };
   }
   if (Array.isArray(messages)) {
-    wanted = {
-      ...wanted,
-      messages: messages.map((message: Fields) => omitFields(message, ['gettingMissing'])),
-    };
+    const storedMessages = messages.map((message: Fields) => omitFields(message, ['gettingMissing']));
+    storedRow = { ...storedRow, messages: storedMessages };
   }
   if (Array.isArray(pendingAttachments)) {
-    const ids = pendingAttachments.map((pending) => pending?.attachmentLocalId ?? pending);
-    wanted = { ...wanted, pendingAttachments: ids };
+    const ids = pendingAttachments.map((attachment) => attachment?.attachmentLocalId ?? attachment);
+    storedRow = { ...storedRow, pendingAttachments: ids };
   }
-  return wanted;
+  return storedRow;
 }
 
 function removeUnwantedInviteeFields(invitees: Invitees): Invitees {
-  const data = invitees.data?.map((invitee) => {
-    const wanted = omitFields(invitee, ['paidInvoice', 'invoice', 'invoiceEvent']);
-    return wanted['contact']
-      ? { ...wanted, contact: omitFields(wanted['contact'] as Fields, RELATIVES_FIELDS) }
-      : wanted;
-  });
-  return { ...omitFields(invitees as Fields, ['paymentData']), ...(data && { data }) };
-}
-
-/** Overwrites the fields of a stored row with those of a new one. */
-export function mergeRow(stored: Fields, incoming: Fields): Fields {
-  const { eventUsersData, ...fields } = incoming;
-  const merged = { ...stored, ...fields };
-  if (stored['eventUsersData'] && eventUsersData) {
-    merged['eventUsersData'] = eventUsersData;
+  const storedInvitees: Invitees = { ...omitFields(invitees as Fields, ['paymentData']) };
+  if (invitees.data) {
+    storedInvitees.data = invitees.data.map(removeUnwantedFieldsOfInvitee);
   }
-  return hasManyInvitees(stored) ? omitFields(merged, ['eventUsersData']) : merged;
+  return storedInvitees;
 }
 
-/** Prepares a row that replaces a stored one, by removing a long list of invitees. */
+function removeUnwantedFieldsOfInvitee(invitee: Fields): Fields {
+  const storedInvitee = omitFields(invitee, ['paidInvoice', 'invoice', 'invoiceEvent']);
+  const { contact } = invitee;
+  return contact
+    ? { ...storedInvitee, contact: omitFields(contact as Fields, RELATIVES_FIELDS) }
+    : storedInvitee;
+}
+
+/** Returns the stored row with the fields of the new one. */
+export function mergeRow(storedRow: Fields, newRow: Fields): Fields {
+  const { eventUsersData, ...newFields } = newRow;
+  const mergedRow = { ...storedRow, ...newFields };
+  if (storedRow['eventUsersData'] && eventUsersData) {
+    mergedRow['eventUsersData'] = eventUsersData;
+  }
+  return hasManyInvitees(storedRow) ? omitFields(mergedRow, ['eventUsersData']) : mergedRow;
+}
+
+/** Returns an event without its invitees if these are too many to be stored. */
 export function withoutLongInviteeList<Row extends object>(row: Row): Row {
   return hasManyInvitees(row as Fields) ? (omitFields(row as Fields, ['eventUsersData']) as Row) : row;
 }
 
 /** Returns a copy of the row without nested records and lists. */
 export function stripNested<Row extends object>(row: Stored<Row>): Stored<Row> {
-  return Object.fromEntries(
-    Object.entries(row).filter(([, value]) => typeof value !== 'object'),
-  ) as Stored<Row>;
+  const simpleFields = Object.entries(row).filter(([, value]) => typeof value !== 'object');
+  return Object.fromEntries(simpleFields) as Stored<Row>;
 }
 
-function hasManyInvitees({ eventUsersData }: Fields): boolean {
-  return ((eventUsersData as Invitees | undefined)?.data?.length ?? 0) > MAX_STORED_INVITEES;
+function hasManyInvitees(row: Fields): boolean {
+  const invitees = row['eventUsersData'] as Invitees | undefined;
+  const count = invitees?.data?.length ?? 0;
+  return count > MAX_STORED_INVITEES;
 }
 
+/** Returns a copy of the row without these fields, or the row itself if it has none of them. */
 function omitFields(row: Fields, names: string[]): Fields {
-  if (!names.some((name) => name in row)) return row;
+  const hasUnwantedField = names.some((name) => name in row);
+  if (!hasUnwantedField) return row;
+
   return Object.fromEntries(Object.entries(row).filter(([name]) => !names.includes(name)));
 }

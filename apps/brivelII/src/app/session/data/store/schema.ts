@@ -75,7 +75,10 @@ export interface StoreRows {
   [StoreCollection.NEWSFEED]: NewsfeedPost;
   [StoreCollection.POST_UPLOADS]: Unnamed<{ uuid: string }>;
   [StoreCollection.CLUB_MEDIA_UPLOADS]: Unnamed<{ clubMediaId: number }>;
-  /** Unsaved changes of a page on the club's website. `before` is the text that the person has changed. */
+  /**
+   * Unsaved changes of a page on the club's website. `before` is the published text, and `record` the page on the
+   * server.
+   */
   [StoreCollection.UNSAVED_PAGES]: {
     uuid: string;
     page: SitePage;
@@ -83,7 +86,7 @@ export interface StoreRows {
     before: string;
     record?: SitePage;
   };
-  /** Texts of websites that this device has open, so that nobody else can edit them. */
+  /** Pages of websites that the person is editing on this device. Nobody else can edit them at the same time. */
   [StoreCollection.HELD_PAGES]: {
     /** The club's folder and the name of the text. */
     name: string;
@@ -161,8 +164,8 @@ export interface StoreWrite<C extends Collection = Collection> {
 /** The names under which the times of the last syncs are stored. */
 export enum SyncTimeKey {
   /**
-   * This name was "addressBookSyncTime" while all devices received everybody's birthday. The new name makes them load
-   * the members again.
+   * The value was "addressBookSyncTime" before. It was changed so that all devices load the members again, because the
+   * old data contains everybody's birthday.
    */
   addressBookSyncTime = 'membersSyncTime',
   /** When all members were last loaded, and not only changes. */
@@ -199,7 +202,7 @@ export enum LocalImageField {
   localAttachmentImg = 'localAttachmentImg',
 }
 
-/** A record within a row that has its own picture. */
+/** The name of a field with a nested record that has its own picture. */
 export type SubModelName = 'attachment';
 
 /** The codes of clubs that don't have a single sport. */

@@ -35,8 +35,11 @@ import type {
   StoreRequest,
 } from './store-messages';
 
-/** The delay in milliseconds before another attempt to load the store's script. */
+/** The delay before another attempt to load the store's script. */
 const RESTART_DELAY_MS = 2000;
+/** Developers who use this port see in the console which calls take longer than `SLOW_CALL_MS`. */
+const DEBUG_PORT = '9999';
+const SLOW_CALL_MS = 5000;
 
 /** The worker, or its replacement on the main thread. */
 interface Store {
@@ -44,11 +47,15 @@ interface Store {
   onmessage: ((event: MessageEvent<StoreReply | StoreReport>) => void) | null;
 }
 
+/** Whether data belongs to the person, and is in the master database, or to the current club. */
+type Scope = 'master' | 'club';
+
+/** A call that the store hasn't answered completely yet. */
 interface PendingCall {
   request: StoreRequest;
   /** The rows that have arrived so far. Long lists come in several parts. */
   rows: object[];
-  resolve: (ret: unknown) => void;
+  resolve: (result: unknown) => void;
 }
 
 /**
@@ -101,11 +108,11 @@ export class StoreWorkerAdapterService {
     this.startNewSession();
     this.reportedProblems.clear();
     const { sessionNumber } = this;
-    const text = await this.genCall('initMasterDB', { rememberUser });
+    const result = await this.genCall('initMasterDB', { rememberUser });
     if (sessionNumber === this.sessionNumber) {
       this.masterLoaded.next(true);
     }
-    return text;
+    return result;
   }
 
   /** Makes a club the current one and opens its database. */
@@ -113,24 +120,25 @@ export class StoreWorkerAdapterService {
     this.club = club;
     this.clubLoaded.next(false);
     const { sessionNumber } = this;
-    const text = await this.genCall('loadClubDataBase', { club, reload });
-    if (sessionNumber === this.sessionNumber && club === this.club) {
+    const result = await this.genCall('loadClubDataBase', { club, reload });
+    const isStillCurrent = sessionNumber === this.sessionNumber && club === this.club;
+    if (isStillCurrent) {
       this.clubLoaded.next(true);
     }
-    return text;
+    return result;
   }
 
   /** Waits until the database of a collection is open. */
   whenReady(collectionName: Collection): Promise<boolean> {
-    const isMaster = collections[collectionName].masterDb;
-    const ready = firstValueFrom((isMaster ? this.isLoaded : this.clubIsLoaded).pipe(filter(Boolean)));
-    return this.rejectIfOutdated(isMaster ? 'master' : 'club', ready);
+    const scope = scopeOf(collectionName);
+    const isOpen = scope === 'master' ? this.isLoaded : this.clubIsLoaded;
+    return this.rejectIfOutdated(scope, firstValueFrom(isOpen.pipe(filter(Boolean))));
   }
 
   /** Emits the rows of a collection each time its database opens, and undefined while it is closed. */
   observeRows<C extends Collection>(collectionName: C): Observable<Stored<StoreRows[C]>[] | undefined> {
-    const ready = collections[collectionName].masterDb ? this.isLoaded : this.clubIsLoaded;
-    return ready.pipe(
+    const isOpen = scopeOf(collectionName) === 'master' ? this.isLoaded : this.clubIsLoaded;
+    return isOpen.pipe(
       switchMap((isReady) => (isReady ? this.getCollectionData(collectionName) : of(undefined))),
     );
   }
@@ -142,14 +150,16 @@ export class StoreWorkerAdapterService {
     return this.callForCollection(collectionName, 'getCollectionData', { stripNested });
   }
 
-  /** Like `getCollectionData()`, but with the rows that other tabs have stored, even if these are closed by now. */
+  /**
+   * Like `getCollectionData()`, but with the rows that other tabs have stored, even if these tabs are closed by now.
+   */
   getRowsOfAllTabs<C extends Collection>(collectionName: C): Promise<Stored<StoreRows[C]>[]> {
     return this.callForCollection(collectionName, 'getRowsOfAllTabs', {});
   }
 
   /**
-   * Returns the rows whose time in `field` lies between `from` and `until`. They can be shown before the rest of a long
-   * list.
+   * Returns the rows whose time in `field` lies between `from` and `until`. So a page can show a part of a long list
+   * before the rest is read.
    */
   getRowsBetween<C extends Collection>(
     collectionName: C,
@@ -165,7 +175,8 @@ export class StoreWorkerAdapterService {
     collectionName: C,
     key: Key,
   ): Promise<Stored<StoreRows[C]> | undefined> {
-    return firstRow(this.callForCollection(collectionName, 'getCollectionRowPk', { key }));
+    const rows = this.callForCollection(collectionName, 'getCollectionRowPk', { key });
+    return firstRow(rows);
   }
 
   /** Writes one or several rows. Rows with other keys stay, unless `clean` empties the collection first. */
@@ -183,7 +194,8 @@ export class StoreWorkerAdapterService {
   upsertStore<C extends Collection>(
     write: StoreWrite<C> & { row: StoreRows[C] },
   ): Promise<Stored<StoreRows[C]> | undefined> {
-    return firstRow(this.writeRows('upsertStore', write));
+    const replacedRows = this.writeRows('upsertStore', write);
+    return firstRow(replacedRows);
   }
 
   /** Merges one row into the stored one, or writes a list like `updateStore()`. Returns all rows of the collection. */
@@ -216,7 +228,8 @@ export class StoreWorkerAdapterService {
 
   /** When the data was last synced for the current club, in milliseconds since 1970. */
   getClubSyncTime(name: SyncTimeName): Promise<number | undefined> {
-    return this.rejectIfOutdated('club', this.genCall('getSyncTime', { name, club: this.club }));
+    const time = this.genCall('getSyncTime', { name, club: this.club });
+    return this.rejectIfOutdated('club', time);
   }
 
   /**
@@ -224,19 +237,20 @@ export class StoreWorkerAdapterService {
    * since then.
    */
   setClubSyncTime(name: SyncTimeName, reset = false, time = Date.now()): Promise<void> {
-    const needs = { name, club: this.club, time: reset ? undefined : time };
-    return this.rejectIfOutdated('club', this.genCall('setSyncTime', needs));
+    const storedTime = reset ? undefined : time;
+    const result = this.genCall('setSyncTime', { name, club: this.club, time: storedTime });
+    return this.rejectIfOutdated('club', result);
   }
 
   getGlobalSyncTime(name: SyncTimeName): Promise<number | undefined> {
-    return this.rejectIfOutdated('master', this.genCall('getSyncTime', { name }));
+    const time = this.genCall('getSyncTime', { name });
+    return this.rejectIfOutdated('master', time);
   }
 
   setGlobalSyncTime(name: SyncTimeName, reset = false, time = Date.now()): Promise<void> {
-    return this.rejectIfOutdated(
-      'master',
-      this.genCall('setSyncTime', { name, time: reset ? undefined : time }),
-    );
+    const storedTime = reset ? undefined : time;
+    const result = this.genCall('setSyncTime', { name, time: storedTime });
+    return this.rejectIfOutdated('master', result);
   }
 
   /** Removes all rows, but keeps the databases open. */
@@ -281,65 +295,73 @@ export class StoreWorkerAdapterService {
   private writeRows<C extends Collection>(
     method: Operation,
     { collectionName, row, updateField }: StoreWrite<C>,
-    needs = {},
+    parameters = {},
   ): Promise<Stored<StoreRows[C]>[]> {
     const isList = Array.isArray(row);
     try {
       const rows = packRows(collectionName, isList ? row : [row]);
-      return this.callForCollection(collectionName, method, { rows, isList, ...needs });
+      return this.callForCollection(collectionName, method, { rows, isList, ...parameters });
     } catch (error) {
       console.error('Could not write', collectionName, error);
-      // The app can't work without the club's members, but it can load a portrait again.
-      const matters =
-        collectionName === StoreCollection.CONTACTS && updateField !== LocalImageField.localPortraitSource;
-      return matters
-        ? withoutUnhandledError(Promise.reject(new Error(`Could not write ${collectionName}`)))
-        : Promise.resolve([]);
+      // The app can't work without the club's members, so the caller has to know. A portrait can be loaded again.
+      const isPortrait = updateField === LocalImageField.localPortraitSource;
+      const isEssential = collectionName === StoreCollection.CONTACTS && !isPortrait;
+      if (!isEssential) return Promise.resolve([]);
+
+      return withoutUnhandledError(Promise.reject(new Error(`Could not write ${collectionName}`)));
     }
   }
 
+  /** Calls an operation that returns rows. If it fails in the store, the result is an empty list. */
   private callForCollection<C extends Collection>(
     collectionName: C,
     method: Operation,
-    needs: object,
+    parameters: object,
   ): Promise<Stored<StoreRows[C]>[]> {
-    const place = { collectionName, club: this.club };
-    const scope = collections[collectionName].masterDb ? 'master' : 'club';
-    const answer: Promise<unknown> = this.genCall(method, { ...place, ...needs } as never);
-    // After a failure, the caller gets an empty list.
-    return this.rejectIfOutdated(scope, answer.then((rows) => rows ?? []) as Promise<Stored<StoreRows[C]>[]>);
+    const allParameters = { collectionName, club: this.club, ...parameters };
+    const answer: Promise<unknown> = this.genCall(method, allParameters as never);
+    const rows = answer.then((result) => result ?? []) as Promise<Stored<StoreRows[C]>[]>;
+    return this.rejectIfOutdated(scopeOf(collectionName), rows);
   }
 
   /** Returns the answer, or throws a `RequestError` if the session or the club has changed in the meantime. */
-  private rejectIfOutdated<T>(scope: 'master' | 'club', answer: Promise<T>): Promise<T> {
+  private rejectIfOutdated<T>(scope: Scope, answer: Promise<T>): Promise<T> {
     const { sessionNumber, club } = this;
-    const checked = answer.then((value) => {
-      if (sessionNumber === this.sessionNumber && (scope === 'master' || club === this.club)) return value;
+    const checkedAnswer = answer.then((value) => {
+      const isSameSession = sessionNumber === this.sessionNumber;
+      const isSameClub = scope === 'master' || club === this.club;
+      if (isSameSession && isSameClub) return value;
+
       throw new RequestError(this.injector.get(LanguageService).text('socketErrors.club'), 'club');
     });
-    return withoutUnhandledError(checked);
+    return withoutUnhandledError(checkedAnswer);
   }
 
-  /** Sends a call to the store, which handles one at a time. */
-  private genCall<M extends Operation>(method: M, needs: OperationParameters<M>): Promise<Answer<M>> {
+  /** Calls an operation of the store. The calls are sent one after another. */
+  private genCall<M extends Operation>(method: M, parameters: OperationParameters<M>): Promise<Answer<M>> {
     return new Promise((resolve) => {
-      const request: StoreRequest = { method, uuid: crypto.randomUUID(), parameters: needs };
+      const request: StoreRequest = { method, uuid: crypto.randomUUID(), parameters };
       const call: PendingCall = { request, rows: [], resolve: resolve as PendingCall['resolve'] };
-      const early = this.earlyCalls?.takeMatchingCall(request);
-      if (early) {
-        request.uuid = early.uuid;
-        this.sentCalls.set(early.uuid, call);
-        for (const reply of early.replies) {
-          this.handleReply(reply);
-        }
-        return;
+      const earlyCall = this.earlyCalls?.takeMatchingCall(request);
+      if (earlyCall) {
+        this.useEarlyReplies(call, earlyCall);
+      } else {
+        this.waitingCalls.push(call);
+        this.sendNextCall();
       }
-
-      this.waitingCalls.push(call);
-      this.sendNextCall();
     });
   }
 
+  /** Answers a call with the replies to an equal one from before the start of the app. The rest may still arrive. */
+  private useEarlyReplies(call: PendingCall, earlyCall: { uuid: string; replies: StoreReply[] }): void {
+    call.request.uuid = earlyCall.uuid;
+    this.sentCalls.set(earlyCall.uuid, call);
+    for (const reply of earlyCall.replies) {
+      this.handleReply(reply);
+    }
+  }
+
+  /** Sends a waiting call, unless the store is still working on another one. */
   private sendNextCall(): void {
     if (!this.sentCalls.size) {
       this.sendFirstWaitingCall();
@@ -347,13 +369,16 @@ export class StoreWorkerAdapterService {
   }
 
   private sendFirstWaitingCall(): void {
-    const call = this.store && this.waitingCalls.shift();
+    if (!this.store) return;
+
+    const call = this.waitingCalls.shift();
     if (!call) return;
+
     this.sentCalls.set(call.request.uuid, call);
-    if (location.port === '9999') {
-      setTimeout(() => this.logSlow(call), 5000);
+    if (location.port === DEBUG_PORT) {
+      setTimeout(() => this.logSlow(call), SLOW_CALL_MS);
     }
-    this.store?.postMessage(call.request);
+    this.store.postMessage(call.request);
   }
 
   private logSlow({ request: { method, uuid } }: PendingCall): void {
@@ -372,24 +397,26 @@ export class StoreWorkerAdapterService {
 
   private startWorker(): void {
     try {
-      const begun = this.hasStarted ? undefined : globalThis.earlyConnection?.store;
+      // The worker may have been started before the app. It can only be taken over once.
+      const earlyStore = this.hasStarted ? undefined : globalThis.earlyConnection?.store;
       this.hasStarted = true;
       const worker =
-        begun?.worker ??
+        earlyStore?.worker ??
         new Worker(new URL('./store.worker', import.meta.url), { type: 'module', name: 'store-worker' });
       worker.onerror = (event) => this.handleWorkerError(event);
-      if (begun) {
-        this.earlyCalls = new EarlyCalls(begun.calls);
+      if (earlyStore) {
+        this.earlyCalls = new EarlyCalls(earlyStore.calls);
       }
       this.useStore(worker);
-      for (const data of begun?.messages ?? []) {
-        this.handleMessage(data);
+      for (const message of earlyStore?.messages ?? []) {
+        this.handleMessage(message);
       }
     } catch {
       void this.startWithoutWorker();
     }
   }
 
+  /** Runs the store on the main thread. All calls that the worker hasn't answered are sent again. */
   private async startWithoutWorker(): Promise<void> {
     console.info('Worker not supported');
     this.store = undefined;
@@ -411,18 +438,23 @@ export class StoreWorkerAdapterService {
     this.sendNextCall();
   }
 
-  private handleMessage(data: StoreReply | StoreReport): void {
-    if ('problem' in data) {
-      this.reportProblem(data.problem);
-    } else if (this.sentCalls.has(data.uuid)) {
-      this.handleReply(data);
+  private handleMessage(message: StoreReply | StoreReport): void {
+    if ('problem' in message) {
+      this.reportProblem(message.problem);
+    } else if (this.sentCalls.has(message.uuid)) {
+      this.handleReply(message);
     } else {
-      this.earlyCalls?.storeReply(data);
+      this.earlyCalls?.storeReply(message);
     }
   }
 
   private handleWorkerError({ message }: ErrorEvent): void {
-    if (!this.hasAnswered) return void this.startWithoutWorker();
+    // If the worker has never answered, the browser can't run it.
+    if (!this.hasAnswered) {
+      void this.startWithoutWorker();
+      return;
+    }
+
     console.error('The store failed', message);
     for (const { request } of this.sentCalls.values()) {
       this.handleReply({ ...request, result: undefined });
@@ -437,26 +469,32 @@ export class StoreWorkerAdapterService {
     if (rows) {
       call.rows.push(...unpackStoredRows(rows));
     }
-    if (isPart) return;
-
-    this.sentCalls.delete(uuid);
-    this.sendNextCall();
-    call.resolve(rows ? call.rows : result);
+    const isComplete = !isPart;
+    if (isComplete) {
+      this.sentCalls.delete(uuid);
+      this.sendNextCall();
+      call.resolve(rows ? call.rows : result);
+    }
   }
 
-  private reportProblem(trouble: StorageProblem): void {
+  private reportProblem(problem: StorageProblem): void {
     // The last save may end after the app was destroyed, when messages can't be shown any more.
-    if (this.reportedProblems.has(trouble) || this.destroyRef.destroyed) return;
-    this.reportedProblems.add(trouble);
-    void this.injector.get(ToastService).presentToastWithOptions(`store.${trouble}`);
+    if (this.reportedProblems.has(problem) || this.destroyRef.destroyed) return;
+
+    this.reportedProblems.add(problem);
+    void this.injector.get(ToastService).presentToastWithOptions(`store.${problem}`);
   }
+}
+
+function scopeOf(collectionName: Collection): Scope {
+  return collections[collectionName].masterDb ? 'master' : 'club';
 }
 
 function firstRow<Row>(rows: Promise<Row[]>): Promise<Row | undefined> {
   return withoutUnhandledError(rows.then(([row]) => row));
 }
 
-/** Avoids an error in the console if the caller doesn't wait for the answer. */
+/** Returns the same promise. If it fails and the caller doesn't wait for it, the browser reports no error. */
 function withoutUnhandledError<T>(answer: Promise<T>): Promise<T> {
   answer.catch(() => undefined);
   return answer;

@@ -5,10 +5,15 @@ import { mergeRow, type PackedRows, stripNested, withoutLongInviteeList } from '
 import { type Collection, collections, type Key, StoreCollection } from './schema';
 
 const MASTER_DB = 'managerMasterDB';
+/** A time in milliseconds has fewer digits than this. */
+const MAX_DIGITS = 15;
 /** The code of the current club after a logout that keeps the login details. It has no database. */
 const LOGOUT_CLUB = 'logoutClub';
 
-/** A collection, and the club that was current at the time of the call. */
+/**
+ * A collection, and the club that was current at the time of the call. For collections that don't belong to a club, the
+ * club doesn't matter.
+ */
 export interface CollectionOfClub {
   collectionName: Collection;
   club: string;
@@ -40,53 +45,59 @@ export class StoreWorker {
     return isOnDevice ? 'Master Database loaded with true' : 'Master Database SHORTCUT with false';
   }
 
+  /** Opens the database of a club, unless it is open already. With `reload`, it is read from the device again. */
   async loadClubDataBase({ club, reload }: { club: string; reload: boolean }): Promise<string> {
-    const opened = await this.clubDatabases.get(club);
-    const isStale = opened?.isOnDevice && reload;
-    if (isStale) {
-      await opened.save();
-      await opened.stopSaving();
+    const openedDatabase = await this.clubDatabases.get(club);
+    const mustReload = !!openedDatabase?.isOnDevice && reload;
+    if (mustReload) {
+      await openedDatabase.save();
+      await openedDatabase.stopSaving();
     }
-    if (club !== LOGOUT_CLUB && (!opened || isStale)) {
-      const opening = this.openDatabase(CLUB_DB + club);
-      // If another club's database was read early, its data would be out of date when the person goes there.
+    const mustOpen = !openedDatabase || mustReload;
+    if (mustOpen && club !== LOGOUT_CLUB) {
+      const newDatabase = this.openDatabase(CLUB_DB + club);
+      // The person may open the club whose database was read early only later. By then, this data would be out of date.
       this.earlyDatabases.clear();
-      this.clubDatabases.set(club, opening);
-      await opening;
+      this.clubDatabases.set(club, newDatabase);
+      await newDatabase;
     }
     return `Club ${club} database loaded${this.rememberUser ? '' : ' auto save false'}`;
   }
 
-  async getCollectionData(needs: CollectionOfClub & { stripNested: boolean }): Promise<StoredRow[]> {
-    const rows = await this.getAllRows(needs);
-    if (!needs.stripNested) return rows;
+  async getCollectionData(parameters: CollectionOfClub & { stripNested: boolean }): Promise<StoredRow[]> {
+    const rows = await this.getAllRows(parameters);
+    if (!parameters.stripNested) return rows;
+
     return rows.map((row) => ({ ...row, text: JSON.stringify(stripNested(JSON.parse(row.text))) }));
   }
 
   /** Like `getCollectionData()`, but with the rows that other tabs have stored in the meantime. */
-  async getRowsOfAllTabs(place: CollectionOfClub): Promise<StoredRow[]> {
-    return (await (await this.findDatabase(place))?.getAllOfAllTabs(place.collectionName)) ?? [];
+  async getRowsOfAllTabs(collection: CollectionOfClub): Promise<StoredRow[]> {
+    const db = await this.findDatabase(collection);
+    const rows = await db?.getAllOfAllTabs(collection.collectionName);
+    return rows ?? [];
   }
 
   /**
    * Returns the rows whose time in `field` lies between `from` and `until`. The time is searched in the JSON text,
-   * which is much faster than parsing the rows. It only finds the first field with this name, which hardly ever belongs
-   * to a nested record.
+   * which is much faster than parsing the rows. Only the first field with this name is found, but it hardly ever
+   * belongs to a nested record.
    */
   async getRowsBetween(
-    needs: CollectionOfClub & { field: string; from: number; until: number },
+    parameters: CollectionOfClub & { field: string; from: number; until: number },
   ): Promise<StoredRow[]> {
-    const { field, from, until } = needs;
-    const mark = `"${field}":`;
-    return (await this.getAllRows(needs)).filter(({ text }) => {
-      const at = text.indexOf(mark) + mark.length;
-      const time = at < mark.length ? NaN : parseInt(text.slice(at, at + 15));
+    const { field, from, until } = parameters;
+    const rows = await this.getAllRows(parameters);
+    return rows.filter(({ text }) => {
+      const time = findNumberInJson(text, field);
       return time >= from && time < until;
     });
   }
 
-  async getCollectionRowPk(needs: CollectionOfClub & { key: Key }): Promise<StoredRow[]> {
-    const row = (await this.findDatabase(needs))?.get(needs.collectionName, needs.key);
+  /** Returns the row with this key, in a list. The list is empty if there is none. */
+  async getCollectionRowPk(parameters: CollectionOfClub & { key: Key }): Promise<StoredRow[]> {
+    const db = await this.findDatabase(parameters);
+    const row = db?.get(parameters.collectionName, parameters.key);
     return row ? [row] : [];
   }
 
@@ -95,89 +106,102 @@ export class StoreWorker {
    * end.
    */
   async updateStore(
-    needs: CollectionOfClub & { rows: PackedRows; isList: boolean; rowId?: number; doClean: boolean },
+    parameters: CollectionOfClub & { rows: PackedRows; isList: boolean; rowId?: number; doClean: boolean },
   ): Promise<void> {
-    const { collectionName, rows, isList, rowId, doClean } = needs;
-    const db = await this.findDatabase(needs);
+    const { collectionName, rows, isList, rowId, doClean } = parameters;
+    const db = await this.findDatabase(parameters);
     if (!db) return;
 
     if (doClean) {
       db.clear(collectionName);
     }
-    // Without the credential, a stored person couldn't be signed in again.
-    if (collectionName === StoreCollection.USER && (isList || !hasCredential(rows))) return;
-    if (isList) return putRows(db, collectionName, rows);
+    // A person's record is useless without their credential, because the app couldn't sign them in with it.
+    const isUnusablePerson = collectionName === StoreCollection.USER && (isList || !hasCredential(rows));
+    if (isUnusablePerson) return;
+
+    if (isList) {
+      putRows(db, collectionName, rows);
+      return;
+    }
     for (const [key, text] of rowEntries(rows)) {
-      const twin = db.get(collectionName, key);
-      db.put(collectionName, key, text, twin?.rowId === rowId ? twin : undefined);
+      const storedRow = db.get(collectionName, key);
+      const keepsPosition = storedRow?.rowId === rowId;
+      db.put(collectionName, key, text, keepsPosition ? storedRow : undefined);
     }
   }
 
   /** Sets one field of an existing row, and leaves all others unchanged. */
-  async setField(needs: CollectionOfClub & { key: Key; field: string; value: unknown }): Promise<void> {
-    const { collectionName, key, field, value } = needs;
-    const db = await this.findDatabase(needs);
-    const row = db?.get(collectionName, key);
-    if (row) {
-      db?.put(collectionName, key, JSON.stringify({ ...JSON.parse(row.text), [field]: value }), row);
+  async setField(parameters: CollectionOfClub & { key: Key; field: string; value: unknown }): Promise<void> {
+    const { collectionName, key, field, value } = parameters;
+    const db = await this.findDatabase(parameters);
+    const storedRow = db?.get(collectionName, key);
+    if (db && storedRow) {
+      const changedRow = { ...JSON.parse(storedRow.text), [field]: value };
+      db.put(collectionName, key, JSON.stringify(changedRow), storedRow);
     }
   }
 
   /** Writes a row, and returns the one that it replaces. */
-  async upsertStore(needs: CollectionOfClub & { rows: PackedRows }): Promise<StoredRow[]> {
-    const db = await this.findDatabase(needs);
-    const replaced: StoredRow[] = [];
-    for (const [key, text] of rowEntries(needs.rows)) {
-      const twin = db?.get(needs.collectionName, key);
-      if (twin) {
-        replaced.push(twin);
+  async upsertStore(parameters: CollectionOfClub & { rows: PackedRows }): Promise<StoredRow[]> {
+    const { collectionName, rows } = parameters;
+    const db = await this.findDatabase(parameters);
+    const replacedRows: StoredRow[] = [];
+    for (const [key, text] of rowEntries(rows)) {
+      const storedRow = db?.get(collectionName, key);
+      if (storedRow) {
+        replacedRows.push(storedRow);
       }
-      db?.put(needs.collectionName, key, text, twin);
+      db?.put(collectionName, key, text, storedRow);
     }
-    return replaced;
+    return replacedRows;
   }
 
-  async upsert(needs: CollectionOfClub & { rows: PackedRows; isList: boolean }): Promise<StoredRow[]> {
-    if (!needs.isList) return this.mergeCollection(needs);
-    const db = await this.findDatabase(needs);
+  /** Writes a list of rows, or merges a single one into the stored row. Returns all rows of the collection. */
+  async upsert(parameters: CollectionOfClub & { rows: PackedRows; isList: boolean }): Promise<StoredRow[]> {
+    if (!parameters.isList) return this.mergeCollection(parameters);
+
+    const db = await this.findDatabase(parameters);
     if (db) {
-      putRows(db, needs.collectionName, needs.rows);
+      putRows(db, parameters.collectionName, parameters.rows);
     }
-    return this.getAllRows(needs);
+    return this.getAllRows(parameters);
   }
 
   /** Overwrites the fields of the stored rows with those of the new ones. */
-  async mergeCollection(needs: CollectionOfClub & { rows: PackedRows }): Promise<StoredRow[]> {
-    const db = await this.findDatabase(needs);
-    for (const [key, text] of rowEntries(needs.rows)) {
-      const twin = db?.get(needs.collectionName, key);
-      const merged = twin ? JSON.stringify(mergeRow(JSON.parse(twin.text), JSON.parse(text))) : text;
-      db?.put(needs.collectionName, key, merged, twin);
+  async mergeCollection(parameters: CollectionOfClub & { rows: PackedRows }): Promise<StoredRow[]> {
+    const { collectionName, rows } = parameters;
+    const db = await this.findDatabase(parameters);
+    for (const [key, text] of rowEntries(rows)) {
+      const storedRow = db?.get(collectionName, key);
+      const mergedText = storedRow ? mergeTexts(storedRow.text, text) : text;
+      db?.put(collectionName, key, mergedText, storedRow);
     }
-    return this.getAllRows(needs);
+    return this.getAllRows(parameters);
   }
 
-  async removeRows(needs: CollectionOfClub & { rmIds: Key[] }): Promise<StoredRow[]> {
-    const { collectionName, rmIds } = needs;
-    const asked = new Set(rmIds.filter(Boolean));
-    const db = await this.findDatabase(needs);
-    const removed = [...asked].filter((key) => db?.remove(collectionName, key));
-    if (removed.length < asked.size) {
-      console.warn('Removed', removed.length, 'of', asked.size, 'rows of', collectionName);
+  /** Removes the rows with these keys, and returns the remaining ones. */
+  async removeRows(parameters: CollectionOfClub & { rmIds: Key[] }): Promise<StoredRow[]> {
+    const { collectionName, rmIds } = parameters;
+    const keys = new Set(rmIds.filter(Boolean));
+    const db = await this.findDatabase(parameters);
+    const removedKeys = [...keys].filter((key) => db?.remove(collectionName, key));
+    if (removedKeys.length < keys.size) {
+      console.warn('Removed', removedKeys.length, 'of', keys.size, 'rows of', collectionName);
     }
-    return this.getAllRows(needs);
+    return this.getAllRows(parameters);
   }
 
-  /** Like `removeRows()`, but returns nothing, because the remaining rows of a large collection would take long. */
-  async dropRows({ keys, ...place }: CollectionOfClub & { keys: Key[] }): Promise<void> {
-    const db = await this.findDatabase(place);
-    for (const key of keys) {
-      db?.remove(place.collectionName, key);
+  /** Like `removeRows()`, but returns nothing, because reading the remaining rows of a large collection takes long. */
+  async dropRows(parameters: CollectionOfClub & { keys: Key[] }): Promise<void> {
+    const db = await this.findDatabase(parameters);
+    for (const key of parameters.keys) {
+      db?.remove(parameters.collectionName, key);
     }
   }
 
-  async rmColl(place: CollectionOfClub): Promise<void> {
-    (await this.findDatabase(place))?.clear(place.collectionName);
+  async rmColl(collection: CollectionOfClub): Promise<void> {
+    const db = await this.findDatabase(collection);
+    db?.clear(collection.collectionName);
   }
 
   async nukeCollections(): Promise<void> {
@@ -197,20 +221,20 @@ export class StoreWorker {
     await this.stopSaving();
   }
 
-  /** Deletes all databases of the app, whoever they belong to. */
+  /** Deletes all databases of the app. They may also contain data of another person. */
   async remove({ clubs }: { clubs: string[] }): Promise<void> {
     this.earlyDatabases.clear();
     await this.stopSaving();
-    await deleteStoredDatabases(await databaseNamesOf(clubs));
+    const names = await databaseNamesOf(clubs);
+    await deleteStoredDatabases(names);
   }
 
   /** Deletes all data that the app can load from the server again. Unsent data stays, also that of other tabs. */
   async deleteSyncedData({ clubs }: { clubs: string[] }): Promise<void> {
     this.earlyDatabases.clear();
     await this.closeDatabases();
-    await Promise.all(
-      (await databaseNamesOf(clubs)).map((name) => emptyStoredDatabase(name, staysDuringRefresh)),
-    );
+    const names = await databaseNamesOf(clubs);
+    await Promise.all(names.map((name) => emptyStoredDatabase(name, staysDuringRefresh)));
   }
 
   async destroyDataBases({ clubs }: { clubs: string[] }): Promise<void> {
@@ -221,8 +245,9 @@ export class StoreWorker {
 
   /** When data was last synced for a club, or for the person if no club is given. */
   async getSyncTime({ name, club }: { name: string; club?: string }): Promise<number | undefined> {
-    const stored = (await this.findDatabaseOfClub(club))?.get(StoreCollection.SYNC_LOGS, name);
-    return stored && JSON.parse(stored.text).timeStamp;
+    const db = await this.findDatabaseOfClub(club);
+    const syncLog = db?.get(StoreCollection.SYNC_LOGS, name);
+    return syncLog ? JSON.parse(syncLog.text).timeStamp : undefined;
   }
 
   async setSyncTime({ name, club, time }: { name: string; club?: string; time?: number }): Promise<void> {
@@ -235,10 +260,11 @@ export class StoreWorker {
   }
 
   private async openDatabase(name: string): Promise<Database> {
-    const early = this.earlyDatabases.get(name);
+    const earlyDatabase = this.earlyDatabases.get(name);
     this.earlyDatabases.delete(name);
     if (!this.rememberUser) return new Database(name, this.reportProblem);
-    return early ?? this.readDatabase(name);
+
+    return earlyDatabase ?? this.readDatabase(name);
   }
 
   private async readDatabase(name: string): Promise<Database> {
@@ -256,56 +282,78 @@ export class StoreWorker {
   }
 
   private async getOpenDatabases(): Promise<Database[]> {
-    return (await Promise.all([this.masterDatabase, ...this.clubDatabases.values()])).filter((db) => !!db);
+    const databases = await Promise.all([this.masterDatabase, ...this.clubDatabases.values()]);
+    return databases.filter((db) => !!db);
   }
 
+  /** Returns the open database with this collection: the person's own one, or that of the club. */
   private findDatabase({ collectionName, club }: CollectionOfClub): Promise<Database> | undefined {
-    return this.findDatabaseOfClub(collections[collectionName].masterDb ? undefined : club);
+    const isPersonal = collections[collectionName].masterDb;
+    return this.findDatabaseOfClub(isPersonal ? undefined : club);
   }
 
+  /** Returns the open database of a club, or the person's own one if no club is given. */
   private findDatabaseOfClub(club: string | undefined): Promise<Database> | undefined {
     return club === undefined ? this.masterDatabase : this.clubDatabases.get(club);
   }
 
-  private async getAllRows(place: CollectionOfClub): Promise<StoredRow[]> {
-    return (await this.findDatabase(place))?.getAll(place.collectionName) ?? [];
+  private async getAllRows(collection: CollectionOfClub): Promise<StoredRow[]> {
+    const db = await this.findDatabase(collection);
+    return db?.getAll(collection.collectionName) ?? [];
   }
 }
 
+/** Writes a list of rows. If several have the same key, only the first is written. */
 function putRows(db: Database, collection: Collection, rows: PackedRows): void {
-  const unique = new Map<Key, string>();
+  const textsByKey = new Map<Key, string>();
   for (const [key, text] of rowEntries(rows)) {
-    if (!unique.has(key)) {
-      unique.set(key, text);
+    if (!textsByKey.has(key)) {
+      textsByKey.set(key, text);
     }
   }
-  const repeats = rows.keys.length - unique.size;
-  if (repeats) {
-    console.warn(collection, 'Not unique by', collections[collection].key, repeats, [...unique.keys()]);
+  const duplicates = rows.keys.length - textsByKey.size;
+  if (duplicates) {
+    const keyField = collections[collection].key;
+    console.warn(collection, 'Not unique by', keyField, duplicates, [...textsByKey.keys()]);
   }
-  for (const [key, text] of unique) {
-    const twin = db.get(collection, key);
-    const mayShrink = twin && collection === StoreCollection.EVENT_FIXTURES;
-    db.put(
-      collection,
-      key,
-      mayShrink ? JSON.stringify(withoutLongInviteeList(JSON.parse(text))) : text,
-      twin,
-    );
+  for (const [key, text] of textsByKey) {
+    const storedRow = db.get(collection, key);
+    const isKnownEvent = !!storedRow && collection === StoreCollection.EVENT_FIXTURES;
+    const storedText = isKnownEvent ? JSON.stringify(withoutLongInviteeList(JSON.parse(text))) : text;
+    db.put(collection, key, storedText, storedRow);
   }
 }
 
+function mergeTexts(storedText: string, newText: string): string {
+  return JSON.stringify(mergeRow(JSON.parse(storedText), JSON.parse(newText)));
+}
+
+/** Returns the number behind the first field with this name in a JSON text, or NaN if there is none. */
+function findNumberInJson(json: string, field: string): number {
+  const label = `"${field}":`;
+  const index = json.indexOf(label);
+  if (index === -1) return NaN;
+
+  const start = index + label.length;
+  return parseInt(json.slice(start, start + MAX_DIGITS));
+}
+
+/** Returns the key and the JSON text of each row. */
 function rowEntries({ keys, lines }: PackedRows): [Key, string][] {
   const texts = lines.split('\n');
-  return keys.map((key, at) => [key, texts[at] as string]);
+  return keys.map((key, index) => [key, texts[index] as string]);
 }
 
-function hasCredential(rows: PackedRows): boolean {
-  return rowEntries(rows).every(([, text]) => JSON.parse(text).userHash);
+function hasCredential(people: PackedRows): boolean {
+  return rowEntries(people).every(([, text]) => JSON.parse(text).userHash);
 }
 
+/**
+ * Returns the names of all stored databases. If the browser doesn't list them, these are the ones of the given clubs.
+ */
 async function databaseNamesOf(clubs: string[]): Promise<string[]> {
-  const names = (await listStoredDatabases()) ?? [MASTER_DB, ...clubs.map((club) => CLUB_DB + club)];
+  const storedNames = await listStoredDatabases();
+  const names = storedNames ?? [MASTER_DB, ...clubs.map((club) => CLUB_DB + club)];
   return names.filter((name) => name === MASTER_DB || name.startsWith(CLUB_DB));
 }
 
