@@ -25,7 +25,7 @@ import {
 import { CheckInDictionaries } from './dictionaries';
 
 /** All other addresses belong to the club app, so load them from the server. */
-const elsewhere: Routes = [
+const otherAddresses: Routes = [
   {
     path: '**',
     canActivate: [
@@ -50,7 +50,7 @@ export const appConfig: ApplicationConfig = {
     // The app's files are in their own folder, but its pages have the same addresses as in the club app.
     { provide: APP_BASE_HREF, useValue: '/' },
     provideHttpClient(withInterceptors([httpTimeoutInterceptor, urlRewriteInterceptor])),
-    provideRouter([...visitorRoutes, ...elsewhere], withComponentInputBinding()),
+    provideRouter([...visitorRoutes, ...otherAddresses], withComponentInputBinding()),
     { provide: RouteReuseStrategy, useClass: IonicRouteStrategy },
     provideIonicAngular({
       mode: 'ios',

@@ -2,13 +2,13 @@ import { Injectable } from '@angular/core';
 import { mergeDeep, type TranslateLoader, type TranslationObject } from '@ngx-translate/core';
 import { from, map, type Observable } from 'rxjs';
 
-const languages = { en: () => import('./en'), es: () => import('./es') };
+const DICTIONARIES = { en: () => import('./en'), es: () => import('./es') };
 
 /** Loads only the texts that the check-in needs. */
 @Injectable()
 export class CheckInDictionaries implements TranslateLoader {
-  getTranslation(language: keyof typeof languages): Observable<TranslationObject> {
-    return from(languages[language]()).pipe(
+  getTranslation(language: keyof typeof DICTIONARIES): Observable<TranslationObject> {
+    return from(DICTIONARIES[language]()).pipe(
       map(({ default: areas }) => (areas as object[]).reduce<TranslationObject>(mergeDeep, {})),
     );
   }

@@ -27,9 +27,9 @@ export interface MenuEntry {
   /** The address of a page in the app, or a function to call. */
   open: string | Job;
   /** Whether the entry is visible. Without this function, everybody who is signed in sees it. */
-  shown?: Job<Observable<boolean>>;
+  isVisible?: Job<Observable<boolean>>;
   /** Shows the entry in Vimbly, too, when this tool is an app of its own. */
-  inMaker?: true;
+  isInVimblyApp?: true;
   /** Marks the entry to which the number on the menu's button refers. */
   hasBadge?: true;
 }
@@ -57,7 +57,7 @@ export interface HomeSlots {
   /** A row below the events, with the id "quickLinksBut". */
   button?: Panel;
   /** Whether the app presses this button by itself, as on an administrator's first day. */
-  pressesItself?: Job<boolean>;
+  opensByItself?: Job<boolean>;
 }
 
 /** Long work that continues in the background. */
@@ -136,7 +136,7 @@ export interface HelpEntry {
   icon: string;
 }
 
-type Action<Does extends (...given: never[]) => unknown> = (
+type AreaAction<Does extends (...given: never[]) => unknown> = (
   app: Injector,
   ...given: Parameters<Does>
 ) => Promise<ReturnType<Does>>;
@@ -230,7 +230,7 @@ export interface AreaSlots {
   generatedMedia?: Job<GeneratedPost[]>;
   /** Opens the chat with the app's support staff. */
   support?: Job;
-  actions?: { [Name in keyof AreaActions]?: Action<AreaActions[Name]> };
+  actions?: { [Name in keyof AreaActions]?: AreaAction<AreaActions[Name]> };
   /** Whether the button with the club's tools greets a new administrator. */
   greetsAdministrator?: Job<boolean>;
   /** Lines above the pages, which are only visible while they have something to say. */

@@ -163,9 +163,9 @@ export async function signIn(
         provide: ToastService,
         useValue: {
           presentToast: toasts,
-          presentBelow: toasts,
+          presentAtBottom: toasts,
           presentToastWithOptions: toasts,
-          presentRefusal: (_what: string, ...said: []) => toasts(...said),
+          presentError: (_what: string, ...said: []) => toasts(...said),
           dismiss: vi.fn(),
         },
       },

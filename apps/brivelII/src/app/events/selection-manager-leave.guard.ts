@@ -23,7 +23,7 @@ export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
       setTimeout(() => centre.setCurrentClubSection([]), BEFORE_RESET);
       return true;
     }
-    void this.alerts.tell('selectionManager.unsaved.header', 'selectionManager.unsaved.message');
+    void this.alerts.showMessage('selectionManager.unsaved.header', 'selectionManager.unsaved.message');
     return false;
   }
 }

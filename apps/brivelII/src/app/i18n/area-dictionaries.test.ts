@@ -36,7 +36,7 @@ beforeEach(() => {
 it('keeps all words of a language when they come before the first', async () => {
   const chosen = firstValueFrom(translations.use('en'));
   await Promise.resolve();
-  await dictionaries.complete();
+  await dictionaries.loadAllTexts();
   await chosen;
 
   expect(translations.instant('raffle')).toBe('Raffle');

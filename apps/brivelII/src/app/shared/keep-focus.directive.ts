@@ -1,6 +1,6 @@
 import { Directive, effect, ElementRef, inject, input } from '@angular/core';
 import { trackWork } from '@app/platform/data/pending-work';
-import { hasNoFocus } from '@app/platform/data/physical-keyboard';
+import { isNothingFocused } from '@app/platform/data/physical-keyboard';
 
 /** Gives a button its focus back after it was disabled for a moment, unless another element has the focus by then. */
 @Directive({ selector: 'ion-button[disabled]' })
@@ -22,7 +22,7 @@ export class KeepFocusDirective {
     // Wait until Ionic has enabled the inner button, too. On a busy device, this takes a while.
     const giveBack = (given: () => void) => {
       const button = host.shadowRoot?.querySelector<HTMLButtonElement>('button, a');
-      const isWaiting = !this.disabled() && host.isConnected && hasNoFocus();
+      const isWaiting = !this.disabled() && host.isConnected && isNothingFocused();
       if (isWaiting && button?.disabled) return void requestAnimationFrame(() => giveBack(given));
       if (isWaiting) {
         button?.focus();

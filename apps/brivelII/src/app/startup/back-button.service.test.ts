@@ -50,7 +50,7 @@ it('undoes one thing with each press, the topmost first', async () => {
   const button = TestBed.inject(BackButtonService);
   const next = () => void done.push('left to others');
   for (let press = 0; press < 4; press++) {
-    await button.press(next);
+    await button.handlePress(next);
     done.push(`slide ${await firstValueFrom(home.getMobileSlides())}`);
   }
   expect(done).toEqual(['modal', 'slide 1', 'menu', 'slide 1', 'slide 0', 'left to others', 'slide 0']);
@@ -83,7 +83,7 @@ it('closes what covers the page, and leaves the page with the next press', async
   const leave = vi.fn();
   for (const times of [0, 1]) {
     await search.whenStable();
-    await button.press(leave);
+    await button.handlePress(leave);
     expect(search.componentInstance.isOpen()).toBe(false);
     expect(leave).toHaveBeenCalledTimes(times);
   }
@@ -107,15 +107,15 @@ it('changes nothing below a modal that stays open, or below an alert that has to
     ],
   });
   const button = TestBed.inject(BackButtonService);
-  await button.press(close);
+  await button.handlePress(close);
   expect(dismiss).toHaveBeenCalledWith(undefined, 'backdrop');
   expect(close).not.toHaveBeenCalled();
 
   alert = { backdropDismiss: false };
-  await button.press(close);
+  await button.handlePress(close);
   expect(close).not.toHaveBeenCalled();
   alert = { backdropDismiss: true };
-  await button.press(close);
+  await button.handlePress(close);
   expect(close).toHaveBeenCalledOnce();
   expect(dismiss).toHaveBeenCalledOnce();
 });

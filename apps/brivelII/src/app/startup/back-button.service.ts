@@ -21,17 +21,17 @@ export class BackButtonService {
   private readonly popovers = inject(PopoverController);
 
   /** A modal that was told to close. It may still be asking the person about unsaved changes. */
-  private leaving?: HTMLIonModalElement;
+  private closingModal?: HTMLIonModalElement;
 
   constructor() {
     const { backButton } = inject(Platform);
-    backButton.subscribeWithPriority(101, (next) => void this.press(next));
+    backButton.subscribeWithPriority(101, (next) => void this.handlePress(next));
     // When there is nothing left to go back to, the app is minimised. Android only does this by itself if an app
     // doesn't listen to the button.
     backButton.subscribeWithPriority(-1, async () => (await import('@capacitor/app')).App.minimizeApp());
   }
 
-  async press(next: () => void): Promise<void> {
+  async handlePress(next: () => void): Promise<void> {
     const alert = await this.alerts.getTop();
     // An alert that has to be answered stays open. Ionic's own handler closes all others, so that their callers are
     // notified.
@@ -39,11 +39,11 @@ export class BackButtonService {
     const steps = {
       actionSheet: async () => (await this.sheets.getTop())?.dismiss(),
       popover: async () => (await this.popovers.getTop())?.dismiss(),
-      modal: () => this.closeModal(),
+      modal: () => this.closeTopModal(),
       menu: async () => (await this.menu.isOpen()) && this.menu.close(),
       cover: async () => uncoverPage(),
       stack: () => goBackInPage(),
-      slides: () => this.firstSlide(),
+      slides: () => this.returnToFirstSlide(),
       history: async () => canGoBack() && (history.back(), true),
     };
     for (const [name, step] of Object.entries(steps)) {
@@ -60,16 +60,16 @@ export class BackButtonService {
    * Closes the topmost modal, or goes back in it. Returns true if there is one, even if it stays open because of
    * unsaved changes, so that nothing below it changes.
    */
-  private async closeModal(): Promise<boolean> {
+  private async closeTopModal(): Promise<boolean> {
     const top = topCoveringModal(await this.modalController.getTop());
-    if (top && top !== this.leaving) {
-      this.leaving = top;
-      await goBackOrDismiss(top).finally(() => (this.leaving = undefined));
+    if (top && top !== this.closingModal) {
+      this.closingModal = top;
+      await goBackOrDismiss(top).finally(() => (this.closingModal = undefined));
     }
     return !!top;
   }
 
-  private async firstSlide(): Promise<boolean> {
+  private async returnToFirstSlide(): Promise<boolean> {
     const slides = document.querySelector<HTMLElement>('.homeSlides');
     if (!slides?.offsetWidth || !(await firstValueFrom(this.home.getMobileSlides()))) return false;
     this.home.setMobileSlide(0);

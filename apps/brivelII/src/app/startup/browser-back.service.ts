@@ -15,22 +15,22 @@ type Overlay =
   | (HTMLElement & { close: () => unknown });
 
 /** An entry in the browser's history that was added for an overlay. */
-interface Cover {
+interface OverlayEntry {
   /** How many entries it is above the one of the page. */
   level: number;
   /** The address of the page below the overlay. */
-  page: string;
+  pageUrl: string;
 }
 
-interface Open {
+interface OpenOverlay {
   overlay: Overlay;
   level: number;
   /** True while the overlay is closing. It may still be asking the person about unsaved changes. */
-  isLeaving?: boolean;
+  isClosing?: boolean;
 }
 
 /** The events with which overlays report that they open and close. */
-const events = [
+const OVERLAY_EVENTS = [
   ...['Modal', 'Popover', 'ActionSheet', 'Alert'].map((name) => [
     `ion${name}WillPresent`,
     `ion${name}WillDismiss`,
@@ -43,8 +43,8 @@ const events = [
  * Emits `popstate` events before the router receives them. The browser calls listeners in the order in which they were
  * added, and the router adds its own as soon as it is created.
  */
-const moves = new Subject<PopStateEvent>();
-window.addEventListener('popstate', (event) => moves.next(event), { capture: true });
+const historyMoves = new Subject<PopStateEvent>();
+window.addEventListener('popstate', (event) => historyMoves.next(event), { capture: true });
 
 /**
  * Lets the browser's back button close overlays before it leaves the page. In a modal with several pages, it goes back
@@ -58,11 +58,11 @@ window.addEventListener('popstate', (event) => moves.next(event), { capture: tru
 export class BrowserBackService {
   private readonly router = inject(Router);
 
-  private open: Open[] = [];
+  private openOverlays: OpenOverlay[] = [];
   /** The last known entry in the history. When the browser reports a step back, it has already left this entry. */
-  private here = coverNow();
+  private currentEntry = readOverlayEntry();
   /** The current club. Each entry in the history stores its club, so this also works after a reload. */
-  private club: string = history.state?.club ?? '';
+  private clubCode: string = history.state?.club ?? '';
 
   constructor() {
     inject(ClubService)
@@ -71,66 +71,70 @@ export class BrowserBackService {
         takeUntilDestroyed(),
       )
       .subscribe(({ club }) => {
-        this.club = club;
+        this.clubCode = club;
         if (!this.router.currentNavigation()) {
-          this.noteClub();
+          this.storeClubInHistory();
         }
       });
-    for (const [comes, goes] of events) {
+    for (const [comes, goes] of OVERLAY_EVENTS) {
       fromEvent(document, comes)
         .pipe(takeUntilDestroyed())
-        .subscribe(({ target }) => this.add(target as Overlay));
+        .subscribe(({ target }) => this.addOverlay(target as Overlay));
       fromEvent(document, goes)
         .pipe(takeUntilDestroyed())
-        .subscribe(({ target }) => (this.open = this.open.filter(({ overlay }) => overlay !== target)));
+        .subscribe(
+          ({ target }) => (this.openOverlays = this.openOverlays.filter(({ overlay }) => overlay !== target)),
+        );
     }
-    moves.pipe(takeUntilDestroyed()).subscribe((event) => this.move(event));
+    historyMoves.pipe(takeUntilDestroyed()).subscribe((event) => this.handleHistoryMove(event));
     // With Escape, Ionic doesn't close modals that stay open after a tap outside, or popovers while a toast is visible.
     fromEvent<KeyboardEvent>(document, 'keydown', { capture: true })
       .pipe(
         filter(({ key, isComposing }) => key === 'Escape' && !isComposing),
         takeUntilDestroyed(),
       )
-      .subscribe((event) => this.escape(event));
+      .subscribe((event) => this.handleEscape(event));
     this.router.events
       .pipe(
         filter((event) => event instanceof NavigationEnd),
         takeUntilDestroyed(),
       )
-      .subscribe(() => this.arrive());
+      .subscribe(() => this.handleNavigationEnd());
   }
 
-  private add(overlay: Overlay): void {
+  private addOverlay(overlay: Overlay): void {
     // A modal without a backdrop only shows a message in a corner, so the back button ignores it.
     if (isModal(overlay) && overlay.showBackdrop === false) return;
-    this.here = coverNow();
-    const isFree = this.here.level > (this.top()?.level ?? 0) && this.here.page === location.href;
+    this.currentEntry = readOverlayEntry();
+    const isFree =
+      this.currentEntry.level > (this.findTopOverlay()?.level ?? 0) &&
+      this.currentEntry.pageUrl === location.href;
     if (!isFree) {
-      this.here = { level: this.here.level + 1, page: location.href };
-      history.pushState({ ...history.state, modal: this.here }, '');
+      this.currentEntry = { level: this.currentEntry.level + 1, pageUrl: location.href };
+      history.pushState({ ...history.state, modal: this.currentEntry }, '');
     }
-    this.open.push({ overlay, level: this.here.level });
+    this.openOverlays.push({ overlay, level: this.currentEntry.level });
   }
 
-  private move(event: PopStateEvent): void {
-    const from = this.here;
-    this.here = coverNow();
-    const { level } = this.here;
-    if (level >= from.level || location.href !== from.page) return this.stayInClub(event);
+  private handleHistoryMove(event: PopStateEvent): void {
+    const from = this.currentEntry;
+    this.currentEntry = readOverlayEntry();
+    const { level } = this.currentEntry;
+    if (level >= from.level || location.href !== from.pageUrl) return this.skipPageOfPreviousClub(event);
 
     event.stopImmediatePropagation();
 
-    const top = this.top();
+    const top = this.findTopOverlay();
     if (!top) return history.go(-1 - level);
 
     // If the person presses twice quickly, the browser may go back two entries at once.
-    const above = this.open.filter((open) => open.level > level).reverse();
+    const above = this.openOverlays.filter((open) => open.level > level).reverse();
     for (const open of above.length ? above : [top]) {
-      const isAsked = mayStay(open.overlay);
+      const isAsked = canStayOpen(open.overlay);
       if (isAsked && open.level > level) {
         history.go(open.level - level);
       }
-      void this.close(open);
+      void this.closeOverlay(open);
       if (isAsked) return;
     }
   }
@@ -139,9 +143,9 @@ export class BrowserBackService {
    * Doesn't return to an event or a chat of the previous club. Its tab opens instead, with the data of the current
    * club.
    */
-  private stayInClub(event: PopStateEvent): void {
-    const { club = this.club } = event.state ?? {};
-    if (!this.club || club === this.club) return;
+  private skipPageOfPreviousClub(event: PopStateEvent): void {
+    const { club = this.clubCode } = event.state ?? {};
+    if (!this.clubCode || club === this.clubCode) return;
 
     const { pathname } = location;
     const [, tab] = /^\/app\/([^/]+)\/./.exec(pathname) ?? [];
@@ -156,16 +160,16 @@ export class BrowserBackService {
     history.back();
   }
 
-  private escape(event: KeyboardEvent): void {
-    const top = this.top();
-    if (top?.overlay.localName !== 'ion-popover' && !(top && hasWayOut(top.overlay))) return;
+  private handleEscape(event: KeyboardEvent): void {
+    const top = this.findTopOverlay();
+    if (top?.overlay.localName !== 'ion-popover' && !(top && hasCloseButton(top.overlay))) return;
     event.stopPropagation();
-    void this.close(top);
+    void this.closeOverlay(top);
   }
 
-  private async close(open: Open): Promise<void> {
-    if (open.isLeaving || mustBeAnswered(open.overlay)) return;
-    open.isLeaving = true;
+  private async closeOverlay(open: OpenOverlay): Promise<void> {
+    if (open.isClosing || mustBeAnswered(open.overlay)) return;
+    open.isClosing = true;
     if (isModal(open.overlay)) {
       await goBackOrDismiss(open.overlay);
     } else if ('dismiss' in open.overlay) {
@@ -173,36 +177,36 @@ export class BrowserBackService {
     } else {
       await open.overlay.close();
     }
-    open.isLeaving = false;
+    open.isClosing = false;
   }
 
   /**
    * If a page has replaced the previous one, it uses the topmost entry. This one may belong to an overlay. It stays
    * marked as such, because the previous page's own entry is still below it.
    */
-  private arrive(): void {
+  private handleNavigationEnd(): void {
     const isReplaced = this.router.currentNavigation()?.extras.replaceUrl;
-    if (isReplaced && this.here.level && !history.state?.modal) {
-      history.replaceState({ ...history.state, modal: this.here }, '');
+    if (isReplaced && this.currentEntry.level && !history.state?.modal) {
+      history.replaceState({ ...history.state, modal: this.currentEntry }, '');
     }
-    this.here = coverNow();
-    this.noteClub();
+    this.currentEntry = readOverlayEntry();
+    this.storeClubInHistory();
   }
 
-  private noteClub(): void {
-    if (this.club && history.state?.club !== this.club) {
-      history.replaceState({ ...history.state, club: this.club }, '');
+  private storeClubInHistory(): void {
+    if (this.clubCode && history.state?.club !== this.clubCode) {
+      history.replaceState({ ...history.state, club: this.clubCode }, '');
     }
   }
 
-  private top() {
+  private findTopOverlay() {
     // An overlay that was a part of a page may have been removed with it.
-    this.open = this.open.filter(({ overlay }) => overlay.isConnected);
-    return this.open.at(-1);
+    this.openOverlays = this.openOverlays.filter(({ overlay }) => overlay.isConnected);
+    return this.openOverlays.at(-1);
   }
 }
 
-const coverNow = (): Cover => history.state?.modal ?? { level: 0, page: location.href };
+const readOverlayEntry = (): OverlayEntry => history.state?.modal ?? { level: 0, pageUrl: location.href };
 
 const mustBeAnswered = (overlay: Overlay) =>
   overlay.localName === 'ion-alert' && !(overlay as HTMLIonAlertElement).backdropDismiss;
@@ -210,13 +214,13 @@ const mustBeAnswered = (overlay: Overlay) =>
 const isModal = (overlay: Overlay): overlay is HTMLIonModalElement => overlay.localName === 'ion-modal';
 
 /** Whether a modal ignores taps outside, but has a button in its header that closes it. */
-const hasWayOut = (overlay: Overlay) =>
+const hasCloseButton = (overlay: Overlay) =>
   isModal(overlay) &&
   !overlay.backdropDismiss &&
   overlay.showBackdrop &&
   !!overlay.querySelector('app-modal-head ion-button');
 
-const mayStay = (overlay: Overlay) =>
+const canStayOpen = (overlay: Overlay) =>
   mustBeAnswered(overlay) ||
   hasPageBelow(overlay) ||
   ('canDismiss' in overlay && typeof overlay.canDismiss === 'function');

@@ -13,7 +13,7 @@ const brought = (globalThis.brought ??= new Set());
  * With `fetch()`, the browser would discard the compiled code of the script. And a page never tries again to load a
  * script that has failed once, so this happens in a temporary frame.
  */
-export function bring(file: string, fetchPriority: 'auto' | 'low' = 'auto'): Promise<boolean> {
+export function preloadScript(file: string, fetchPriority: 'auto' | 'low' = 'auto'): Promise<boolean> {
   const { href } = new URL(file, document.baseURI);
   if (brought.has(href)) return Promise.resolve(true);
 

@@ -8,7 +8,7 @@ import { type Collection, StoreCollection, SyncTimeKey } from '../session/data/s
 import type { Operation, OperationParameters, StoreRequest } from '../session/data/store/store-messages';
 import { clubOfTab } from '../session/data/tab-club';
 import type { SocketCommand, SocketEvent } from '../session/data/worker-socket';
-import { bring } from './cache-script';
+import { preloadScript } from './cache-script';
 
 /** The names of the files that home needs. The build inserts them. */
 declare const files: {
@@ -28,15 +28,15 @@ declare global {
 }
 
 const { home, tabs, words, allWords, socketWorker, storeWorker } = files;
-const kept = (key: string) => localStorage.getItem(`brivel.${key}`) ?? '';
-const first = document.querySelector<HTMLLinkElement>('link[rel=modulepreload]');
-const language = (kept('language') || navigator.language).startsWith('es') ? 'es' : 'en';
+const readStoredText = (key: string) => localStorage.getItem(`brivel.${key}`) ?? '';
+const appScriptLink = document.querySelector<HTMLLinkElement>('link[rel=modulepreload]');
+const language = (readStoredText('language') || navigator.language).startsWith('es') ? 'es' : 'en';
 
 // If somebody is signed in on this device, all files of home are downloaded at once. Meanwhile, the connection to the
 // server is opened.
 if (
   homePathPattern.test(location.pathname) &&
-  kept('userHash') &&
+  readStoredText('userHash') &&
   window.Worker &&
   window.top === window.self
 ) {
@@ -44,7 +44,7 @@ if (
   // open a second connection.
   try {
     if (globalThis.earlyConnection !== null) {
-      globalThis.earlyConnection = connect();
+      globalThis.earlyConnection = connectToServer();
     }
   } catch {
     // The app then opens the connection by itself.
@@ -57,23 +57,23 @@ if (
     }
   };
   // The app's own code is downloaded first, so that it can start while the rest is still coming.
-  if (!first || performance.getEntriesByName(first.href).length) {
+  if (!appScriptLink || performance.getEntriesByName(appScriptLink.href).length) {
     bringHome();
   } else {
-    first.onload = first.onerror = bringHome;
+    appScriptLink.onload = appScriptLink.onerror = bringHome;
   }
 }
 
-type Early = NonNullable<EarlyConnection['store']>;
+type EarlyStore = NonNullable<EarlyConnection['store']>;
 
-function connect(): EarlyConnection {
+function connectToServer(): EarlyConnection {
   const policy = window.trustedTypes?.createPolicy('ahead', { createScriptURL: (file: string) => file });
   const start = (file: string, name: string) =>
     new Worker(policy?.createScriptURL(file) ?? file, { type: 'module', name });
   const worker = start(socketWorker, 'socket-worker');
   const uuid = crypto.randomUUID();
-  const [userId, userHash] = [kept('userAccountId'), kept('userHash')];
-  const club = clubOfTab(userId) ?? kept('lastClubCode');
+  const [userId, userHash] = [readStoredText('userAccountId'), readStoredText('userHash')];
+  const club = clubOfTab(userId) ?? readStoredText('lastClubCode');
   const order = { id: 0, ...socketEndpoint(Environment.websocketHost, userHash, { ci: '0', userId, uuid }) };
   const events: SocketEvent[] = [];
   const questions: SocketRequest[] = [];
@@ -87,22 +87,22 @@ function connect(): EarlyConnection {
   worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => events.push(data);
   worker.onerror = () => (globalThis.earlyConnection = undefined);
   tell(order);
-  const person = heard(worker, 'r_initUser');
+  const person = waitForMessage(worker, 'r_initUser');
   ask({ method: 'initUser' });
-  const store: Early = { worker: start(storeWorker, 'store-worker'), calls: [], messages: [] };
+  const store: EarlyStore = { worker: start(storeWorker, 'store-worker'), calls: [], messages: [] };
   store.worker.onerror = () => delete globalThis.earlyConnection?.store;
   const hear = ({ data }: MessageEvent) => store.messages.push(data);
   store.worker.onmessage = hear;
   // If the person has used this club on the device before, its teams and events are stored there.
   const asked = isFirstVisit(club).then(async (isNew) => {
     // The app may have taken over the store already.
-    if (!isNew) return store.worker.onmessage === hear ? readHome(store, club) : undefined;
+    if (!isNew) return store.worker.onmessage === hear ? readHomeData(store, club) : undefined;
 
     ask({ method: 'getContactLabels' });
     // The long answer would delay the code of home, so the request waits for these files. The answer then arrives while
     // home is being rendered.
-    ask({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, [first?.href ?? '', ...home]);
-    const allEvents = heard(worker, 'r_syncEvents');
+    ask({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, [appScriptLink?.href ?? '', ...home]);
+    const allEvents = waitForMessage(worker, 'r_syncEvents');
     const { responseData } = JSON.parse(await person) as { responseData?: SignedIn };
     const addressBookId = responseData?.dravoVouchers.find((one) => one.club === club)?.addressBookId;
     if (addressBookId) {
@@ -121,7 +121,7 @@ function connect(): EarlyConnection {
       await asked;
       // The connection isn't needed while home is being rendered, so these files are downloaded then.
       for (const file of [...tabs, ...allWords[language]]) {
-        await bring(file, 'low');
+        await preloadScript(file, 'low');
       }
     },
   };
@@ -131,7 +131,7 @@ function connect(): EarlyConnection {
  * Reads the data of home from the device. The calls are those of the app and in the same order, so that the app can use
  * the answers.
  */
-function readHome({ worker, calls }: Early, club: string): void {
+function readHomeData({ worker, calls }: EarlyStore, club: string): void {
   const ask = <M extends Operation>(method: M, parameters: OperationParameters<M>) => {
     const call: StoreRequest = { method, uuid: crypto.randomUUID(), parameters };
     calls.push(call);
@@ -149,7 +149,7 @@ function readHome({ worker, calls }: Early, club: string): void {
   ask('loadClubDataBase', { club, reload: false });
   ask('getSyncTime', { name: SyncTimeKey.contactLabelsSyncTime, club });
   read(club, CONTACT_LABELS);
-  ask('getCollectionRowPk', { collectionName: CONTACTS, club, key: Number(kept('userAccountId')) });
+  ask('getCollectionRowPk', { collectionName: CONTACTS, club, key: Number(readStoredText('userAccountId')) });
   ask('getRowsBetween', { collectionName: EVENT_FIXTURES, club, field: 'startDate', ...comingWeeks() });
 }
 
@@ -162,7 +162,7 @@ async function isFirstVisit(club: string): Promise<boolean> {
   }
 }
 
-function heard(worker: Worker, method: string): Promise<string> {
+function waitForMessage(worker: Worker, method: string): Promise<string> {
   return new Promise((resolve) => {
     const listen = ({ data }: MessageEvent<SocketEvent>) => {
       const text = 'text' in data ? data.text : 'part' in data && 'frame' in data.part ? data.part.frame : '';

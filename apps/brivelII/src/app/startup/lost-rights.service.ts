@@ -10,7 +10,7 @@ import { isRightsGuard } from '../session/guards/rights.guard';
 import { ModalService } from '../shared/modal.service';
 
 /** The delay in milliseconds before the rights are checked, because a change of roles arrives in several records. */
-const PAUSE = 500;
+const RIGHTS_CHECK_DELAY_MS = 500;
 
 /**
  * Leaves a page when the person doesn't have the right for it any more. The page may have opened with old data from the
@@ -26,44 +26,44 @@ export class LostRightsService {
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
   /** The page about which the person has been told. They may still be there because of unsaved changes. */
-  private told = '';
+  private reportedUrl = '';
 
   constructor() {
     inject(RightsService)
-      .loadedRights.pipe(debounceTime(PAUSE))
-      .subscribe(() => void this.look());
+      .loadedRights.pipe(debounceTime(RIGHTS_CHECK_DELAY_MS))
+      .subscribe(() => void this.leaveForbiddenPage());
   }
 
-  private async look(): Promise<void> {
+  private async leaveForbiddenPage(): Promise<void> {
     const isStill = () => !this.router.currentNavigation();
     await firstValueFrom(this.router.events.pipe(startWith(undefined), filter(isStill)));
     const { url } = this.router;
-    const way = await this.wayOut();
+    const way = await this.findRedirect();
     if (!way) {
-      this.told = '';
+      this.reportedUrl = '';
     }
     if (!way || this.router.url !== url) return;
 
     // Without this message, the person wouldn't know why they are asked about unsaved changes.
-    await this.tell(url);
+    await this.explainLostRight(url);
     if (!(await this.modals.dismissAll())) {
       // The person has decided to stay, so the app leaves the page when their dialog closes.
-      document.addEventListener('ionModalDidDismiss', () => void this.look(), { once: true });
+      document.addEventListener('ionModalDidDismiss', () => void this.leaveForbiddenPage(), { once: true });
       return;
     }
     await this.navigation.navigateRoot(way);
   }
 
-  private async tell(url: string): Promise<void> {
-    if (this.told === url) return;
-    this.told = url;
+  private async explainLostRight(url: string): Promise<void> {
+    if (this.reportedUrl === url) return;
+    this.reportedUrl = url;
     await this.language.loadAllTexts();
     const { title: club } = this.clubs.getCurrentClub();
     void this.toasts.presentToastWithOptions(this.language.text('session.lostRight', { club }));
   }
 
   /** The address to which a guard of the open page would send the person now, if there is one. */
-  private async wayOut(): Promise<UrlTree | undefined> {
+  private async findRedirect(): Promise<UrlTree | undefined> {
     const state = this.router.routerState.snapshot;
     for (let route: ActivatedRouteSnapshot | null = state.root; route; route = route.firstChild) {
       for (const guard of (route.routeConfig?.canActivate ?? []) as object[]) {

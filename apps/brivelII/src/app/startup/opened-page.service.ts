@@ -3,12 +3,12 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationStart, Router } from '@angular/router';
 import { fromEvent } from 'rxjs';
 import { FocusManager } from '../platform/data/focus-manager';
-import { headingOf } from '../platform/data/heading';
+import { findPageHeading } from '../platform/data/heading';
 import { SeoService } from '../platform/data/seo.service';
 import { StartService } from './start.service';
 
 /** The delay in milliseconds before the heading is read, because a page may change many times while it loads. */
-const PAUSE = 100;
+const TITLE_UPDATE_DELAY_MS = 100;
 
 /** Sets the window's title to the heading of the page that has opened. */
 @Injectable({ providedIn: 'root' })
@@ -17,59 +17,59 @@ export class OpenedPageService {
   private readonly seo = inject(SeoService);
   private readonly start = inject(StartService);
 
-  private page = document.querySelector('ion-router-outlet > .ion-page');
-  private named?: Element | null;
-  private timer?: ReturnType<typeof setTimeout>;
+  private openPage = document.querySelector('ion-router-outlet > .ion-page');
+  private titledPage?: Element | null;
+  private updateTimer?: ReturnType<typeof setTimeout>;
   /** The title of the previous page, and the one that was last set here. Any other title was set by the page itself. */
-  private titles: string[] = [];
+  private replaceableTitles: string[] = [];
 
   constructor() {
     fromEvent(document, 'ionViewDidEnter', { capture: true })
       .pipe(takeUntilDestroyed())
-      .subscribe(({ target }) => this.enter(target as Element));
+      .subscribe(({ target }) => this.handleOpenedPage(target as Element));
     this.router.events.pipe(takeUntilDestroyed()).subscribe((event) => {
       if (event instanceof NavigationStart) {
-        this.titles = [document.title];
+        this.replaceableTitles = [document.title];
       }
     });
-    const changes = new MutationObserver(() => this.lookSoon());
+    const changes = new MutationObserver(() => this.scheduleTitleUpdate());
     // A sign-in resets the window's title, maybe after the page has set it.
     for (const place of [document.getElementById('main-content'), document.querySelector('title')]) {
       if (place) {
         changes.observe(place, { subtree: true, childList: true, characterData: true });
       }
     }
-    this.lookSoon();
+    this.scheduleTitleUpdate();
     new FocusManager();
   }
 
-  private enter(page: Element): void {
+  private handleOpenedPage(page: Element): void {
     if (page.parentElement?.localName !== 'ion-router-outlet') return;
-    this.page = page;
-    this.lookSoon();
+    this.openPage = page;
+    this.scheduleTitleUpdate();
   }
 
-  private lookSoon(): void {
-    this.timer ??= setTimeout(() => {
-      this.timer = undefined;
-      this.nameWindow(headingOf(this.page));
-    }, PAUSE);
+  private scheduleTitleUpdate(): void {
+    this.updateTimer ??= setTimeout(() => {
+      this.updateTimer = undefined;
+      this.updateTitle(findPageHeading(this.openPage));
+    }, TITLE_UPDATE_DELAY_MS);
   }
 
   /** Sets the window's title, unless the page has set a more precise one itself. */
-  private nameWindow(heading?: HTMLElement): void {
+  private updateTitle(heading?: HTMLElement): void {
     // On a phone, a search field may replace the heading. Then the title stays.
-    if (!heading && this.named === this.page) return;
+    if (!heading && this.titledPage === this.openPage) return;
 
-    this.named = this.page;
-    const general = this.start.title();
-    if (![...this.titles, this.seo.titleOf([general])].includes(document.title)) return;
+    this.titledPage = this.openPage;
+    const general = this.start.defaultTitle();
+    if (![...this.replaceableTitles, this.seo.titleOf([general])].includes(document.title)) return;
 
-    const parts = heading ? partsOf(heading) : [general];
+    const parts = heading ? titlePartsOf(heading) : [general];
     if (document.title !== this.seo.titleOf(parts)) {
       this.seo.setTitle(parts);
     }
-    this.titles = [document.title];
+    this.replaceableTitles = [document.title];
   }
 }
 
@@ -77,7 +77,7 @@ export class OpenedPageService {
  * The parts of the title, from the page to the whole. If a heading only names the kind of page, `data-about` says what
  * it is about.
  */
-function partsOf(heading: HTMLElement): string[] {
+function titlePartsOf(heading: HTMLElement): string[] {
   const parts = heading.matches('.below') ? [...heading.children].reverse() : [heading];
   const texts = parts.map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
   return [heading.dataset['about'] ?? '', ...texts].filter(Boolean);

@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { provideRouter, type Route } from '@angular/router';
 import { of } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { PagesAhead } from './pages-ahead';
+import { PagePreloader } from './pages-ahead';
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => {
@@ -29,7 +29,7 @@ it.each([
   TestBed.configureTestingModule({ providers: [provideRouter([{ path: 'app', children }])] });
   history.replaceState(undefined, '', address);
   const others = () => of(fetched.push('others'));
-  TestBed.inject(PagesAhead)
+  TestBed.inject(PagePreloader)
     .preload({ data: { ahead: true } }, others)
     .subscribe();
   await vi.advanceTimersByTimeAsync(500);

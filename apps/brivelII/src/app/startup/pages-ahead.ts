@@ -8,14 +8,14 @@ import { renderPath } from '../session/data/render-order';
  * The delay in milliseconds before pages are downloaded in advance. The first page and its data come before, and the
  * long list of a large club's members comes after.
  */
-const SETTLED = 1000;
+const PRELOAD_DELAY_MS = 1000;
 const HOME = 'dashboard';
 
 /** Downloads the pages with the mark `ahead` in advance, so that they also open without a connection. */
 @Injectable({ providedIn: 'root' })
-export class PagesAhead implements PreloadingStrategy {
+export class PagePreloader implements PreloadingStrategy {
   private readonly injector = inject(EnvironmentInjector);
-  private last?: Promise<unknown>;
+  private lastDownload?: Promise<unknown>;
 
   /**
    * Downloads one page after another. If they came together, a page that somebody taps would have to wait for all of
@@ -25,8 +25,10 @@ export class PagesAhead implements PreloadingStrategy {
     // An automated browser is rendering a page of a website, so no other page will be opened.
     if (!data?.['ahead'] || location.pathname === renderPath) return EMPTY;
     return defer(() => {
-      this.last ??= this.wayBack().then(() => wait(SETTLED));
-      return (this.last = this.last.then(() => lastValueFrom(load(), { defaultValue: 0 })).catch(() => 0));
+      this.lastDownload ??= this.downloadParentPage().then(() => wait(PRELOAD_DELAY_MS));
+      return (this.lastDownload = this.lastDownload
+        .then(() => lastValueFrom(load(), { defaultValue: 0 }))
+        .catch(() => 0));
     });
   }
 
@@ -34,7 +36,7 @@ export class PagesAhead implements PreloadingStrategy {
    * Downloads the page above the one that a link has opened. The person hasn't seen it yet, and may want to go there
    * when the network is gone.
    */
-  private async wayBack(): Promise<void> {
+  private async downloadParentPage(): Promise<void> {
     const [root, area = HOME, ...more] = location.pathname.split('/').filter(Boolean);
     if (root !== 'app' || (area === HOME && !more.length)) return;
 

@@ -39,21 +39,21 @@ export class StartService {
       this.language.current();
       // If a page has opened before all texts had loaded, it may have set the title itself.
       if (document.title !== general) return;
-      this.showTitle();
+      this.showDefaultTitle();
       general = document.title;
     });
-    removeSplash();
+    removeSplashScreen();
     // An automated browser is rendering a page of a website, so there is nobody who could read a message.
     if (location.pathname === renderPath) return;
 
     if (this.platform.isNative) {
-      void this.run(() => this.startDevice());
+      void this.runJob(() => this.prepareDevice());
     }
     this.openPendingPath();
     for (const { start } of this.slots) {
-      void this.run(start);
+      void this.runJob(start);
     }
-    void this.run(
+    void this.runJob(
       this.firstView.after(async (app) => {
         const { OpenedPageService } = await import('./opened-page.service');
         app.get(OpenedPageService);
@@ -61,12 +61,12 @@ export class StartService {
     );
     this.account.isAuthenticated.pipe(first(Boolean)).subscribe(async () => {
       await this.firstView.shown;
-      void this.run(async (app) => {
+      void this.runJob(async (app) => {
         const { LostRightsService } = await import('./lost-rights.service');
         app.get(LostRightsService);
       });
       for (const { onceSignedIn } of this.slots) {
-        void this.run(onceSignedIn);
+        void this.runJob(onceSignedIn);
       }
     });
     // Home reports by itself when it is visible. Other pages load what they need.
@@ -77,23 +77,23 @@ export class StartService {
         this.firstView.show();
       }
     });
-    this.followSignIns();
-    this.followMinors();
-    void this.readVersion();
+    this.runChecksAfterSignIn();
+    this.askMinorsForGuardian();
+    void this.loadVersionTimestamp();
   }
 
   /** The app's own title, for pages without one. */
-  title(): string {
+  defaultTitle(): string {
     return this.isVimbly ? 'Vimbly' : this.language.text('seo.siteTitle');
   }
 
-  private showTitle(): void {
+  private showDefaultTitle(): void {
     this.seo
-      .setTitle([this.title()])
+      .setTitle([this.defaultTitle()])
       .setDescription(this.isVimbly ? 'Or die trying' : this.language.text('seo.siteDescription'));
   }
 
-  private async startDevice(): Promise<void> {
+  private async prepareDevice(): Promise<void> {
     const { StatusBar } = await import('@capacitor/status-bar');
     await StatusBar.show();
     if (!this.isVimbly) return;
@@ -114,7 +114,7 @@ export class StartService {
    * After each sign-in, runs the checks of all areas when home is visible. They run one after another, so that their
    * questions don't appear at the same time.
    */
-  private followSignIns(): void {
+  private runChecksAfterSignIn(): void {
     const inApp = this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd && event.urlAfterRedirects.startsWith('/app')),
       take(1),
@@ -126,16 +126,16 @@ export class StartService {
       )
       .subscribe(async () => {
         // The sign-in page may have set its own title.
-        this.showTitle();
+        this.showDefaultTitle();
         await this.firstView.shown;
         for (const check of this.slots.flatMap(({ checks }) => checks ?? [])) {
-          await this.run(check);
+          await this.runJob(check);
         }
       });
   }
 
   /** Asks members under 18 for a guardian. They need one in each club. */
-  private followMinors(): void {
+  private askMinorsForGuardian(): void {
     const { clubService, member } = this.account;
     member
       .pipe(
@@ -154,12 +154,12 @@ export class StartService {
       )
       .subscribe(() => {
         for (const { guardianPrompt } of this.slots) {
-          void this.run(guardianPrompt);
+          void this.runJob(guardianPrompt);
         }
       });
   }
 
-  private async run(job: Job | undefined): Promise<void> {
+  private async runJob(job: Job | undefined): Promise<void> {
     try {
       await job?.(this.injector);
     } catch (error) {
@@ -168,14 +168,14 @@ export class StartService {
         console.warn(error.message);
       } else if (isChunkLoadError(error)) {
         console.warn(error.message);
-        void waitForRetry(error).then(() => this.run(job));
+        void waitForRetry(error).then(() => this.runJob(job));
       } else {
         console.error(error);
       }
     }
   }
 
-  private async readVersion(): Promise<void> {
+  private async loadVersionTimestamp(): Promise<void> {
     const answer = await fetch(`assets/versionTimestamp?bust=${Date.now()}`).catch(() => undefined);
     const built = answer?.ok ? Number(await answer.text()) : 0;
     if (!built) return console.log('No versionTimestamp');
@@ -185,7 +185,7 @@ export class StartService {
 }
 
 /** Removes the splash screen that `index.html` shows until the app has started. */
-function removeSplash(): void {
+function removeSplashScreen(): void {
   const splash = document.getElementById('splash-screen');
   if (!splash) return;
   splash.style.opacity = '0';

@@ -414,7 +414,7 @@ export class ChatMessageComponent {
     event.preventDefault();
     const path = sessionData?.pdfUrl || sessionData?.resourceLocation;
     if (path) return this.browser.openUrl(`${Environment.clubFiles}/${path}`, sessionData?.title);
-    return this.alerts.tell(undefined, 'chatView.cantEnlarge', 'Ok', { backdropDismiss: false });
+    return this.alerts.showMessage(undefined, 'chatView.cantEnlarge', 'Ok', { backdropDismiss: false });
   }
 
   protected uploadError(event: Event): Promise<void> {
@@ -527,7 +527,7 @@ export class ChatMessageComponent {
 
   private async explain(event: Event, what: 'uploadFailed' | 'processingFailed'): Promise<void> {
     event.stopPropagation();
-    void this.alerts.tell(`chatView.${what}.header`, `chatView.${what}.message`);
+    void this.alerts.showMessage(`chatView.${what}.header`, `chatView.${what}.message`);
   }
 
   private async lookAgain(): Promise<void> {

@@ -111,7 +111,7 @@ export class SupportToolsComponent {
     const asked = Number(typed);
     const result = await this.loader.withLoader(() => this.cards.userCardRegisters(asked));
     if (result) return this.modals.open(cardSetups, { result });
-    void this.alerts.tell('supportTools.noCards', 'supportTools.noCardsText');
+    void this.alerts.showMessage('supportTools.noCards', 'supportTools.noCardsText');
   }
 
   /** Copies a link that signs a browser in as the member. */

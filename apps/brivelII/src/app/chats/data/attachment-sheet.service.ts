@@ -115,15 +115,15 @@ export class AttachmentSheetService {
   }
 
   async takePicture(ids: TargetIds): Promise<void> {
-    if (!(await this.camera.mayTakePhotos())) {
-      await this.alerts.tell('attach.limited', 'attach.limitedText');
+    if (!(await this.camera.requestPermissions())) {
+      await this.alerts.showMessage('attach.limited', 'attach.limitedText');
     }
     this.picker.fileSelected(ids, await this.camera.takePhoto());
   }
 
   /** Adds photos to their chat if the device closed the app while they were taken. */
   restorePhotos(): void {
-    this.camera.restored.subscribe((photos) => void this.restorePhoto(photos));
+    this.camera.restoredPhotos.subscribe((photos) => void this.restorePhoto(photos));
   }
 
   async clubDocumentsPicker(taken: (document: FolderFile) => void): Promise<void> {
@@ -163,7 +163,7 @@ export class AttachmentSheetService {
     const { club } = this.clubs.getCurrentClub();
     const sent = await this.chats.sendPollMessage(conversationId);
     if (!sent?.conversationMessageId) {
-      void this.toasts.presentRefusal(pollRefusal, 'chat.pollFailed');
+      void this.toasts.presentError(pollRefusal, 'chat.pollFailed');
       return false;
     }
 

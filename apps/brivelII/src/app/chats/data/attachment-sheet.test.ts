@@ -21,22 +21,22 @@ beforeEach(() => {
 /** Starts the app with a camera that returns the given photos. */
 async function start(takePhoto: () => Promise<File[]>) {
   const restored = new Subject<File[]>();
-  const mayTakePhotos = vi.fn(async () => true);
+  const requestPermissions = vi.fn(async () => true);
   await signIn('Noor Haddad');
-  Object.assign(TestBed.inject(CameraService), { restored, mayTakePhotos, takePhoto });
+  Object.assign(TestBed.inject(CameraService), { restoredPhotos: restored, requestPermissions, takePhoto });
   const shown = { present: vi.fn(), onDidDismiss: vi.fn() };
   const alerts = vi.spyOn(TestBed.inject(AlertsService), 'create').mockResolvedValue(shown as never);
   const opened = vi.spyOn(TestBed.inject(Router), 'navigateByUrl').mockResolvedValue(true);
   const sheet = TestBed.inject(AttachmentSheetService);
   sheet.restorePhotos();
   const files = () => TestBed.inject(AttachmentPickerService).pendingFiles.value.map(({ ids }) => ids);
-  return { sheet, files, alerts, opened, restored, mayTakePhotos };
+  return { sheet, files, alerts, opened, restored, requestPermissions };
 }
 
 it('adds a photo to its chat if the device closed the app while it was taken', async () => {
   const before = await start(() => new Promise(() => {}));
   void before.sheet.openCamera({ currentChatId: 7 });
-  await vi.waitFor(() => expect(before.mayTakePhotos).toHaveBeenCalled());
+  await vi.waitFor(() => expect(before.requestPermissions).toHaveBeenCalled());
 
   const after = await start(async () => []);
   after.restored.next([photo]);
@@ -48,8 +48,8 @@ it('adds a photo to its chat if the device closed the app while it was taken', a
 });
 
 it('says that a permission is missing, but still opens the camera', async () => {
-  const { sheet, files, alerts, mayTakePhotos } = await start(async () => [photo]);
-  mayTakePhotos.mockResolvedValue(false);
+  const { sheet, files, alerts, requestPermissions } = await start(async () => [photo]);
+  requestPermissions.mockResolvedValue(false);
   await sheet.openCamera({ currentChatId: 7 });
   expect(alerts).toHaveBeenCalledWith(expect.objectContaining({ header: 'attach.limited' }));
   expect(files()).toHaveLength(1);

@@ -3,7 +3,7 @@ import { MembersService } from '@app/contacts/data/members.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
-import { mailPortrait } from '@app/platform/data/urls';
+import { emailPortraitUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -147,7 +147,7 @@ export class BroadcastService {
     const sender = this.account.getCurrentUser();
     const html = body
       .replace('!message', () => written + attached)
-      .replace('!portraitSrc', () => escapeMarkup(mailPortrait(sender)))
+      .replace('!portraitSrc', () => escapeMarkup(emailPortraitUrl(sender)))
       .replace('</body>', () => `${foot}</body>`);
     const { title = '' } = this.clubs.getCurrentClub();
     const club = title.slice(0, 10) + (title.length > 10 ? '...' : '');

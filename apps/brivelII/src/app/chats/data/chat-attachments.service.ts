@@ -231,7 +231,7 @@ export class ChatAttachmentsService {
       )
         return;
       await this.chats.messageFailed(message);
-      void this.toasts.presentRefusal(fileRefusal, 'chat.fileFailed', 'chat.cantSendTitle');
+      void this.toasts.presentError(fileRefusal, 'chat.fileFailed', 'chat.cantSendTitle');
       return;
     }
     const attachments = [...message.attachments, ...uploaded.map(shownFromStorage)];

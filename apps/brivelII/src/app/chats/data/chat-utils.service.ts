@@ -195,7 +195,7 @@ export class ChatUtilsService {
   }
 
   private async explainEventChats(): Promise<void> {
-    void this.alerts.tell('chatView.eventChatHeading', 'chatView.eventChatMessage');
+    void this.alerts.showMessage('chatView.eventChatHeading', 'chatView.eventChatMessage');
   }
 
   /** Administrators, the support, and managers of a team or group may write to many people at once. */

@@ -519,7 +519,7 @@ export class ChatService extends Sending {
     const isTooLarge = (error.data as { message?: string } | undefined)?.message?.includes('256 users');
     if (!isTooLarge) {
       if (description !== DEFAULT_TEAM_CHAT && error.reason !== 'signedOut') {
-        void this.toasts.presentRefusal(notCreated, error.message, 'chatView.errorCreating');
+        void this.toasts.presentError(notCreated, error.message, 'chatView.errorCreating');
       }
       return undefined;
     }

@@ -88,7 +88,7 @@ export class ForwardService {
     const people = [...new Set(everybody)].filter((id) => id !== message.userAccountId);
     const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
     if (!people.length && !chats.length) {
-      void this.toasts.presentRefusal(refusal, 'recipients.nobody');
+      void this.toasts.presentError(refusal, 'recipients.nobody');
       return false;
     }
 
@@ -112,13 +112,13 @@ export class ForwardService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
-        void this.toasts.presentRefusal(refusal, error.message);
+        void this.toasts.presentError(refusal, error.message);
       }
       return false;
     }
     const refused = await this.sendInto(chats, message);
     if (refused) {
-      void this.toasts.presentRefusal(refusal, refused.text);
+      void this.toasts.presentError(refusal, refused.text);
     }
     return people.length > 0 || !refused?.byAll;
   }

@@ -1,4 +1,4 @@
-import { escapeTypedBrackets, markupNodes } from '@app/platform/data/markup';
+import { escapeTypedBrackets, sanitiseToNodes } from '@app/platform/data/markup';
 
 /**
  * Parts of a text in which `_` and `*` are no formatting: HTML comments, email addresses and web addresses, with or
@@ -39,7 +39,7 @@ function endsLink(text: string, from: number): boolean {
 export function plainText(text: string): string {
   if (!/[<&]/.test(text)) return text;
   const lines = text.replace(/<br\s*\/?>|<\/(p|li)>/gi, '\n');
-  return (markupNodes(lines).textContent ?? '').trim();
+  return (sanitiseToNodes(lines).textContent ?? '').trim();
 }
 
 /** Splits a draft into the markup with a link that another page has prepared, and the text that was typed after it. */

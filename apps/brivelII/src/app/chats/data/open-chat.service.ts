@@ -150,7 +150,7 @@ export class OpenChatService {
     if (role !== 'open') return undefined;
     if (data?.values) return this.openConversation(data.values, true);
 
-    await this.alerts.tell('chatView.pleaseSelectAConversation');
+    await this.alerts.showMessage('chatView.pleaseSelectAConversation');
     return this.searchChatsForTeamChat(label);
   }
 

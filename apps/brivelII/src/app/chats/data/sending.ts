@@ -564,7 +564,7 @@ export abstract class Sending extends Messages {
 
     const id = `unsent-${conversationId}`;
     await this.toasts.dismiss(id);
-    void this.toasts.presentRefusal(id, this.language.text('chatView.unsentOutside', { title: chat.title }));
+    void this.toasts.presentError(id, this.language.text('chatView.unsentOutside', { title: chat.title }));
   }
 
   private async untilAnswered<T>(send: () => Promise<T>, rounds = ROUNDS): Promise<T> {
@@ -726,7 +726,7 @@ export abstract class Sending extends Messages {
     const { club } = this.clubOf(chat);
     const isElsewhere = club !== this.clubs.getCurrentClub().club && club !== SUPPORT_CLUB;
     const title = isElsewhere ? this.clubs.getClubs().find((other) => other.club === club)?.title : undefined;
-    void this.toasts.presentToast(text, title, { text: 'chatView.openRename', go });
+    void this.toasts.presentToast(text, title, { text: 'chatView.openRename', action: go });
   }
 
   /** Reduces the number of unread messages if one of them was deleted. */

@@ -222,7 +222,7 @@ export class SupportAssistantService {
   }
 
   private async tellStaff(found: BotFinding['queryResult']): Promise<void> {
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       found ? `Bot found ~${found.intentDetectionConfidence} but not shown` : 'No match - from bot',
       found ? found.intent.displayName : 'Only seeing this in brivel club',
     );

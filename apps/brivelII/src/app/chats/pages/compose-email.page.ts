@@ -249,7 +249,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
       await this.close({ sent: true });
     } catch (error) {
       if (!(error instanceof UserFacingError)) throw error;
-      void this.toasts.presentRefusal(refusal, error.message, 'composeEmail.notSent');
+      void this.toasts.presentError(refusal, error.message, 'composeEmail.notSent');
     } finally {
       this.sending.set(false);
     }

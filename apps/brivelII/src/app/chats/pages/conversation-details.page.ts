@@ -418,10 +418,10 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
       if (!(await this.addressBook.blockUser(only.userAccountId))) return;
       const text = this.language.text('chatInfo.blocked', { name: only.firstName });
       const go = () => this.addressBook.unBlockUser(only.userAccountId);
-      void this.toasts.presentToast(text, undefined, { text: 'home.newsfeed.block.undo', go });
+      void this.toasts.presentToast(text, undefined, { text: 'home.newsfeed.block.undo', action: go });
       return this.close('blocked');
     }
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       first ? 'chatInfo.blockGroup' : 'chatInfo.blockUser',
       first ? 'chatInfo.blockGroupExplained' : 'chatInfo.noUsers',
     );

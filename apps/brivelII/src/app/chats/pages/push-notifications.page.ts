@@ -540,7 +540,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
-      void this.toasts.presentRefusal(refusal, error.message, 'sendNotifications.notSent');
+      void this.toasts.presentError(refusal, error.message, 'sendNotifications.notSent');
     } finally {
       this.step.set('');
     }

@@ -138,14 +138,16 @@ export class CheckinMainComponent {
 
   private async sayInvalid(): Promise<void> {
     this.isLost.set(true);
-    await this.alerts.tell('kestro.invalid.header', 'kestro.invalid.message');
+    await this.alerts.showMessage('kestro.invalid.header', 'kestro.invalid.message');
     if (this.currentUser()) {
       await this.exit().catch(() => undefined);
     }
   }
 
   private async sayUnreachable(): Promise<void> {
-    await this.alerts.tell('poorInternetConnection', 'pleaseTryAgain', 'Ok', { backdropDismiss: false });
+    await this.alerts.showMessage('poorInternetConnection', 'pleaseTryAgain', 'Ok', {
+      backdropDismiss: false,
+    });
     location.reload();
   }
 

@@ -476,7 +476,7 @@ export class ManageKestroPage {
     start: string,
   ): Promise<void> {
     if (!rows.length) {
-      return void this.alerts.tell('manageClub.kestro.noRecords', 'manageClub.kestro.checkSearch');
+      return void this.alerts.showMessage('manageClub.kestro.noRecords', 'manageClub.kestro.checkSearch');
     }
 
     const day = (time: number) => this.dates.toFormat(time, 'd MMM yy');

@@ -173,6 +173,6 @@ export class FolderEditingService {
   }
 
   private async presentAlert(header: string, message: string): Promise<void> {
-    void this.alerts.tell(header, message);
+    void this.alerts.showMessage(header, message);
   }
 }

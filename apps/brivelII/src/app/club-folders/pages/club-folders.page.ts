@@ -375,7 +375,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private async openViewer({ pdfUrl, resourceLocation, title }: SessionEntity): Promise<void> {
     const key = pdfUrl || resourceLocation;
     if (key) return this.browser.openUrl(`${Environment.clubFiles}/${key}`, title);
-    return this.alerts.tell(undefined, 'clubFolders.cannotEnlarge', 'Ok', { backdropDismiss: false });
+    return this.alerts.showMessage(undefined, 'clubFolders.cannotEnlarge', 'Ok', { backdropDismiss: false });
   }
 
   private async play({ mimeType, externalFilePath, imageSource, title }: CustomPractice): Promise<void> {

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { giveUpChanges } from '@app/platform/data/unsaved-changes';
+import { stopAskingAboutChanges } from '@app/platform/data/unsaved-changes';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { toastOnError } from '@app/session/data/toast-on-error';
@@ -82,7 +82,7 @@ export class AddressBookService extends AddressBook {
       return false;
     }
     if (contact.userAccountId === this.account.getCurrentUser().userAccountId) {
-      void this.alerts.tell('contacts.inviteNotSent', 'contacts.cantInviteSelf');
+      void this.alerts.showMessage('contacts.inviteNotSent', 'contacts.cantInviteSelf');
       return false;
     }
 
@@ -362,10 +362,10 @@ export class AddressBookService extends AddressBook {
       serverMessage,
     );
     const key = `contacts.profileRefused.${timedOut ? 'lost' : 'other'}`;
-    await this.alerts.tell(key, this.language.text(`${key}Text`, { refusal }));
+    await this.alerts.showMessage(key, this.language.text(`${key}Text`, { refusal }));
     // Only this refusal means that the person's session has ended.
     if (timedOut) {
-      giveUpChanges();
+      stopAskingAboutChanges();
       await this.logOut.logout();
     }
   }

@@ -379,7 +379,7 @@ it('blocks all members whom a person blocks in a row', async () => {
 it('signs nobody out because a change of a profile is refused, unless their session has ended', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const book = await open(device);
-  vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue();
+  vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue();
   const logout = vi.spyOn(TestBed.inject(LogOutService), 'logout').mockResolvedValue();
   const { userAccountId, firstName, lastName } = device.world.personNamed('Wren Ito');
   const { email } = device.world.personNamed('Noor Haddad');

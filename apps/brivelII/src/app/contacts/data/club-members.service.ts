@@ -57,7 +57,7 @@ export class ClubMembersService {
 
     this.all.next(members);
     // At the top, the message would cover the menu and the back button.
-    void this.toasts.presentBelow('paymentCenter.membersLoaded');
+    void this.toasts.presentAtBottom('paymentCenter.membersLoaded');
   }
 
   /** Deletes the list, so that the next call of `getMembers()` loads it again. */

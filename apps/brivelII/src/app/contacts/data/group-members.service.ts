@@ -56,7 +56,7 @@ export class GroupMembersService {
       return;
     }
 
-    void this.toasts.presentRefusal('onlyTeam', 'allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
+    void this.toasts.presentError('onlyTeam', 'allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
     const section = byId.get(byId.get(contactLabelId)?.parentSectionContactLabelId ?? 0);
     if (section && isInCurrentSeason(section) && (await this.confirmMove(section))) {
       void this.toasts.dismiss('onlyTeam');

@@ -67,7 +67,7 @@ export class JoinLinkService {
     const label = await this.entrance(contactLabel);
     const isReady = label || (await this.known()).length > 0;
     if (!isReady) {
-      void this.alerts.tell(undefined, 'more reg groups');
+      void this.alerts.showMessage(undefined, 'more reg groups');
       return undefined;
     }
     // With the club's own code, people choose their team themselves.

@@ -45,7 +45,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   readonly contactLabel = input<ContactLabel>();
 
   protected readonly country = this.addressBook.currentClub.countryCode;
-  protected readonly canRead = this.device.canRead;
+  protected readonly canRead = this.device.canReadContacts;
   private readonly content = viewChild(IonContent);
   protected readonly people = signal<PhoneContact[]>([]);
   protected readonly chosen = computed(() => this.people().filter(({ selected }) => selected));
@@ -139,8 +139,8 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   /** Adds contacts from the device to the list. */
   protected async addContact(): Promise<void> {
     const read = await this.device.getContacts();
-    if (!read) return this.alerts.tell(undefined, 'addMember.notAllowed');
-    const picked = this.device.isChoice
+    if (!read) return this.alerts.showMessage(undefined, 'addMember.notAllowed');
+    const picked = this.device.isAlreadySelected
       ? read
       : await this.modals.open(deviceContacts, { contacts: read }, { backdropDismiss: false });
     const found = phoneContacts(picked ?? [], this.country);

@@ -16,7 +16,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { hasNoFocus } from '@app/platform/data/physical-keyboard';
+import { isNothingFocused } from '@app/platform/data/physical-keyboard';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -200,7 +200,7 @@ export class AvailabilityViewComponent {
       this.answer();
       this.showsAnswers();
       if (!element.contains(document.activeElement)) return;
-      const goOn = () => hasNoFocus() && element.querySelector<HTMLElement>('button:enabled')?.focus();
+      const goOn = () => isNothingFocused() && element.querySelector<HTMLElement>('button:enabled')?.focus();
       afterNextRender(goOn, { injector });
     });
   }
@@ -280,7 +280,7 @@ export class AvailabilityViewComponent {
     if ((await this.offlineCheck.checkNow()).offline) return;
     const { eventFixtureId, startDate } = this.event();
     if (!(await this.events.acknowledgeSelection(eventFixtureId, this.contact().userAccountId))) return;
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       'event.confirmedHeading',
       this.language.text('event.confirmMessage', { day: this.dates.toFormat(startDate, 'cccc') }),
     );
@@ -308,7 +308,7 @@ export class AvailabilityViewComponent {
       return false;
     }
     if (!forSelection) return true;
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       'event.changeStatus.editSelection',
       'event.changeStatus.asManager',
       'event.changeStatus.ok',

@@ -251,7 +251,7 @@ export class EventItemComponent {
     tap.stopPropagation();
     const { feesConfirmed = -1 } = this.eventAt();
     const text = this.feesConfirmed() ? 'event.fees.confirmed' : 'event.fees.open';
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       'event.fees.title',
       this.language.text(text, { date: this.dates.toFormat(feesConfirmed, 'd LLLL') }),
     );

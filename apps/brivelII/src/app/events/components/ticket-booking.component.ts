@@ -386,7 +386,7 @@ export class TicketBookingComponent {
   }
 
   protected async notAccepting(): Promise<void> {
-    void this.alerts.tell('events.tickets.noAccounts', 'events.tickets.notAccepting');
+    void this.alerts.showMessage('events.tickets.noAccounts', 'events.tickets.notAccepting');
   }
 
   protected async deleteUnPaidInvoice(invoice: Invoice): Promise<void> {

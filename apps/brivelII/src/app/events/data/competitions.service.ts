@@ -233,7 +233,7 @@ export class CompetitionsService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
-        void this.toasts.presentRefusal(method, error.message);
+        void this.toasts.presentError(method, error.message);
       }
       return false;
     }

@@ -210,7 +210,7 @@ export class EventFeesService {
     const suffix = eventType === 'Fixture' ? 'MatchFee' : '';
     const header = `events.editEvent.noProducts${suffix}`;
     const message = `events.editEvent.noProductsSetup${this.isAdministrator ? 'CreateOne' : ''}${suffix}`;
-    if (!this.isAdministrator) return void (await this.alerts.tell(header, message));
+    if (!this.isAdministrator) return void (await this.alerts.showMessage(header, message));
     if (await this.alerts.confirm(header, message, 'events.editEvent.createNow')) {
       await this.newProduct(eventType);
     }
@@ -369,7 +369,7 @@ export class EventFeesService {
     if (!possibleProducts) return this.toasts.presentToast('events.assignMatchFees.noneChosen');
     if (!possibleProducts.length && event.stripeProductIds?.length) {
       const text = 'events.assignMatchFees';
-      return void this.alerts.tell(`${text}.productsError`, `${text}.productsErrorMessage`);
+      return void this.alerts.showMessage(`${text}.productsError`, `${text}.productsErrorMessage`);
     }
     if (!possibleProducts.length) return this.toasts.presentToast('events.assignMatchFees.noProduct');
     await this.modals.open(
@@ -388,7 +388,7 @@ export class EventFeesService {
   async howTo({ eventType }: EventFixture): Promise<void> {
     if (this.seenHowTo) return;
     this.seenHowTo = true;
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       `events.assignMatchFees.heading.${eventType}`,
       `events.assignMatchFees.howToMessage.${eventType}`,
       'events.assignMatchFees.ok',
@@ -569,7 +569,7 @@ export class EventFeesService {
         canDefer && stripeProductTypeId === ProductType.Ticket && chosen.includes(stripeProductId),
     );
     if (!isDeferred) return;
-    await this.alerts.tell('events.products.deferred', 'events.products.deferredExplain');
+    await this.alerts.showMessage('events.products.deferred', 'events.products.deferredExplain');
   }
 }
 

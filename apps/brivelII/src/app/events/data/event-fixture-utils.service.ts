@@ -291,7 +291,7 @@ export class EventFixtureUtilsService {
     const team = isMatch && calcEvContactLabels(event, this.contactLabels ?? [])[0]?.name;
     const date = this.dates.toFormat(event.startDate, 'dd LLL');
     const selection = isMatch ? 'event.clear.selection' : 'event.clear.attendance';
-    return this.alerts.chooseSome(
+    return this.alerts.chooseSeveral(
       `${team ? `${team} ` : ''}${event.title}, ${this.language.text('event.clear.on', { date })}`,
       'event.clear.question',
       [

@@ -69,7 +69,10 @@ export class EventMessagesService {
     const family = [userAccountId, ...dependantIdsOf({ dependants }, event.addressBookId)];
     const member = family.find((id) => people.some((user) => user.userAccountId === id));
     if (!member) {
-      return void this.alerts.tell('events.matchDayChat.notInTeam', 'events.matchDayChat.notInTeamText');
+      return void this.alerts.showMessage(
+        'events.matchDayChat.notInTeam',
+        'events.matchDayChat.notInTeamText',
+      );
     }
 
     const find = () => this.findAndOpenEventChat(event, true, people, member);
@@ -97,7 +100,7 @@ export class EventMessagesService {
       if (!create) return null;
       const { chat } = await this.chats.getConversation(known, true);
       if (chat?.conversationId) return chat.conversationId;
-      void this.alerts.tell(undefined, 'events.matchDayChat.notFound');
+      void this.alerts.showMessage(undefined, 'events.matchDayChat.notFound');
       return null;
     }
 

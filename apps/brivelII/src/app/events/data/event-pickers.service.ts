@@ -248,7 +248,7 @@ export class EventPickersService {
     const confirmed = this.loader.withLoader(() => this.events.confirmTeam(eventFixtureId));
     void confirmed.then(async (event) => {
       if (!event) return;
-      void this.alerts.tell(
+      void this.alerts.showMessage(
         'events.detail.teamsheetConfirmed',
         'events.detail.collectMatchFees',
         'events.detail.ok',

@@ -84,7 +84,7 @@ export class EventReportService {
     const page = offline ? 'error' : await this.loader.withLoader(ask);
     if (page !== 'error') return page;
 
-    void this.alerts.tell('event.write.offline', 'event.write.offlineText');
+    void this.alerts.showMessage('event.write.offline', 'event.write.offlineText');
     return page;
   }
 

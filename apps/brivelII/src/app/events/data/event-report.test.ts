@@ -30,7 +30,7 @@ function setUp(found: unknown, way?: string, mayEdit = false) {
   const findOrCreate = vi.fn(async (url: string) => (expect(isHeld).toBe(true), { url }));
   TestBed.configureTestingModule({
     providers: [
-      { provide: AlertsService, useValue: { ask, tell } },
+      { provide: AlertsService, useValue: { ask, showMessage: tell } },
       { provide: ClubService, useValue: { getCurrentClub: () => ({}) } },
       { provide: LoaderService, useValue: { withLoader } },
       { provide: ModalService, useValue: { open } },

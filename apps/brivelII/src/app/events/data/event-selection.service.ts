@@ -89,7 +89,7 @@ export class EventSelectionService {
     const said = isMatch ? 'events.detail.isInTeam' : 'events.detail.isThere';
     await this.toasts.presentToast(this.language.text(said, { name: fullName(contact) }), undefined, {
       text: 'events.detail.undo',
-      go: () =>
+      action: () =>
         this.work(userAccountId, () =>
           this.events.dropFromEvent(eventFixtureId, userAccountId, notifies, keep),
         ),
@@ -110,12 +110,12 @@ export class EventSelectionService {
     const { eventUser } = row;
     const { eventFixtureId, userAccountId } = eventUser;
     const draft = { label: 'events.detail.clearDraft', value: 'draft', checked: true };
-    const cleared = await this.alerts.chooseSome(
+    const cleared = await this.alerts.chooseSeveral(
       this.language.text('events.detail.removeAreYouSure', { user: nameOf(eventUser) }),
       undefined,
       isDraftSelected(eventUser) && isSelected(eventUser) ? [draft] : [],
       'events.detail.yes',
-      { back: 'events.detail.no', backdropDismiss: false },
+      { cancelText: 'events.detail.no', backdropDismiss: false },
     );
     if (!cleared) return;
     if (!isSelected(eventUser)) return this.selectPlayerDraft(row, true);

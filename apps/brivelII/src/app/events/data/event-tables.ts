@@ -1,4 +1,4 @@
-import { markupNodes } from '@app/platform/data/markup';
+import { sanitiseToNodes } from '@app/platform/data/markup';
 import { teamInitials } from '@app/shared/data/person';
 import { currentResponse, isCancelled } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -33,7 +33,7 @@ export function inviteTable(rows: readonly InviteRow[], eventType: EventType, wi
       contact.address.position?.shirtNo || 'n/a',
       contact.firstName,
       contact.lastName,
-      ...(withTeams ? [markupNodes(teams).textContent ?? ''] : []),
+      ...(withTeams ? [sanitiseToNodes(teams).textContent ?? ''] : []),
       ...(withAnswers
         ? [currentResponse(eventUser) ?? (eventUser.contact ? 'N/A' : 'n/a'), eventUser.responseMessage ?? '']
         : []),

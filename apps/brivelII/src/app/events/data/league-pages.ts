@@ -1,4 +1,4 @@
-import { markupNodes } from '@app/platform/data/markup';
+import { sanitiseToNodes } from '@app/platform/data/markup';
 import { Environment } from '@common/environment';
 import { parseUrl } from '@common/parse-url';
 
@@ -76,7 +76,7 @@ function grab(url: string, querySelector: string): string {
 export function pageBody(text: string): DocumentFragment {
   const body = /<body[^>]*>([\s\S]*)<\/body>/i.exec(text)?.[1];
   if (body === undefined) throw new Error('This is no page');
-  return markupNodes(body);
+  return sanitiseToNodes(body);
 }
 
 function find(text: string, selector: string): Element {

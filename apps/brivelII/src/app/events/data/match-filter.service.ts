@@ -14,7 +14,7 @@ export class MatchFilterService {
   async choose(matches: MatchFilterEntry[], at: Event): Promise<MatchFilterEntry[] | undefined> {
     const chosen = await this.modals.open(matchFilter, { matches }, { at });
     if (!chosen || chosen.some(({ visible }) => visible)) return chosen;
-    await this.alerts.tell('selectionManager.filter.none', 'selectionManager.filter.noneText');
+    await this.alerts.showMessage('selectionManager.filter.none', 'selectionManager.filter.noneText');
     return this.choose(chosen, at);
   }
 }

@@ -1,9 +1,9 @@
-import { escapeMarkup, markupNodes } from '@app/platform/data/markup';
+import { escapeMarkup, sanitiseToNodes } from '@app/platform/data/markup';
 
 /** Converts notes to plain text for the form. They are stored as markup. */
 export function noteText(markup: string | undefined): string {
   const lines = (markup ?? '').replace(/<br\s*\/?>|<\/(?:p|div|li)>(?=.)/gis, '\n');
-  return markupNodes(lines).textContent ?? '';
+  return sanitiseToNodes(lines).textContent ?? '';
 }
 
 export function noteMarkup(text: string): string {

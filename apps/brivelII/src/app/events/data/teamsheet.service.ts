@@ -86,7 +86,7 @@ export class TeamsheetService {
       // Offer to write a post about the finished team.
       const way = {
         text: 'events.detail.makePost',
-        go: () => this.pageOpener.open({ ...graphics, funcData: { event } }),
+        action: () => this.pageOpener.open({ ...graphics, funcData: { event } }),
       };
       void this.toasts.presentToast(done, undefined, way);
     }

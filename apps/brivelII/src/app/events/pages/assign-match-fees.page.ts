@@ -406,6 +406,6 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   }
 
   private async tell(header: string, message: string): Promise<void> {
-    await this.alerts.tell(header, message, 'events.assignMatchFees.ok');
+    await this.alerts.showMessage(header, message, 'events.assignMatchFees.ok');
   }
 }

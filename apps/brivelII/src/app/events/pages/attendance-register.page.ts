@@ -458,7 +458,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const { register } = this;
     const title = 'events.attendance.kestro';
     if (!register.kestroData() || !register.isReady() || !this.isBookWhole()) {
-      return void this.alerts.tell(title, 'events.attendance.notReady');
+      return void this.alerts.showMessage(title, 'events.attendance.notReady');
     }
 
     const here = register.rows().filter((row) => this.isCheckedIn(row));
@@ -514,7 +514,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     await this.add(event, known);
     const names = extras.filter(({ userAccountId }) => !userAccountId).map(({ name }) => name);
     if (!names.length) return;
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       'events.attendance.extras',
       this.language.text('events.attendance.notRegistered', { names: names.join(', ') }),
     );

@@ -693,7 +693,7 @@ export class EditEventComponent extends FormScreen<void> {
         attributes: { maxlength: 75, rows: 3 },
       },
       'events.editEvent.confirm',
-      { back: 'Back', backdropDismiss: false },
+      { cancelText: 'Back', backdropDismiss: false },
     );
     this.reason = reason ?? this.reason;
     return reason;

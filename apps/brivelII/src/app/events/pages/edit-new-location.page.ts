@@ -107,7 +107,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
       ...(venueName !== this.location().venueName && { venueName }),
     });
     if (!saved) {
-      return void this.toasts.presentRefusal(refusal, 'events.editEvent.editNewlocation.errorSavingVenue');
+      return void this.toasts.presentError(refusal, 'events.editEvent.editNewlocation.errorSavingVenue');
     }
 
     void this.toasts.presentToast('events.editEvent.editNewlocation.venueSaved');

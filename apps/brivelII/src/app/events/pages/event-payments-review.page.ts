@@ -355,7 +355,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   }
 
   private async leaveEmpty(): Promise<void> {
-    await this.alerts.tell(
+    await this.alerts.showMessage(
       'No Invoices Found',
       'There are no outstanding or paid invoices connected to this event.',
     );
@@ -385,12 +385,12 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const isHere = () => event.eventFixtureId === this.event()?.eventFixtureId;
     if (!people.length || (await this.alerts.getTop()) || !isHere()) return;
 
-    const chosen = await this.alerts.chooseSome(
+    const chosen = await this.alerts.chooseSeveral(
       'Missing Users',
       'The following people have paid for this event but are no longer linked to it. Re-link them to the event to see them in the list.',
       people.map((one) => ({ label: fullName(one), value: one, checked: true })),
       'Re-link',
-      { back: 'Not now', backdropDismiss: false },
+      { cancelText: 'Not now', backdropDismiss: false },
     );
     if (!chosen?.length) return;
     await this.loader.withLoader(async () => {

@@ -605,7 +605,7 @@ export class ImportFixturesPage {
       if (this.explainedMissingData) return this.show(row);
 
       this.explainedMissingData = true;
-      await this.alerts.tell('fixtures.matchAll', 'fixtures.matchAllText');
+      await this.alerts.showMessage('fixtures.matchAll', 'fixtures.matchAllText');
     }, BEFORE_NEXT);
   }
 

@@ -279,7 +279,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
     const [{ owingInvoices, paidInvoices } = { owingInvoices: [], paidInvoices: [] }] = summaries;
     if (owingInvoices.length + paidInvoices.length) return this.reviewFees(event);
-    void this.alerts.tell('events.detail.noPayments', 'events.detail.noPaymentsDetail');
+    void this.alerts.showMessage('events.detail.noPayments', 'events.detail.noPaymentsDetail');
   });
   protected readonly startMatchFees = new Task(async () => {
     const event = this.view.event();

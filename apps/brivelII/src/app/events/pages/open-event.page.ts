@@ -567,7 +567,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
         attributes: { maxlength: 75 },
       },
       'event.cancellation.update',
-      { back: 'Back', backdropDismiss: false },
+      { cancelText: 'Back', backdropDismiss: false },
     );
     if (cancelledMessage === undefined) return;
     if (cancelledMessage) {
@@ -578,7 +578,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   private async refuseEmptyMessage(): Promise<void> {
-    void this.alerts.tell('event.cancellation.warning', 'event.cancellation.blank', 'OK');
+    void this.alerts.showMessage('event.cancellation.warning', 'event.cancellation.blank', 'OK');
   }
 
   protected async explainLimitManagers(tap: Event): Promise<void> {

@@ -63,7 +63,7 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
     return dateTable(first.minus({ months: this.earlier() }), months + this.earlier(), today);
   });
   protected readonly daysOfWeek = computed(() => {
-    const { locale } = this.clock.conventions();
+    const { locale } = this.clock.formatSettings();
     const names = Info.weekdays('long', { locale });
     return Info.weekdays('short', { locale }).map((short, day) => ({ short, long: names[day] }));
   });

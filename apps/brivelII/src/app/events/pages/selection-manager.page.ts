@@ -442,7 +442,7 @@ export class SelectionManagerPage {
     clearTimeout(this.timer);
     this.timer = setTimeout(async () => {
       if (await this.board.checkMemberships()) {
-        void this.toasts.presentBelow('selectionManager.membershipsLoaded');
+        void this.toasts.presentAtBottom('selectionManager.membershipsLoaded');
       } else if (!isLast) {
         this.scheduleMemberships(MEMBERSHIPS_AGAIN, true);
       }

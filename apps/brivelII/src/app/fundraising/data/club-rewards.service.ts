@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { MembersService } from '@app/contacts/data/members.service';
-import { capitalised, DateTimeService } from '@app/platform/data/date-time.service';
+import { capitalise, DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
@@ -61,7 +61,7 @@ export class ClubRewardsService {
     const total = inPence(summary.gbpClubAmount - sumOfPounds(tooEarly));
     const lotteryOnlyAmount = sumOfPounds(rewardConversions.filter(isTicket));
     return {
-      ...payouts(summary.rewardConversions, (time) => capitalised(this.dates.toFormat(time, 'LLLL yyyy'))),
+      ...payouts(summary.rewardConversions, (time) => capitalise(this.dates.toFormat(time, 'LLLL yyyy'))),
       rewardsUsers: rewardsUsers(members, shoppers, rewardConversions),
       total,
       brivelRewardsOnlyAmount: inPence(total - lotteryOnlyAmount),

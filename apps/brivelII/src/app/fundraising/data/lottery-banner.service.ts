@@ -51,7 +51,7 @@ export class LotteryBannerService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
-        void this.alerts.tell('Vimbly.builder.generatorError', error.message);
+        void this.alerts.showMessage('Vimbly.builder.generatorError', error.message);
       }
       return undefined;
     }

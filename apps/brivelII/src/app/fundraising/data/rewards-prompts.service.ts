@@ -53,7 +53,7 @@ export class RewardsPromptsService {
   }
 
   private async tell(what: 'noRecipients' | 'noMessage'): Promise<false> {
-    void this.alerts.tell(`rewardsAdmin.prompt.${what}`, `rewardsAdmin.prompt.${what}Text`);
+    void this.alerts.showMessage(`rewardsAdmin.prompt.${what}`, `rewardsAdmin.prompt.${what}Text`);
     return false;
   }
 }

@@ -15,7 +15,7 @@ export class DayOneService {
   private readonly slots = inject(AREA_SLOTS);
 
   async open(): Promise<void> {
-    const pressesItself = this.slots.find(({ home }) => home?.pressesItself)?.home?.pressesItself;
+    const pressesItself = this.slots.find(({ home }) => home?.opensByItself)?.home?.opensByItself;
     if (!pressesItself) return;
 
     await wait(5000);

@@ -5,7 +5,7 @@ import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { inAppPath, linkedPath } from '@app/platform/data/urls';
+import { inAppPath, inAppPathOfLink } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
 import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
@@ -74,7 +74,7 @@ export class DeepLinkService {
     if (address.startsWith('brivelshareto://mobileclipper?')) return this.sharing.iOsEntry();
 
     const isBeta = address.includes(`${Environment.webAppHost}/kestrobeta`);
-    const path = isBeta ? inAppPath(`/kestro${address.split('kestrobeta').pop()}`) : linkedPath(address);
+    const path = isBeta ? inAppPath(`/kestro${address.split('kestrobeta').pop()}`) : inAppPathOfLink(address);
     // Close everything first, because it would cover the page.
     if (path && !(await this.modals.dismissAll())) return;
     return path?.startsWith('/t') ? this.openTeam(path.slice(1)) : this.openPage(path);

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
-import { linkedPath } from '@app/platform/data/urls';
+import { inAppPathOfLink } from '@app/platform/data/urls';
 import { ModalService } from '@app/shared/modal.service';
 import { delay } from 'rxjs';
 import { DeepLinkService } from './deep-link.service';
@@ -16,7 +16,7 @@ export class UniversalLinksService {
   initDynamicLinks(): void {
     if (this.initDone) return;
     this.initDone = true;
-    this.links.dynamicLinks.pipe(delay(500)).subscribe((link) => void this.follow(linkedPath(link)));
+    this.links.dynamicLinks.pipe(delay(500)).subscribe((link) => void this.follow(inAppPathOfLink(link)));
   }
 
   private async follow(path: string | undefined): Promise<void> {

@@ -168,7 +168,7 @@ export class EditClubDetailsPage {
     if (!handle) return;
 
     const users = await this.account.searchTwitter(handle);
-    if (!users.length) return void this.alerts.tell('twitter.tryAgain', 'twitter.noUsers');
+    if (!users.length) return void this.alerts.showMessage('twitter.tryAgain', 'twitter.noUsers');
     if (users.some(({ screenName }) => withoutAt(screenName) === handle)) {
       return this.toasts.presentToast(this.language.text('clubTools.details.handleFound', { handle }));
     }

@@ -302,10 +302,10 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const members = await this.loader.withLoader(() => this.labelUtils.checkEmpty(this.id(), labels));
     // Without the list of members, somebody might be left without any team.
     if (!members) return;
-    if (members.length) return this.alerts.tell(undefined, this.nobodyElse(members));
+    if (members.length) return this.alerts.showMessage(undefined, this.nobodyElse(members));
 
     const answer = await this.labels.deleteContactLabel(this.id());
-    if (answer === 'hasChildLabels') return this.alerts.tell(undefined, text('hasChildren', {}));
+    if (answer === 'hasChildLabels') return this.alerts.showMessage(undefined, text('hasChildren', {}));
     if (!answer) return;
 
     this.edits.set({});

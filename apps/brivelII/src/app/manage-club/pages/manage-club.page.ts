@@ -215,7 +215,7 @@ export class ManageClubPage {
 
   private async explainAdmins(): Promise<void> {
     if (!this.rights()?.clubAdmin) return;
-    await this.alerts.tell('clubTools.admins', 'clubTools.adminsExplain');
+    await this.alerts.showMessage('clubTools.admins', 'clubTools.adminsExplain');
   }
 
   protected explain(tap: Event): void {

@@ -37,7 +37,9 @@ export class ManagePanesPage implements ViewWillEnter, ViewWillLeave {
   private readonly outlet = viewChild(IonRouterOutlet);
   private readonly tools = viewChild(ManageClubPage);
 
-  private readonly isCramped = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
+  private readonly isCramped = toSignal(inject(ResolutionService).isTooNarrowForTables, {
+    requireSync: true,
+  });
   private readonly rights = toSignal(inject(RightsService).loadedRights);
   /** Whether to show the list of tools. Managers may open a single tool to write to their team, but have no others. */
   protected readonly hasTools = computed(() => {

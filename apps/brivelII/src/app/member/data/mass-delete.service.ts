@@ -57,7 +57,7 @@ export class MassDeleteService {
       const why = this.language.text(`massDelete.kept.${reason}`);
       return markup`<p><strong>${firstName} ${lastName}</strong><br>${why}</p>`;
     });
-    await this.alerts.tell(
+    await this.alerts.showMessage(
       this.language.text('massDelete.stayed', { count: kept.length }),
       lines.reduce((all, line) => markup`${all}${line}`),
     );

@@ -181,6 +181,6 @@ export class MemberAdminService {
   }
 
   private async say(header: string, message: string): Promise<void> {
-    void this.alerts.tell(header, message);
+    void this.alerts.showMessage(header, message);
   }
 }

@@ -86,13 +86,13 @@ export class MemberContactService {
     const obstacle = mailObstacleOf(first);
     if (obstacle) {
       const message = this.language.text(`contactDetail.mail.${obstacle}`, { name: first.firstName });
-      await this.alerts.tell('contactDetail.mail.header', message);
+      await this.alerts.showMessage('contactDetail.mail.header', message);
       return false;
     }
 
     const routed = first.userAccountId !== contact.userAccountId;
     if (routed) {
-      await this.alerts.tell(
+      await this.alerts.showMessage(
         'contactDetail.mail.guardian',
         isWaiting(contact) ? 'waitingRoom.toGuardianMsg' : 'contactDetail.mail.routed',
       );
@@ -132,7 +132,7 @@ export class MemberContactService {
       const { contactLabelId = -1, clubRole } = place ?? {};
       return this.addressBook.resendInvite(userAccountId, contactLabelId, clubRole?.clubRoleId ?? -1);
     }
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       'contactDetail.resendInviteMsg.pleaseWait',
       'contactDetail.resendInviteMsg.waitAnHourLong',
     );

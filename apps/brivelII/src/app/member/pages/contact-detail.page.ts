@@ -462,7 +462,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       await this.slots.find(({ addRelative }) => addRelative)?.addRelative?.(this.injector, contact);
       return;
     }
-    await this.alerts.tell('contactDetail.family.unable', 'contactDetail.family.waiting');
+    await this.alerts.showMessage('contactDetail.family.unable', 'contactDetail.family.waiting');
     await this.close();
     await this.navigation.navigateRoot('/app/dashboard');
   }

@@ -48,7 +48,7 @@ export class ChaseFormsService {
   }
 
   private async say(header: string, message?: string): Promise<void> {
-    void this.alerts.tell(header, message);
+    void this.alerts.showMessage(header, message);
   }
 }
 

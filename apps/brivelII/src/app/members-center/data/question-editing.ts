@@ -232,7 +232,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   }
 
   explainWhy(key: string): Promise<void> {
-    return this.alerts.tell(undefined, `regForms.explainWhy.${key}`);
+    return this.alerts.showMessage(undefined, `regForms.explainWhy.${key}`);
   }
 
   readonly save = new Task(async () => {
@@ -296,7 +296,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
       registrationOptionId: -1,
       clubOption: { ...this.settings(), clubRegistrationOptionId: 0 },
     }));
-    await this.alerts.tell('regForms.deletedMeanwhile.header', 'regForms.deletedMeanwhile.message');
+    await this.alerts.showMessage('regForms.deletedMeanwhile.header', 'regForms.deletedMeanwhile.message');
     return undefined;
   }
 

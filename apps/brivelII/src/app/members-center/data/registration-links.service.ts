@@ -76,7 +76,7 @@ export class RegistrationLinksService {
     for (const reader of readers) {
       if (!(await this.sendLinkEmail(reader, link, member.userAccountId))) return;
     }
-    await this.alerts.tell('registrationLink.linkSent');
+    await this.alerts.showMessage('registrationLink.linkSent');
   }
 
   /** Sends the person their own link, so that they can see the email. */
@@ -85,7 +85,7 @@ export class RegistrationLinksService {
     const link = await this.linkFor(user.userAccountId);
     if (!link) return this.toasts.presentToast('registrationLink.noLink');
     if (!(await this.sendLinkEmail(user, link))) return;
-    await this.alerts.tell('registrationLink.previewSent', 'registrationLink.previewText');
+    await this.alerts.showMessage('registrationLink.previewSent', 'registrationLink.previewText');
   }
 
   /** Sends a link by email. If this fails, it shows the error and returns false. */
@@ -116,7 +116,8 @@ export class RegistrationLinksService {
   /** Reminds all members who were active lately and haven't signed the form. It asks for confirmation first. */
   async chase(unsigned: readonly Contact[]): Promise<void> {
     const count = unsigned.length;
-    if (!count) return this.alerts.tell('registrationLink.chase.nobody', 'registrationLink.chase.nobodyText');
+    if (!count)
+      return this.alerts.showMessage('registrationLink.chase.nobody', 'registrationLink.chase.nobodyText');
 
     const text = (key: string) => this.language.text(`registrationLink.chase.${key}`, { count });
     const way = await this.alerts.ask(
@@ -145,10 +146,10 @@ export class RegistrationLinksService {
     } catch (error) {
       if (!(error instanceof Stopped)) throw error;
       const where = this.language.text('registrationLink.chase.stoppedAt', { email: error.message });
-      await this.alerts.tell('registrationLink.chase.stopped', where);
+      await this.alerts.showMessage('registrationLink.chase.stopped', where);
     }
     const without = members.length - reached.length;
     const left = without ? this.language.text('registrationLink.chase.without', { without }) : undefined;
-    await this.alerts.tell(this.language.text('registrationLink.chase.sent', { count }), left);
+    await this.alerts.showMessage(this.language.text('registrationLink.chase.sent', { count }), left);
   }
 }

@@ -32,7 +32,7 @@ export class SignedFormsService {
     if (filterQuestions(questions, { live: true }).some(({ type }) => type === 'DECLARATION')) return signed;
 
     const text = (key: string) => this.language.text(`membersCenter.forms.${key}`);
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       'membersCenter.forms.none',
       markup`${text('noneBefore')} <b>${text('declarations')}</b> ${text('noneAfter')}`,
     );

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
-import { mailPortrait } from '@app/platform/data/urls';
+import { emailPortraitUrl } from '@app/platform/data/urls';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
@@ -39,7 +39,7 @@ export class WelcomeMailService {
       .replace(/(<(\w+)[^>]*id="userContent"[^>]*>)[^]*?(<\/\2>)/, (_, start: string, _name, end: string) =>
         [start, merge(text, escapeMarkup), end].join(''),
       )
-      .replaceAll('!portraitSrc', () => escapeMarkup(mailPortrait(reader)));
+      .replaceAll('!portraitSrc', () => escapeMarkup(emailPortraitUrl(reader)));
     return { subject: merge(subject, (name) => name), html };
   }
 }

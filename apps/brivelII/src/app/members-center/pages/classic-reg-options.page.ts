@@ -155,6 +155,6 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   }
 
   protected explainWhy(key: string): Promise<void> {
-    return this.alerts.tell(undefined, `regForms.explainWhy.${key}`);
+    return this.alerts.showMessage(undefined, `regForms.explainWhy.${key}`);
   }
 }

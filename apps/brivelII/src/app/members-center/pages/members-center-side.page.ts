@@ -181,7 +181,7 @@ export class MembersCenterSidePage {
           role: 'download',
           handler: (ticked: string[]) => {
             if (ticked.length) return true;
-            void this.alerts.tell(undefined, 'manageClub.membersCenter.downloadDatabaseRemind');
+            void this.alerts.showMessage(undefined, 'manageClub.membersCenter.downloadDatabaseRemind');
             return false;
           },
         },

@@ -245,7 +245,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
 
   private async refuse({ line, value }: { line: number; value: string }): Promise<void> {
     const text = (key: string) => this.language.text(`memberMatching.invalid.${key}`, { line });
-    await this.alerts.tell(
+    await this.alerts.showMessage(
       'memberMatching.invalid.title',
       markup`${text('found')} <strong>${text('line')}</strong>. ${text('value')} <strong>${value}</strong> ${text('why')}`,
       'Ok',

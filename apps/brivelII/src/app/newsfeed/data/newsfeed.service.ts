@@ -391,7 +391,7 @@ export class NewsfeedService extends NewsfeedSync {
       }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
-      void this.toasts.presentRefusal(postRefusal, error.message);
+      void this.toasts.presentError(postRefusal, error.message);
       return false;
     }
     this.userActions.record('postedOnNewsfeed');
@@ -422,7 +422,7 @@ export class NewsfeedService extends NewsfeedSync {
     if (!(await this.addressBook.blockUser(userAccountId))) return false;
 
     const go = () => this.addressBook.unBlockUser(userAccountId);
-    void this.toasts.presentToast(text('block.done'), undefined, { text: text('block.undo'), go });
+    void this.toasts.presentToast(text('block.done'), undefined, { text: text('block.undo'), action: go });
     return true;
   }
 }

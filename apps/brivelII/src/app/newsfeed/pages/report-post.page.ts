@@ -162,7 +162,10 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
   protected readonly sending = new Task(async (text: string) => {
     const { userAccountId } = this.currentUser();
     if (this.chosen().has(userAccountId)) {
-      return void this.alerts.tell('events.detail.messageError', 'events.detail.sorryCantMessageYourself');
+      return void this.alerts.showMessage(
+        'events.detail.messageError',
+        'events.detail.sorryCantMessageYourself',
+      );
     }
 
     const link = `<a class="internalLink" data-link="reportedPost:${this.card().newsfeedPostId}"><em>reported post</em></a>`;

@@ -9,7 +9,7 @@ import { hasPhysicalKeyboard } from './physical-keyboard';
 /**
  * The options of an alert. Texts may be keys of the dictionary. For a message with bold words, use the tag `markup`.
  */
-export type Alert = Omit<AlertOptions, 'message'> & { message?: string | Markup };
+export type AlertSettings = Omit<AlertOptions, 'message'> & { message?: string | Markup };
 
 /**
  * An option in a list. If the label contains a dot, it is a key of the dictionary. Other labels are shown as they are.
@@ -24,13 +24,13 @@ export interface Choice<T> {
  * The buttons of a question: their names and texts. A button without a text is left out. A cancel button is added if
  * there is no `cancel`.
  */
-export type Ways<Way extends string> = Partial<Record<Way, string>>;
+export type ButtonTexts<ButtonName extends string> = Partial<Record<ButtonName, string>>;
 
 /** Optional settings of a question. */
-export interface Manner {
+export interface QuestionOptions {
   subHeader?: string;
   /** The text of the cancel button, if it isn't "Cancel". */
-  back?: string;
+  cancelText?: string;
   /** False if a tap outside the alert must not close it. */
   backdropDismiss?: boolean;
 }
@@ -44,7 +44,7 @@ export class AlertsService {
   alerts: HTMLIonAlertElement[] = [];
 
   /** Creates an alert without showing it. */
-  async create(options: Alert): Promise<HTMLIonAlertElement> {
+  async create(options: AlertSettings): Promise<HTMLIonAlertElement> {
     await this.language.loadAllTexts();
     const text = (value?: string) => value && this.language.text(value);
     const alert = await this.controller.create({
@@ -107,15 +107,15 @@ export class AlertsService {
   async confirm(
     header: string | undefined,
     message?: string | Markup,
-    yes = 'Okay',
-    no = 'Cancel',
-    manner: Omit<Manner, 'back'> = {},
+    confirmText = 'Okay',
+    cancelText = 'Cancel',
+    options: Omit<QuestionOptions, 'back'> = {},
   ): Promise<boolean> {
     const buttons = [
-      { text: no, role: 'cancel', cssClass: 'secondary' },
-      { text: yes, role: 'confirm' },
+      { text: cancelText, role: 'cancel', cssClass: 'secondary' },
+      { text: confirmText, role: 'confirm' },
     ];
-    return (await this.answer({ ...manner, header, message, buttons })).role === 'confirm';
+    return (await this.waitForAnswer({ ...options, header, message, buttons })).role === 'confirm';
   }
 
   confirmDiscard(header = 'platform.unsaved.title', message = 'platform.unsaved.more'): Promise<boolean> {
@@ -123,67 +123,72 @@ export class AlertsService {
   }
 
   /** Shows a message with a single button, and waits until the person has closed it. */
-  async tell(
+  async showMessage(
     header: string | undefined,
     message?: string | Markup,
-    ok = 'Ok',
-    manner: Omit<Manner, 'back'> = {},
+    buttonText = 'Ok',
+    options: Omit<QuestionOptions, 'back'> = {},
   ): Promise<void> {
-    await this.answer({ ...manner, header, message, buttons: [ok] });
+    await this.waitForAnswer({ ...options, header, message, buttons: [buttonText] });
   }
 
   /** Asks for another tap before work that browsers allow only right after one, such as copying a text. */
-  async runAfterTap<T>(header: string, message: string, yes: string, work: () => Promise<T>): Promise<T> {
+  async runAfterTap<T>(
+    header: string,
+    message: string,
+    buttonText: string,
+    action: () => Promise<T>,
+  ): Promise<T> {
     let done: Promise<T> | undefined;
     const handler = () => {
-      done = work();
+      done = action();
       // The caller gets this error, but only after the alert has closed. Until then, nothing else handles it.
       done.catch(() => undefined);
     };
-    const buttons = [{ text: yes, handler }];
-    await this.answer({ header, message, buttons, backdropDismiss: false });
-    return done ?? work();
+    const buttons = [{ text: buttonText, handler }];
+    await this.waitForAnswer({ header, message, buttons, backdropDismiss: false });
+    return done ?? action();
   }
 
   /** Asks a question with several buttons. Returns the name of the chosen one, or undefined if the person cancels. */
-  async ask<Way extends string>(
+  async ask<ButtonName extends string>(
     header: string | undefined,
     message: string | Markup | undefined,
-    ways: Ways<Way>,
-    { back = 'Cancel', ...manner }: Manner = {},
-  ): Promise<Exclude<Way, 'cancel'> | undefined> {
-    const buttons = Object.entries<string | undefined>(ways).flatMap(([role, text]) =>
+    buttonTexts: ButtonTexts<ButtonName>,
+    { cancelText = 'Cancel', ...manner }: QuestionOptions = {},
+  ): Promise<Exclude<ButtonName, 'cancel'> | undefined> {
+    const buttons = Object.entries<string | undefined>(buttonTexts).flatMap(([role, text]) =>
       text ? [{ role, text }] : [],
     );
-    const cancel = { role: 'cancel', text: back };
+    const cancel = { role: 'cancel', text: cancelText };
     // Two buttons stand side by side, with "Cancel" first. More buttons stand in a column, with "Cancel" last.
-    if (!('cancel' in ways)) {
+    if (!('cancel' in buttonTexts)) {
       buttons.splice(buttons.length > 1 ? buttons.length : 0, 0, cancel);
     }
-    const { role = '' } = await this.answer({ ...manner, header, message, buttons });
-    return role !== 'cancel' && role in ways ? (role as Exclude<Way, 'cancel'>) : undefined;
+    const { role = '' } = await this.waitForAnswer({ ...manner, header, message, buttons });
+    return role !== 'cancel' && role in buttonTexts ? (role as Exclude<ButtonName, 'cancel'>) : undefined;
   }
 
   /** Lets the person choose one option from a list. Returns undefined if they cancel. */
   async choose<T>(
     header: string,
     message: string | Markup | undefined,
-    list: readonly Choice<T>[],
-    yes = 'Ok',
-    manner: Manner = {},
+    choices: readonly Choice<T>[],
+    confirmText = 'Ok',
+    options: QuestionOptions = {},
   ): Promise<T | undefined> {
-    return (await this.pick('radio', header, message, list, yes, manner))?.[0];
+    return (await this.chooseFromList('radio', header, message, choices, confirmText, options))?.[0];
   }
 
   /** Lets the person choose any number of options from a list. Returns undefined if they cancel. */
-  chooseSome<T>(
+  chooseSeveral<T>(
     header: string,
     message: string | Markup | undefined,
-    list: readonly Choice<T>[],
-    yes = 'Ok',
-    manner: Manner = {},
+    choices: readonly Choice<T>[],
+    confirmText = 'Ok',
+    options: QuestionOptions = {},
   ): Promise<T[] | undefined> {
-    return this.pick('checkbox', header, message, list, yes, manner);
+    return this.chooseFromList('checkbox', header, message, choices, confirmText, options);
   }
 
   /** Asks for a text, which may be empty. Returns undefined if the person cancels. */
@@ -191,10 +196,10 @@ export class AlertsService {
     header: string,
     message?: string | Markup,
     { placeholder, ...field }: AlertInput = {},
-    yes = 'Ok',
-    { back = 'Cancel', ...manner }: Manner = {},
+    confirmText = 'Ok',
+    { cancelText = 'Cancel', ...manner }: QuestionOptions = {},
   ): Promise<string | undefined> {
-    const { role, data } = await this.answer<{ values?: { text?: string } }>({
+    const { role, data } = await this.waitForAnswer<{ values?: { text?: string } }>({
       ...manner,
       header,
       message,
@@ -202,8 +207,8 @@ export class AlertsService {
         { type: 'text', ...field, name: 'text', placeholder: placeholder && this.language.text(placeholder) },
       ],
       buttons: [
-        { text: back, role: 'cancel' },
-        { text: yes, role: 'confirm' },
+        { text: cancelText, role: 'cancel' },
+        { text: confirmText, role: 'confirm' },
       ],
     });
     return role === 'confirm' ? String(data?.values?.text ?? '').trim() : undefined;
@@ -222,31 +227,31 @@ export class AlertsService {
   }
 
   /** Shows the alert. Returns the role of the chosen button and the values of the fields. */
-  private async answer<T>(question: Alert): Promise<{ role?: string; data?: T }> {
+  private async waitForAnswer<T>(question: AlertSettings): Promise<{ role?: string; data?: T }> {
     const { header, subHeader, message } = question;
     const alert = await openOnce([header, subHeader, message], () => this.create(question));
     return alert?.onDidDismiss<T>() ?? { role: 'cancel' };
   }
 
-  private async pick<T>(
+  private async chooseFromList<T>(
     type: 'radio' | 'checkbox',
     header: string,
     message: string | Markup | undefined,
-    list: readonly Choice<T>[],
-    yes: string,
-    { back = 'Cancel', ...manner }: Manner,
+    choices: readonly Choice<T>[],
+    confirmText: string,
+    { cancelText = 'Cancel', ...manner }: QuestionOptions,
   ): Promise<T[] | undefined> {
     const confirm = {
-      text: yes,
+      text: confirmText,
       role: 'confirm',
       // With radio buttons, the person has to choose an option before they can confirm.
-      htmlAttributes: { disabled: type === 'radio' && !list.some(({ checked }) => checked) },
+      htmlAttributes: { disabled: type === 'radio' && !choices.some(({ checked }) => checked) },
     };
-    const { role, data } = await this.answer<{ values?: number | number[] }>({
+    const { role, data } = await this.waitForAnswer<{ values?: number | number[] }>({
       ...manner,
       header,
       message,
-      inputs: list.map(({ label, checked }, value) => ({
+      inputs: choices.map(({ label, checked }, value) => ({
         type,
         label: label.includes('.') ? this.language.text(label) : label,
         value,
@@ -255,12 +260,12 @@ export class AlertsService {
           confirm.htmlAttributes.disabled = false;
         },
       })),
-      buttons: [{ text: back, role: 'cancel' }, confirm],
+      buttons: [{ text: cancelText, role: 'cancel' }, confirm],
     });
     if (role !== 'confirm') return undefined;
     return [data?.values ?? []]
       .flat()
-      .flatMap((index) => list[index] ?? [])
+      .flatMap((index) => choices[index] ?? [])
       .map(({ value }) => value);
   }
 }

@@ -69,12 +69,12 @@ it('returns the values of the chosen options, and disables "Ok" until one is cho
   expect(yes?.htmlAttributes?.['disabled']).toBe(false);
 
   answer = { role: 'confirm', data: { values: [0, 1] } };
-  expect(await alerts.chooseSome('Who?', undefined, list)).toEqual(list.map(({ value }) => value));
+  expect(await alerts.chooseSeveral('Who?', undefined, list)).toEqual(list.map(({ value }) => value));
   expect(buttons()[1]?.htmlAttributes?.['disabled']).toBe(false);
   answer = { role: 'confirm' };
-  expect(await alerts.chooseSome('Who?', undefined, list)).toEqual([]);
+  expect(await alerts.chooseSeveral('Who?', undefined, list)).toEqual([]);
   answer = { role: 'cancel', data: { values: [1] } };
-  expect(await alerts.chooseSome('Who?', undefined, list)).toBeUndefined();
+  expect(await alerts.chooseSeveral('Who?', undefined, list)).toBeUndefined();
 });
 
 it('returns an empty text if nothing was typed, and undefined if the person cancels', async () => {

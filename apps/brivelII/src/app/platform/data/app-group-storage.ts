@@ -7,7 +7,7 @@ interface AppGroupStoragePlugin {
   set(options: { suite: string; key: string; value: string }): Promise<void>;
 }
 
-const suite = 'group.com.corvane.brivel.suite';
+const APP_GROUP = 'group.com.corvane.brivel.suite';
 
 /** Storage that the native iOS app shares with its extensions. On other devices it is always empty. */
 @Injectable({ providedIn: 'root' })
@@ -18,10 +18,10 @@ export class AppGroupStorage {
       : undefined;
 
   async get(key: string): Promise<string> {
-    return (await this.plugin?.get({ suite, key }))?.value ?? '';
+    return (await this.plugin?.get({ suite: APP_GROUP, key }))?.value ?? '';
   }
 
   async set(key: string, value: string): Promise<void> {
-    await this.plugin?.set({ suite, key, value });
+    await this.plugin?.set({ suite: APP_GROUP, key, value });
   }
 }

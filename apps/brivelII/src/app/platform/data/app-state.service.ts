@@ -5,8 +5,8 @@ import { PlatformService } from './platform.service';
 /** Knows whether the app is in the foreground or in the background. */
 @Injectable({ providedIn: 'root' })
 export class AppStateService {
-  private readonly state = new BehaviorSubject(document.visibilityState === 'hidden');
-  readonly paused = this.state.pipe(distinctUntilChanged());
+  private readonly isInBackground = new BehaviorSubject(document.visibilityState === 'hidden');
+  readonly paused = this.isInBackground.pipe(distinctUntilChanged());
   /** Emits when the person returns to the app. */
   readonly resumed: Observable<unknown> = this.paused.pipe(
     pairwise(),
@@ -16,16 +16,16 @@ export class AppStateService {
   constructor() {
     if (inject(PlatformService).isNative) {
       void import('@capacitor/app').then(({ App }) =>
-        App.addListener('appStateChange', ({ isActive }) => this.state.next(!isActive)),
+        App.addListener('appStateChange', ({ isActive }) => this.isInBackground.next(!isActive)),
       );
     } else {
       document.addEventListener('visibilitychange', () =>
-        this.state.next(document.visibilityState === 'hidden'),
+        this.isInBackground.next(document.visibilityState === 'hidden'),
       );
     }
   }
 
   get isPaused(): boolean {
-    return this.state.value;
+    return this.isInBackground.value;
   }
 }

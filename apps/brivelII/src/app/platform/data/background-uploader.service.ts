@@ -7,11 +7,11 @@ import { LanguageService } from './language.service';
 import { UserFacingError } from './user-facing-error';
 
 /** How many files are uploaded at the same time. */
-const atOnce = 4;
+const MAX_PARALLEL_UPLOADS = 4;
 /** The delays in milliseconds before a failed part is sent again. */
-const pauses = [1000, 3000, 8000];
+const RETRY_DELAYS_MS = [1000, 3000, 8000];
 /** The timeout for one part in milliseconds. It is long enough for a slow mobile connection. */
-const partTakes = 300_000;
+const PART_TIMEOUT_MS = 300_000;
 
 export type UploadFailure = UploadProblem | 'interrupted' | 'refused' | 'ended' | 'cancelled';
 
@@ -26,11 +26,11 @@ export class UploadError extends UserFacingError {
 }
 
 /** Whether the upload failed because the person cancelled it. */
-export const isGivenUp = (error: unknown): boolean =>
+export const isUploadCancelled = (error: unknown): boolean =>
   error instanceof UploadError && error.reason === 'cancelled';
 
 /** An upload that is running or waiting. */
-export interface Transfer {
+export interface BackgroundUpload {
   /** The share that has been uploaded, from 0 to 1. */
   readonly progress: Observable<number>;
   /** Resolves when the file has been uploaded. Rejects with an `UploadError` if that fails. */
@@ -46,22 +46,22 @@ export interface Transfer {
 export class BackgroundUploader {
   private readonly http = inject(HttpClient);
   private readonly language = inject(LanguageService);
-  private readonly waiting: (() => void)[] = [];
-  private running = 0;
+  private readonly startQueue: (() => void)[] = [];
+  private runningCount = 0;
 
   /** Uploads a file to the address that the server created for it. `poster` is the preview image of a video. */
-  send(file: Blob, address: string, { poster }: { poster?: Blob } = {}): Transfer {
+  send(file: Blob, uploadUrl: string, { poster }: { poster?: Blob } = {}): BackgroundUpload {
     const progress = new BehaviorSubject(0);
     const cancelled = new Subject<void>();
     const work = async () => {
       const fault = uploadProblem(file.type, file.size, true);
-      if (fault) throw this.refusal(fault, file);
-      await this.turn(cancelled);
+      if (fault) throw this.errorForProblem(fault, file);
+      await this.waitForTurn(cancelled);
       try {
-        await this.sendParts(file, address, poster, progress, cancelled);
+        await this.sendParts(file, uploadUrl, poster, progress, cancelled);
       } finally {
-        this.running--;
-        this.waiting.shift()?.();
+        this.runningCount--;
+        this.startQueue.shift()?.();
       }
     };
     const done = work();
@@ -73,29 +73,29 @@ export class BackgroundUploader {
   }
 
   /** The error for a file that can't be uploaded because of its type or size. */
-  refusal(fault: UploadProblem, { type }: Blob): UploadError {
-    return new UploadError(fault, this.language.text(uploadProblemKey(fault, type)));
+  errorForProblem(problem: UploadProblem, { type }: Blob): UploadError {
+    return new UploadError(problem, this.language.text(uploadProblemKey(problem, type)));
   }
 
-  error(reason: UploadFailure): UploadError {
+  errorForReason(reason: UploadFailure): UploadError {
     return new UploadError(reason, this.language.text(`upload.${reason}`));
   }
 
-  private async turn(cancelled: Observable<void>): Promise<void> {
-    if (this.running >= atOnce) {
+  private async waitForTurn(cancelled: Observable<void>): Promise<void> {
+    if (this.runningCount >= MAX_PARALLEL_UPLOADS) {
       await new Promise<void>((start, stop) => {
         const leave = cancelled.subscribe(() => {
-          this.waiting.splice(this.waiting.indexOf(next), 1);
-          stop(this.error('cancelled'));
+          this.startQueue.splice(this.startQueue.indexOf(next), 1);
+          stop(this.errorForReason('cancelled'));
         });
         const next = () => {
           leave.unsubscribe();
           start();
         };
-        this.waiting.push(next);
+        this.startQueue.push(next);
       });
     }
-    this.running++;
+    this.runningCount++;
   }
 
   private async sendParts(
@@ -107,7 +107,7 @@ export class BackgroundUploader {
   ): Promise<void> {
     const url = new URL(address, Environment.mediaStorage).href;
     const ask = <T>(method: string, path = '', body?: Blob, sent?: (bytes: number) => void) =>
-      this.ask<T>(method, url + path, body, sent, cancelled);
+      this.sendRequest<T>(method, url + path, body, sent, cancelled);
     const { parts } = (await ask<{ parts: number[] }>('GET')) ?? { parts: [] };
     const there = new Set(parts);
     if (poster) {
@@ -125,14 +125,14 @@ export class BackgroundUploader {
     await ask('POST');
   }
 
-  private async ask<T>(
+  private async sendRequest<T>(
     method: string,
     url: string,
     body: Blob | undefined,
     sent: ((bytes: number) => void) | undefined,
     cancelled: Observable<void>,
   ): Promise<T | undefined> {
-    const headers = { timeout: String(partTakes) };
+    const headers = { timeout: String(PART_TIMEOUT_MS) };
     for (let attempt = 0; ; attempt++) {
       const request = this.http.request(method, url, {
         body,
@@ -151,20 +151,20 @@ export class BackgroundUploader {
           { defaultValue: undefined },
         );
         if (answer?.type === HttpEventType.Response) return answer.body as T;
-        throw this.error('cancelled');
+        throw this.errorForReason('cancelled');
       } catch (error) {
         if (error instanceof UploadError) throw error;
         const status = error instanceof HttpErrorResponse ? error.status : 0;
-        const refusal = refusals[status] ?? (status >= 400 && status < 500 ? 'refused' : undefined);
-        if (refusal) throw this.error(refusal);
-        const pause = pauses[attempt];
-        if (!pause) throw this.error('interrupted');
-        await this.wait(pause, cancelled);
+        const refusal = FAILURE_BY_STATUS[status] ?? (status >= 400 && status < 500 ? 'refused' : undefined);
+        if (refusal) throw this.errorForReason(refusal);
+        const pause = RETRY_DELAYS_MS[attempt];
+        if (!pause) throw this.errorForReason('interrupted');
+        await this.waitBeforeRetry(pause, cancelled);
       }
     }
   }
 
-  private wait(milliseconds: number, cancelled: Observable<void>): Promise<void> {
+  private waitBeforeRetry(milliseconds: number, cancelled: Observable<void>): Promise<void> {
     return new Promise((goOn, stop) => {
       const timer = setTimeout(() => {
         leave.unsubscribe();
@@ -173,10 +173,10 @@ export class BackgroundUploader {
       const leave = cancelled.subscribe(() => {
         clearTimeout(timer);
         leave.unsubscribe();
-        stop(this.error('cancelled'));
+        stop(this.errorForReason('cancelled'));
       });
     });
   }
 }
 
-const refusals: Record<number, UploadFailure> = { 410: 'ended', 413: 'tooLarge', 415: 'type' };
+const FAILURE_BY_STATUS: Record<number, UploadFailure> = { 410: 'ended', 413: 'tooLarge', 415: 'type' };

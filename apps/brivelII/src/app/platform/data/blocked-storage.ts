@@ -1,12 +1,12 @@
 /** A replacement for the browser's storage. Its data is lost when the page closes. */
-class PageStorage implements Storage {
+class TemporaryStorage implements Storage {
   private readonly items = new Map<string, string>();
 
   get length(): number {
     return this.items.size;
   }
-  key(at: number): string | null {
-    return [...this.items.keys()][at] ?? null;
+  key(index: number): string | null {
+    return [...this.items.keys()][index] ?? null;
   }
   getItem(key: string): string | null {
     return this.items.get(key) ?? null;
@@ -28,6 +28,6 @@ for (const name of ['localStorage', 'sessionStorage'] as const) {
   try {
     window[name].getItem('');
   } catch {
-    Object.defineProperty(window, name, { value: new PageStorage() });
+    Object.defineProperty(window, name, { value: new TemporaryStorage() });
   }
 }

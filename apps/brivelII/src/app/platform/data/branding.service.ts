@@ -23,8 +23,8 @@ export class BrandingService {
     const set = (name: string, value: string | undefined) =>
       value ? style.setProperty(name, value) : style.removeProperty(name);
 
-    set('--club-first', colour(bgColor));
-    set('--club-second', colour(highlight));
+    set('--club-first', toValidHexColour(bgColor));
+    set('--club-second', toValidHexColour(highlight));
     set('--on-first', readableTextColour(textColor, bgColor));
     set('--on-second', readableTextColour(highlightContrast, highlight));
     const cover = bannerImageVisible !== false && coverImage && !isStockImage(coverImage) && coverImage;
@@ -32,6 +32,6 @@ export class BrandingService {
   }
 }
 
-function colour(text: string | undefined): string | undefined {
+function toValidHexColour(text: string | undefined): string | undefined {
   return parseColour(text) && toHexColour(text ?? '');
 }

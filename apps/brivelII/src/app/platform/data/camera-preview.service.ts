@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 import { sampleVideos } from '@common/posts/samples';
-import { FilmRecorder } from './film-recorder';
+import { VideoRecorder } from './film-recorder';
 
 /** Whether the camera is on. If not: the person refused access, another app uses the camera, or the device has none. */
 export type CameraState = 'on' | 'refused' | 'busy' | 'none';
@@ -10,40 +10,40 @@ export type CameraState = 'on' | 'refused' | 'busy' | 'none';
 @Injectable({ providedIn: 'root' })
 export class CameraPreviewService {
   private stream?: MediaStream;
-  private recording?: FilmRecorder;
+  private recording?: VideoRecorder;
   /**
    * Changes with each start and stop. If the camera only starts after the person has left the page, this shows that it
    * has to be turned off again.
    */
-  private turn = 0;
+  private startNumber = 0;
 
   /** Shows the camera's picture in the video element. `lost` is called if the device turns the camera off by itself. */
-  async start(video: HTMLVideoElement, lost?: () => void): Promise<CameraState> {
+  async start(video: HTMLVideoElement, onTurnedOff?: () => void): Promise<CameraState> {
     this.stop();
-    const { turn } = this;
+    const { startNumber } = this;
     try {
       const wanted = { video: { facingMode: 'environment' } };
       const stream = await navigator.mediaDevices.getUserMedia(wanted);
-      if (turn !== this.turn) {
-        end(stream);
+      if (startNumber !== this.startNumber) {
+        stopTracks(stream);
         return 'busy';
       }
       this.stream = video.srcObject = stream;
       for (const track of stream.getTracks()) {
-        track.addEventListener('ended', () => turn === this.turn && lost?.());
+        track.addEventListener('ended', () => startNumber === this.startNumber && onTurnedOff?.());
       }
       await video.play();
       return 'on';
     } catch (error) {
       console.warn('No camera', error);
-      if (location.hostname === Environment.developmentHostName && (await this.playSample(video)))
+      if (location.hostname === Environment.developmentHostName && (await this.playSampleVideo(video)))
         return 'on';
-      return states[(error as Error).name] ?? 'none';
+      return CAMERA_STATE_BY_ERROR[(error as Error).name] ?? 'none';
     }
   }
 
   /** During development, a sample video replaces a missing camera. */
-  private async playSample(video: HTMLVideoElement): Promise<boolean> {
+  private async playSampleVideo(video: HTMLVideoElement): Promise<boolean> {
     const src = `${Environment.mediaStorage}/${sampleVideos[0]}`;
     Object.assign(video, { src, crossOrigin: 'anonymous', loop: true, muted: true });
     await video.play();
@@ -53,10 +53,10 @@ export class CameraPreviewService {
   }
 
   stop(): void {
-    this.turn++;
+    this.startNumber++;
     // Stopping the stream also turns off the camera's light.
     if (this.stream) {
-      end(this.stream);
+      stopTracks(this.stream);
     }
     this.stream = undefined;
   }
@@ -64,7 +64,7 @@ export class CameraPreviewService {
   /** Starts to record a video. Returns false if the device can't. */
   startRecordVideo(): boolean {
     try {
-      this.recording = this.stream && FilmRecorder.start(this.stream, `walk-on-${Date.now()}`);
+      this.recording = this.stream && VideoRecorder.start(this.stream, `walk-on-${Date.now()}`);
     } catch (error) {
       console.warn('No recording', error);
       this.recording = undefined;
@@ -88,13 +88,13 @@ export class CameraPreviewService {
   }
 }
 
-function end(stream: MediaStream): void {
+function stopTracks(stream: MediaStream): void {
   for (const track of stream.getTracks()) {
     track.stop();
   }
 }
 
-const states: Record<string, CameraState> = {
+const CAMERA_STATE_BY_ERROR: Record<string, CameraState> = {
   NotAllowedError: 'refused',
   SecurityError: 'refused',
   NotReadableError: 'busy',

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Observable } from 'rxjs';
 import { PlatformService } from './platform.service';
 
-export interface Pick {
+export interface FilePickerOptions {
   /** The allowed file types, written as for a file input: "image/*,video/*". */
   accept?: string;
   multiple?: boolean;
@@ -15,10 +15,10 @@ export class CameraService {
 
   /** Opens the camera on a phone. A desktop browser lets the person choose a file instead. */
   async takePhoto(): Promise<File[]> {
-    if (!this.isNative) return choose({ accept: 'image/*', capture: true });
+    if (!this.isNative) return openFilePicker({ accept: 'image/*', capture: true });
     const { Camera } = await import('@capacitor/camera');
     try {
-      return await readPhoto(await Camera.takePhoto({ quality: 90 }));
+      return await loadPhoto(await Camera.takePhoto({ quality: 90 }));
     } catch (error) {
       // The plugin also throws an error if the person cancels.
       console.debug('No photo taken', error);
@@ -27,7 +27,7 @@ export class CameraService {
   }
 
   /** Asks for missing permissions. Returns false if the person refuses one. */
-  async mayTakePhotos(permissions: ('camera' | 'photos')[] = ['camera', 'photos']): Promise<boolean> {
+  async requestPermissions(permissions: ('camera' | 'photos')[] = ['camera', 'photos']): Promise<boolean> {
     if (!this.isNative) return true;
     const { Camera } = await import('@capacitor/camera');
     const isGranted = (states: Record<'camera' | 'photos', string>) =>
@@ -44,34 +44,34 @@ export class CameraService {
   }
 
   /** Emits a photo that was taken while Android had closed the app to free memory. */
-  readonly restored = new Observable<File[]>((photos) => {
+  readonly restoredPhotos = new Observable<File[]>((photos) => {
     if (!this.isNative) return undefined;
     const listening = import('@capacitor/app').then(({ App }) =>
       App.addListener('appRestoredResult', async ({ pluginId, data }) => {
         if (pluginId === 'Camera') {
-          photos.next(await readPhoto(data));
+          photos.next(await loadPhoto(data));
         }
       }),
     );
     return () => void listening.then((handle) => handle.remove());
   });
 
-  chooseFiles({ accept = 'image/*', multiple = false }: Pick = {}): Promise<File[]> {
-    return choose({ accept, multiple });
+  chooseFiles({ accept = 'image/*', multiple = false }: FilePickerOptions = {}): Promise<File[]> {
+    return openFilePicker({ accept, multiple });
   }
 }
 
-async function readPhoto({ webPath }: { webPath?: string } = {}): Promise<File[]> {
+async function loadPhoto({ webPath }: { webPath?: string } = {}): Promise<File[]> {
   if (!webPath) return [];
   const content = await (await fetch(webPath)).blob();
   return [new File([content], `photo-${Date.now()}.jpg`, { type: content.type || 'image/jpeg' })];
 }
 
-function choose({
+function openFilePicker({
   accept,
   multiple = false,
   capture = false,
-}: Pick & { capture?: boolean }): Promise<File[]> {
+}: FilePickerOptions & { capture?: boolean }): Promise<File[]> {
   const field = document.createElement('input');
   field.type = 'file';
   field.accept = accept ?? '';

@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 
-interface CodeAnswer {
+interface CodeReply {
   clientShouldSMS?: boolean;
   /** The number of digits in the code. */
   aLen?: number;
@@ -9,7 +9,7 @@ interface CodeAnswer {
   emailOnly?: boolean;
 }
 
-type Numbered = { internationalNumber?: string; e164Number?: string; number?: string };
+type PhoneNumber = { internationalNumber?: string; e164Number?: string; number?: string };
 
 /** Reads the server's reply to a request for a sign-in code. The reply is either JSON text or an object. */
 @Injectable({ providedIn: 'root' })
@@ -17,26 +17,26 @@ export class ClientSmsUtilsService {
   /** Whether this app can send the text message with the code itself. */
   clientShouldSMS = true;
 
-  getClientSend(answer: string | CodeAnswer): boolean {
+  getClientSend(answer: string | CodeReply): boolean {
     return typeof answer === 'string' ? answer.includes('clientShouldSMS') : !!answer?.clientShouldSMS;
   }
 
-  getCodeLength(answer: string | CodeAnswer): number | undefined {
-    return read(answer)?.aLen;
+  getCodeLength(answer: string | CodeReply): number | undefined {
+    return parseReply(answer)?.aLen;
   }
 
-  getEmailSent(answer: string | CodeAnswer): boolean {
-    const { sentEmail, previousCodeRequest, emailOnly } = read(answer) ?? {};
+  getEmailSent(answer: string | CodeReply): boolean {
+    const { sentEmail, previousCodeRequest, emailOnly } = parseReply(answer) ?? {};
     return !!(sentEmail || previousCodeRequest || emailOnly);
   }
 
-  numberFix(value: string | Numbered | undefined): string | undefined {
+  numberFix(value: string | PhoneNumber | undefined): string | undefined {
     if (typeof value === 'string') return value;
     return value?.internationalNumber || value?.e164Number || value?.number;
   }
 }
 
-function read(answer: string | CodeAnswer): CodeAnswer | undefined {
+function parseReply(answer: string | CodeReply): CodeReply | undefined {
   try {
     return typeof answer === 'string' ? JSON.parse(answer) : answer;
   } catch {

@@ -4,7 +4,7 @@ import { PlatformService } from './platform.service';
 import { ToastService } from './toast.service';
 
 /** How many characters of the text are shown when the person is asked for another tap. */
-const LONG = 200;
+const MAX_PREVIEW_LENGTH = 200;
 
 @Injectable({ providedIn: 'root' })
 export class ClipboardService {
@@ -32,10 +32,10 @@ export class ClipboardService {
         await navigator.clipboard.writeText(text);
       } catch (error) {
         // If the app runs in a frame, the page around it may not allow access to the clipboard.
-        if (!copySelected(text)) throw error;
+        if (!copyWithSelection(text)) throw error;
       }
     };
-    const shown = text.length > LONG ? `${text.slice(0, LONG)}…` : text;
+    const shown = text.length > MAX_PREVIEW_LENGTH ? `${text.slice(0, MAX_PREVIEW_LENGTH)}…` : text;
     await write().catch(() => this.alerts.runAfterTap('platform.copy', shown, 'platform.copyNow', write));
   }
 
@@ -46,7 +46,7 @@ export class ClipboardService {
 }
 
 /** Copies a text in the way of older browsers. It needs no permission, but also has to follow a tap. */
-function copySelected(text: string): boolean {
+function copyWithSelection(text: string): boolean {
   const place = document.createElement('pre');
   place.textContent = text;
   Object.assign(place.style, { position: 'fixed', opacity: '0', userSelect: 'text' });

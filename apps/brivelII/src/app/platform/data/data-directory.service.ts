@@ -8,32 +8,32 @@ import { PlatformService } from './platform.service';
 export class DataDirectoryService {
   private readonly files = inject(DeviceFilesService);
   private readonly isNative = inject(PlatformService).isNative;
-  private readonly address = signal('');
+  private readonly directoryUrl = signal('');
 
   constructor() {
     if (this.isNative) {
-      void this.find();
+      void this.loadDirectoryUrl();
     }
   }
 
   /** The folder's address, which ends with "/". It is empty in a browser, and until the device has returned it. */
   get dataDirectory(): string {
-    return this.address();
+    return this.directoryUrl();
   }
 
   /**
    * The URL at which an image or a video element can load a file. It is empty at first. Templates update when it is
    * known.
    */
-  addressOf(path: string): string {
+  fileUrl(path: string): string {
     if (!path) return '';
-    if (this.isNative) return this.address() && Capacitor.convertFileSrc(this.address() + path);
-    return this.files.lookUp('data', path)() ?? '';
+    if (this.isNative) return this.directoryUrl() && Capacitor.convertFileSrc(this.directoryUrl() + path);
+    return this.files.getUrlSignal('data', path)() ?? '';
   }
 
-  private async find(): Promise<void> {
+  private async loadDirectoryUrl(): Promise<void> {
     const { Directory, Filesystem } = await import('@capacitor/filesystem');
     const { uri } = await Filesystem.getUri({ directory: Directory.Data, path: '' });
-    this.address.set(uri.replace(/\/*$/, '/'));
+    this.directoryUrl.set(uri.replace(/\/*$/, '/'));
   }
 }

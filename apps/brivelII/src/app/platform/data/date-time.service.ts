@@ -3,7 +3,7 @@ import { DAY_MS, MINUTE_MS } from '@common/time';
 import { DateTime, type DateTimeFormatOptions, IANAZone, type ToRelativeOptions } from 'luxon';
 import { LanguageService } from './language.service';
 
-const presets = {
+const PRESETS = {
   DATE_SHORT: DateTime.DATE_SHORT,
   DATE_MED: DateTime.DATE_MED,
   DATE_MED_WITH_WEEKDAY: DateTime.DATE_MED_WITH_WEEKDAY,
@@ -13,22 +13,22 @@ const presets = {
   DATETIME_SHORT: DateTime.DATETIME_SHORT,
   DATETIME_MED: DateTime.DATETIME_MED,
 } satisfies Record<string, DateTimeFormatOptions>;
-export type DatePreset = keyof typeof presets;
+export type DatePreset = keyof typeof PRESETS;
 
 /** Formats dates in the club's time zone and the person's language. Times are in milliseconds since 1970. */
 @Injectable({ providedIn: 'root' })
 export class DateTimeService {
   private readonly language = inject(LanguageService);
   private readonly zone = signal('system');
-  private readonly minutes = signal(0);
-  private readonly clock = computed(() => {
-    this.minutes();
+  private readonly clockTicks = signal(0);
+  private readonly currentTime = computed(() => {
+    this.clockTicks();
     return Date.now();
   });
-  private isTicking = false;
+  private isClockRunning = false;
 
   /** The time zone and the language. If one of them changes, all dates have to be formatted again. */
-  readonly conventions = computed(() => ({ zone: this.zone(), locale: this.language.locale() }));
+  readonly formatSettings = computed(() => ({ zone: this.zone(), locale: this.language.locale() }));
 
   /** Sets the club's time zone. If the name is missing or unknown, the device's zone is used. */
   setTimeZone(name: string | undefined): void {
@@ -36,7 +36,7 @@ export class DateTimeService {
   }
 
   fromMillis(time: number): DateTime {
-    return DateTime.fromMillis(time, this.conventions());
+    return DateTime.fromMillis(time, this.formatSettings());
   }
 
   /** The current time, in the given time zone or the club's. */
@@ -48,22 +48,22 @@ export class DateTimeService {
 
   /** Parses a date. If the text doesn't match the format, `isValid` of the result is false. */
   fromFormat(text: string, format: string, options: { zone?: string; locale?: string } = {}): DateTime {
-    return DateTime.fromFormat(text, format, { ...this.conventions(), ...options });
+    return DateTime.fromFormat(text, format, { ...this.formatSettings(), ...options });
   }
 
   fromISO(text: string): DateTime {
-    return DateTime.fromISO(text, this.conventions());
+    return DateTime.fromISO(text, this.formatSettings());
   }
 
   toFormat(time: number, format: string): string {
     const moment = this.fromMillis(time);
-    return moment.toFormat(this.inLanguage(format, moment.hour));
+    return moment.toFormat(this.adaptFormatToLanguage(format, moment.hour));
   }
 
   /** The current time, updated every minute. Templates that read it are updated, too. */
   now(): number {
     this.startClock();
-    return this.clock();
+    return this.currentTime();
   }
 
   /** The start of the current day in the club's time zone. It changes at midnight. */
@@ -82,7 +82,7 @@ export class DateTimeService {
 
   toRelativeAllowFuture(time: number, options?: ToRelativeOptions): string {
     const away = Math.abs(Date.now() - time);
-    if (away < MINUTE_MS) return this.relative(0, 'second');
+    if (away < MINUTE_MS) return this.formatRelative(0, 'second');
     const then = this.fromMillis(time);
     // Days are counted by the calendar: in the morning, the evening before yesterday is already "2 days ago".
     if (away < DAY_MS || options?.unit) return then.toRelative(options) ?? '';
@@ -90,7 +90,7 @@ export class DateTimeService {
   }
 
   toLocaleString(time: number, preset: DatePreset = 'DATE_MED'): string {
-    return this.fromMillis(time).toLocaleString(presets[preset]);
+    return this.fromMillis(time).toLocaleString(PRESETS[preset]);
   }
 
   fromFormatToIso(text: string, format: string): string {
@@ -133,9 +133,9 @@ export class DateTimeService {
   dayDivider(time: number): string {
     // If the device's clock is slow, a new entry can seem to be from tomorrow. It belongs to today.
     const ahead = Math.min(0, this.daysAhead(time));
-    if (ahead > -2) return capitalised(this.relative(ahead, 'day'));
+    if (ahead > -2) return capitalise(this.formatRelative(ahead, 'day'));
     const isThisYear = this.fromMillis(time).hasSame(this.getLocal(), 'year');
-    return capitalised(this.toFormat(time, isThisYear ? 'cccc d MMMM' : 'cccc d MMMM yyyy'));
+    return capitalise(this.toFormat(time, isThisYear ? 'cccc d MMMM' : 'cccc d MMMM yyyy'));
   }
 
   /** A day such as "Friday 7 Jan", with the year if it is more than half a year away. */
@@ -162,10 +162,10 @@ export class DateTimeService {
   }
 
   private startClock(): void {
-    if (this.isTicking) return;
+    if (this.isClockRunning) return;
 
-    this.isTicking = true;
-    const tell = () => this.minutes.update((minutes) => minutes + 1);
+    this.isClockRunning = true;
+    const tell = () => this.clockTicks.update((minutes) => minutes + 1);
     const wait = () => setTimeout(() => (tell(), wait()), MINUTE_MS - (Date.now() % MINUTE_MS));
     wait();
     // A sleeping phone delays timers, so the time is also updated when the person returns to the app.
@@ -177,12 +177,12 @@ export class DateTimeService {
     return Math.round(this.fromMillis(time).startOf('day').diff(today, 'days').days);
   }
 
-  private relative(amount: number, unit: Intl.RelativeTimeFormatUnit): string {
+  private formatRelative(amount: number, unit: Intl.RelativeTimeFormatUnit): string {
     return new Intl.RelativeTimeFormat(this.language.locale(), { numeric: 'auto' }).format(amount, unit);
   }
 
   /** Adapts a format to the language. English gets "2:00 PM", and Spanish "6 ago" and "6 de agosto de 2014". */
-  private inLanguage(format: string, hour: number): string {
+  private adaptFormatToLanguage(format: string, hour: number): string {
     if (this.language.current() !== 'es') return format.replace(/\ba\b/, hour < 12 ? "'AM'" : "'PM'");
     return format
       .replace(/, (yyyy|yy)\b/, ' $1')
@@ -195,6 +195,6 @@ export class DateTimeService {
 }
 
 /** Makes the first letter a capital, for headings. Spanish months and weekdays begin with a small letter. */
-export function capitalised(text: string): string {
+export function capitalise(text: string): string {
   return text.charAt(0).toLocaleUpperCase() + text.slice(1);
 }

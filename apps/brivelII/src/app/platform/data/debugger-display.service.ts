@@ -19,7 +19,7 @@ export class DebuggerDisplayService {
     screen.style.cssText = 'z-index: 999999; color: red;height: fit-content;';
     console.error = (message: unknown, ...more: unknown[]) => {
       console.warn(message, ...more);
-      screen.textContent = `${message} ${shortened(more)}`;
+      screen.textContent = `${message} ${toShortJson(more)}`;
       screen.append(this.makeClearButton());
     };
   }
@@ -40,7 +40,7 @@ export class DebuggerDisplayService {
   }
 }
 
-function shortened(values: unknown[]): unknown {
+function toShortJson(values: unknown[]): unknown {
   try {
     return JSON.stringify(values).slice(0, 500);
   } catch {

@@ -27,15 +27,15 @@ export class DeviceContactsService {
   private readonly picker = (navigator as Navigator & { contacts?: ContactPicker }).contacts;
 
   /** False in browsers without a contact picker, such as those on a desktop. */
-  readonly canRead = this.isNative || !!this.picker;
+  readonly canReadContacts = this.isNative || !!this.picker;
   /**
    * True if the person has already chosen the contacts in the browser's picker. A phone returns its whole address book.
    */
-  readonly isChoice = !this.isNative;
+  readonly isAlreadySelected = !this.isNative;
 
   /** Returns undefined if the person refuses access. */
   async getContacts(): Promise<DeviceContact[] | undefined> {
-    if (!this.isNative) return this.pick();
+    if (!this.isNative) return this.openContactPicker();
 
     const { Contacts } = await import('@capacitor-community/contacts');
     const { contacts: permission } = await Contacts.requestPermissions();
@@ -53,7 +53,7 @@ export class DeviceContactsService {
     }));
   }
 
-  private async pick(): Promise<DeviceContact[]> {
+  private async openContactPicker(): Promise<DeviceContact[]> {
     try {
       const chosen = (await this.picker?.select(['name', 'tel', 'email'], { multiple: true })) ?? [];
       return chosen.map(({ name: [displayName = ''] = [], tel = [], email = [] }) => ({

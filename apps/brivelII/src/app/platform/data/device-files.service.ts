@@ -10,10 +10,10 @@ export interface FileEntry {
   isFolder: boolean;
 }
 
-const STILL_LOADS = 10_000;
+const URL_RELEASE_DELAY_MS = 10_000;
 
 /** A place to store files. Each path begins with the folder: "data/resources/portrait.png". */
-interface Disk {
+interface FileStorage {
   write(path: string, content: Blob): Promise<void>;
   /** Returns undefined if the file doesn't exist. */
   read(path: string): Promise<Blob | undefined>;
@@ -28,65 +28,65 @@ interface Disk {
 @Injectable({ providedIn: 'root' })
 export class DeviceFilesService {
   private readonly isNative = inject(PlatformService).isNative;
-  private readonly memory = new MemoryDisk();
-  private readonly kept: Disk = this.isNative
-    ? new NativeDisk()
-    : hasPrivateFiles()
-      ? new BrowserDisk()
-      : this.memory;
-  private disk: Disk = this.memory;
-  private readonly found = new Map<string, Found>();
+  private readonly temporaryStorage = new MemoryFileStorage();
+  private readonly permanentStorage: FileStorage = this.isNative
+    ? new NativeFileStorage()
+    : supportsPrivateFiles()
+      ? new BrowserFileStorage()
+      : this.temporaryStorage;
+  private currentStorage: FileStorage = this.temporaryStorage;
+  private readonly fileUrls = new Map<string, FileUrl>();
 
   /** Sets whether files are stored permanently. They are only if the signed-in person chose to be remembered. */
-  remember(isRemembered: boolean): void {
-    this.disk = isRemembered ? this.kept : this.memory;
-    this.forgetAddresses();
+  storePermanently(isRemembered: boolean): void {
+    this.currentStorage = isRemembered ? this.permanentStorage : this.temporaryStorage;
+    this.releaseAllUrls();
   }
 
   /** Whether files still exist after a restart. */
-  get keeps(): boolean {
-    return this.disk !== this.memory;
+  get isPermanent(): boolean {
+    return this.currentStorage !== this.temporaryStorage;
   }
 
   async write(folder: Folder, path: string, content: Blob): Promise<void> {
-    this.forget(`${folder}/${path}`);
-    await this.disk.write(`${folder}/${path}`, content);
+    this.releaseUrl(`${folder}/${path}`);
+    await this.currentStorage.write(`${folder}/${path}`, content);
   }
 
   read(folder: Folder, path: string): Promise<Blob | undefined> {
-    return this.disk.read(`${folder}/${path}`);
+    return this.currentStorage.read(`${folder}/${path}`);
   }
 
   async remove(folder: Folder, path: string): Promise<void> {
-    this.forget(`${folder}/${path}`);
-    await this.disk.remove(`${folder}/${path}`);
+    this.releaseUrl(`${folder}/${path}`);
+    await this.currentStorage.remove(`${folder}/${path}`);
   }
 
   list(folder: Folder, path: string): Promise<FileEntry[]> {
-    return this.disk.list(`${folder}/${path}`);
+    return this.currentStorage.list(`${folder}/${path}`);
   }
 
   /** The URL at which an image or a video element can load a file, or undefined if it doesn't exist. */
-  async address(folder: Folder, path: string): Promise<string | undefined> {
-    return (await this.look(`${folder}/${path}`).loading) || undefined;
+  async getUrl(folder: Folder, path: string): Promise<string | undefined> {
+    return (await this.findFileUrl(`${folder}/${path}`).loadingUrl) || undefined;
   }
 
   /**
    * Like `address()`, but for templates. The signal is undefined while the file is being looked up, and empty if it
    * doesn't exist.
    */
-  lookUp(folder: Folder, path: string): Signal<string | undefined> {
-    return this.look(`${folder}/${path}`).address;
+  getUrlSignal(folder: Folder, path: string): Signal<string | undefined> {
+    return this.findFileUrl(`${folder}/${path}`).url;
   }
 
   /** Deletes all files, for example after sign-out. Only the entry `needed` of the folder "data" stays. */
-  async clear(needed?: string): Promise<void> {
+  async deleteAll(entryToKeep?: string): Promise<void> {
     // Pictures that are still being downloaded must not be stored permanently any more.
-    this.remember(false);
-    for (const disk of [this.kept, this.memory]) {
+    this.storePermanently(false);
+    for (const disk of [this.permanentStorage, this.temporaryStorage]) {
       for (const folder of ['data', 'cache']) {
         for (const { name } of await disk.list(folder).catch(() => [])) {
-          const isNeeded = folder === 'data' && name === needed;
+          const isNeeded = folder === 'data' && name === entryToKeep;
           if (!isNeeded) {
             await disk.remove(`${folder}/${name}`).catch(() => undefined);
           }
@@ -95,20 +95,20 @@ export class DeviceFilesService {
     }
   }
 
-  private look(path: string): Found {
-    let found = this.found.get(path);
+  private findFileUrl(path: string): FileUrl {
+    let found = this.fileUrls.get(path);
     if (!found) {
       const address = signal<string | undefined>(undefined);
-      const loading = this.find(path).catch(() => '');
-      this.found.set(path, (found = { address, loading }));
+      const loading = this.createUrl(path).catch(() => '');
+      this.fileUrls.set(path, (found = { url: address, loadingUrl: loading }));
       void loading.then((text) => address.set(text));
     }
     return found;
   }
 
-  private async find(path: string): Promise<string> {
-    if (this.isNative && this.keeps) return (await NativeDisk.address(path)) ?? '';
-    const file = await this.disk.read(path);
+  private async createUrl(path: string): Promise<string> {
+    if (this.isNative && this.isPermanent) return (await NativeFileStorage.getUrl(path)) ?? '';
+    const file = await this.currentStorage.read(path);
     if (!file) return '';
     // A copy in memory can still be shown after the file is deleted or overwritten. Large files would need too much
     // memory.
@@ -116,36 +116,36 @@ export class DeviceFilesService {
     return URL.createObjectURL(small ? new Blob([await file.arrayBuffer()], { type: file.type }) : file);
   }
 
-  private forgetAddresses(): void {
-    for (const path of this.found.keys()) {
-      this.forget(path);
+  private releaseAllUrls(): void {
+    for (const path of this.fileUrls.keys()) {
+      this.releaseUrl(path);
     }
   }
 
-  private forget(path: string): void {
-    const found = this.found.get(path);
-    this.found.delete(path);
-    void found?.loading.then((address) => {
+  private releaseUrl(path: string): void {
+    const found = this.fileUrls.get(path);
+    this.fileUrls.delete(path);
+    void found?.loadingUrl.then((address) => {
       // A page that is about to close may still be loading the file.
       if (address.startsWith('blob:')) {
-        setTimeout(() => URL.revokeObjectURL(address), STILL_LOADS);
+        setTimeout(() => URL.revokeObjectURL(address), URL_RELEASE_DELAY_MS);
       }
     });
   }
 }
 
 /** The URL of a file, once it has been looked up. */
-interface Found {
-  address: Signal<string | undefined>;
-  loading: Promise<string>;
+interface FileUrl {
+  url: Signal<string | undefined>;
+  loadingUrl: Promise<string>;
 }
 
-const hasPrivateFiles = () =>
+const supportsPrivateFiles = () =>
   'FileSystemFileHandle' in globalThis && 'createWritable' in FileSystemFileHandle.prototype;
 
-class BrowserDisk implements Disk {
+class BrowserFileStorage implements FileStorage {
   async write(path: string, content: Blob): Promise<void> {
-    const [folder, name] = await this.open(path, true);
+    const [folder, name] = await this.openParentFolder(path, true);
     const file = await folder.getFileHandle(name, { create: true });
     // The new content replaces the file only when it is complete.
     const writing = await file.createWritable();
@@ -160,30 +160,30 @@ class BrowserDisk implements Disk {
 
   async read(path: string): Promise<Blob | undefined> {
     try {
-      const [folder, name] = await this.open(path);
+      const [folder, name] = await this.openParentFolder(path);
       const file = await (await folder.getFileHandle(name)).getFile();
       // An interrupted write leaves an empty file.
       if (!file.size) return undefined;
       // Some browsers don't derive the type from the name, and an SVG isn't shown without its type.
       return name.endsWith('.svg') ? file.slice(0, file.size, 'image/svg+xml') : file;
     } catch (error) {
-      return nothingThere(error);
+      return ignoreMissingFile(error);
     }
   }
 
   async remove(path: string): Promise<void> {
     try {
-      const [folder, name] = await this.open(path);
+      const [folder, name] = await this.openParentFolder(path);
       await folder.removeEntry(name, { recursive: true });
     } catch (error) {
-      nothingThere(error);
+      ignoreMissingFile(error);
     }
   }
 
   async list(path: string): Promise<FileEntry[]> {
     const entries: FileEntry[] = [];
     try {
-      const [parent, name] = await this.open(path);
+      const [parent, name] = await this.openParentFolder(path);
       const folder = (await parent.getDirectoryHandle(name)) as unknown as {
         values(): AsyncIterable<FileSystemHandle>;
       };
@@ -191,13 +191,13 @@ class BrowserDisk implements Disk {
         entries.push({ name, isFolder: kind === 'directory' });
       }
     } catch (error) {
-      nothingThere(error);
+      ignoreMissingFile(error);
     }
     return entries;
   }
 
   /** The parent folder of a path, and the last name in it. */
-  private async open(path: string, create = false): Promise<[FileSystemDirectoryHandle, string]> {
+  private async openParentFolder(path: string, create = false): Promise<[FileSystemDirectoryHandle, string]> {
     const names = path.split('/').filter(Boolean);
     const name = names.pop() ?? '';
     let folder = await navigator.storage.getDirectory();
@@ -208,26 +208,26 @@ class BrowserDisk implements Disk {
   }
 }
 
-function nothingThere(error: unknown): undefined {
+function ignoreMissingFile(error: unknown): undefined {
   if ((error as DOMException | null)?.name !== 'NotFoundError') throw error;
 }
 
 /** The native file system takes text, so files are converted in parts of this many bytes. */
-const sliceSize = 3_000_000;
+const WRITE_CHUNK_BYTES = 3_000_000;
 
-class NativeDisk implements Disk {
-  static async address(path: string): Promise<string | undefined> {
+class NativeFileStorage implements FileStorage {
+  static async getUrl(path: string): Promise<string | undefined> {
     const { Filesystem } = await import('@capacitor/filesystem');
-    const place = await placeOf(path);
+    const place = await toNativePath(path);
     const isThere = await Filesystem.stat(place).catch(() => undefined);
     return isThere && Capacitor.convertFileSrc((await Filesystem.getUri(place)).uri);
   }
 
   async write(path: string, content: Blob): Promise<void> {
     const { Filesystem } = await import('@capacitor/filesystem');
-    const place = await placeOf(path);
-    for (let start = 0; start === 0 || start < content.size; start += sliceSize) {
-      const data = await toBase64(content.slice(start, start + sliceSize));
+    const place = await toNativePath(path);
+    for (let start = 0; start === 0 || start < content.size; start += WRITE_CHUNK_BYTES) {
+      const data = await toBase64(content.slice(start, start + WRITE_CHUNK_BYTES));
       if (start) {
         await Filesystem.appendFile({ ...place, data });
       } else {
@@ -237,13 +237,13 @@ class NativeDisk implements Disk {
   }
 
   async read(path: string): Promise<Blob | undefined> {
-    const address = await NativeDisk.address(path);
+    const address = await NativeFileStorage.getUrl(path);
     return address ? (await fetch(address)).blob() : undefined;
   }
 
   async remove(path: string): Promise<void> {
     const { Filesystem } = await import('@capacitor/filesystem');
-    const place = await placeOf(path);
+    const place = await toNativePath(path);
     const { type } = await Filesystem.stat(place).catch(() => ({ type: undefined }));
     if (type === 'directory') {
       for (const { name } of await this.list(path)) {
@@ -256,18 +256,18 @@ class NativeDisk implements Disk {
 
   async list(path: string): Promise<FileEntry[]> {
     const { Filesystem } = await import('@capacitor/filesystem');
-    const { files } = await Filesystem.readdir(await placeOf(path)).catch(() => ({ files: [] }));
+    const { files } = await Filesystem.readdir(await toNativePath(path)).catch(() => ({ files: [] }));
     return files.map(({ name, type }) => ({ name, isFolder: type === 'directory' }));
   }
 }
 
-async function placeOf(path: string) {
+async function toNativePath(path: string) {
   const { Directory } = await import('@capacitor/filesystem');
   const [, folder, rest = ''] = /^(\w+)\/?(.*)$/s.exec(path) ?? [];
   return { path: rest, directory: folder === 'cache' ? Directory.Cache : Directory.Data };
 }
 
-class MemoryDisk implements Disk {
+class MemoryFileStorage implements FileStorage {
   private readonly files = new Map<string, Blob>();
 
   async write(path: string, content: Blob): Promise<void> {

@@ -3,7 +3,7 @@ import type { AppInfo } from '@capacitor/app';
 import type { DeviceId, DeviceInfo } from '@capacitor/device';
 import { PlatformService } from './platform.service';
 
-const megabyte = 1_048_576;
+const BYTES_PER_MEGABYTE = 1_048_576;
 
 @Injectable({ providedIn: 'root' })
 export class DeviceInfoService {
@@ -16,12 +16,12 @@ export class DeviceInfoService {
   }
 
   /** The used memory and the free storage in megabytes, or 0 if the device doesn't report them. */
-  async figures(): Promise<{ memoryUsed: number; realDiskFree: number }> {
+  async measureMemory(): Promise<{ memoryUsed: number; realDiskFree: number }> {
     const { quota = 0, usage = 0 } = (await navigator.storage?.estimate()) ?? {};
     const { memory } = performance as { memory?: { usedJSHeapSize: number } };
     return {
-      memoryUsed: Math.round((memory?.usedJSHeapSize ?? 0) / megabyte),
-      realDiskFree: Math.round((quota - usage) / megabyte),
+      memoryUsed: Math.round((memory?.usedJSHeapSize ?? 0) / BYTES_PER_MEGABYTE),
+      realDiskFree: Math.round((quota - usage) / BYTES_PER_MEGABYTE),
     };
   }
 

@@ -17,7 +17,7 @@ export class DownloadCVSService {
     const hasComma = (0.5).toLocaleString(this.language.locale()).includes(',');
     const separator = hasComma ? ';' : ',';
     const asThere = (cell: Cell) =>
-      hasComma && /^-?\d+\.\d+$/.test(`${cell}`) ? `${cell}`.replace('.', ',') : cellText(cell, separator);
+      hasComma && /^-?\d+\.\d+$/.test(`${cell}`) ? `${cell}`.replace('.', ',') : escapeCell(cell, separator);
     const lines = [header, ...rows].map((row) => row.map(asThere).join(separator));
     // Excel reads accents correctly only if the file begins with this character, the byte order mark.
     return this.files.save(`${name}.csv`, `\uFEFF${lines.join('\r\n')}\r\n`);
@@ -25,7 +25,7 @@ export class DownloadCVSService {
 }
 
 /** Escapes a cell. Text that begins like a formula gets an apostrophe, so that spreadsheets don't run it. */
-function cellText(cell: Cell, separator: string): string {
+function escapeCell(cell: Cell, separator: string): string {
   const text =
     typeof cell === 'string' && /^[=+\-@\t\r](?!\s*[\d\s().-]*$)/.test(cell) ? `'${cell}` : `${cell}`;
   return /["\r\n]/.test(text) || text.includes(separator) ? `"${text.replaceAll('"', '""')}"` : text;

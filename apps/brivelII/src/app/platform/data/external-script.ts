@@ -1,20 +1,20 @@
-const loading = new Map<string, Promise<void>>();
+const scripts = new Map<string, Promise<void>>();
 
 /** Loads the script of an external service, but only once. Its host has to be listed in `external-hosts.ts`. */
 export function loadExternalScript(address: string, id = ''): Promise<void> {
-  const known = loading.get(address);
+  const known = scripts.get(address);
   if (known) return known;
 
   const script = document.createElement('script');
   const loaded = new Promise<void>((resolve, reject) => {
     script.onload = () => resolve();
     script.onerror = () => {
-      loading.delete(address);
+      scripts.delete(address);
       script.remove();
       reject(new Error(`No answer from ${new URL(address).host}`));
     };
   });
-  loading.set(address, loaded);
+  scripts.set(address, loaded);
   script.id = id;
   script.src = address;
   document.head.append(script);

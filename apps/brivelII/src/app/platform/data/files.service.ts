@@ -11,25 +11,27 @@ export class FilesService {
   /** Downloads the file in a browser. A phone opens its share sheet, where the person can save or send it. */
   async save(name: string, content: Blob | string, type = 'text/csv;charset=utf-8'): Promise<void> {
     const file = content instanceof Blob ? content : new Blob([content], { type });
-    const safeName = safe(name);
+    const safeName = toSafeFileName(name);
     if (this.isNative) {
-      await handOver(safeName, file);
+      await openShareSheet(safeName, file);
     } else {
-      download(safeName, file);
+      downloadInBrowser(safeName, file);
     }
   }
 
   /** Deletes the temporary copy that a phone needed to share the file. */
-  async forget(name: string): Promise<void> {
+  async deleteTemporaryCopy(name: string): Promise<void> {
     if (!this.isNative) return;
     const { Directory, Filesystem } = await import('@capacitor/filesystem');
-    await Filesystem.deleteFile({ path: safe(name), directory: Directory.Cache }).catch(() => undefined);
+    await Filesystem.deleteFile({ path: toSafeFileName(name), directory: Directory.Cache }).catch(
+      () => undefined,
+    );
   }
 }
 
-const safe = (name: string) => name.replace(/[/\\:*?"<>|\p{Cc}]+/gu, '-');
+const toSafeFileName = (name: string) => name.replace(/[/\\:*?"<>|\p{Cc}]+/gu, '-');
 
-function download(name: string, file: Blob): void {
+function downloadInBrowser(name: string, file: Blob): void {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(file);
   link.download = name;
@@ -38,7 +40,7 @@ function download(name: string, file: Blob): void {
   setTimeout(() => URL.revokeObjectURL(link.href), MINUTE_MS);
 }
 
-async function handOver(name: string, file: Blob): Promise<void> {
+async function openShareSheet(name: string, file: Blob): Promise<void> {
   const { Directory, Filesystem } = await import('@capacitor/filesystem');
   const { Share } = await import('@capacitor/share');
   const data = await toBase64(file);

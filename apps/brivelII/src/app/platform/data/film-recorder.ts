@@ -1,11 +1,11 @@
 /** Records a video from a camera or a canvas. */
-export class FilmRecorder {
+export class VideoRecorder {
   private readonly recorder: MediaRecorder;
   private readonly file: Promise<File>;
 
   /** Starts to record. Returns undefined if the device can't. */
-  static start(stream: MediaStream, name: string): FilmRecorder | undefined {
-    return typeof MediaRecorder === 'undefined' ? undefined : new FilmRecorder(stream, name);
+  static start(stream: MediaStream, name: string): VideoRecorder | undefined {
+    return typeof MediaRecorder === 'undefined' ? undefined : new VideoRecorder(stream, name);
   }
 
   private constructor(stream: MediaStream, name: string) {

@@ -1,28 +1,28 @@
-import { headingOf } from './heading';
+import { findPageHeading } from './heading';
 import { isElementVisible } from './is-element-visible';
-import { currentWork } from './pending-work';
-import { hasNoFocus, hasPhysicalKeyboard } from './physical-keyboard';
+import { getPendingWork } from './pending-work';
+import { hasPhysicalKeyboard, isNothingFocused } from './physical-keyboard';
 
 /** The delay in milliseconds before the focus is checked. Until then, a closing dialog may restore it by itself. */
-const PAUSE = 250;
-const KEPT = 40;
+const FOCUS_CHECK_DELAY_MS = 250;
+const MAX_FOCUS_HISTORY = 40;
 
 /** Keys that can remove the element that has the focus, for example by closing a dialog or deleting a row. */
-const acting = new Set(['Enter', ' ', 'Escape', 'Delete', 'Backspace']);
+const ACTION_KEYS = new Set(['Enter', ' ', 'Escape', 'Delete', 'Backspace']);
 /** In the fields for a code, the last digit submits the form, so every key counts as an action. */
-const codes = 'app-code-boxes *';
-const questions = ['ion-modal', 'ion-popover', 'ion-alert', 'ion-action-sheet'];
-const overlays = `${questions.join()}, ion-loading, ion-menu`;
-const frames = `${overlays}, ion-toast, .ion-page`;
-const controls = 'a[href], button, input, select, textarea, [tabindex]';
-const fields = 'input, textarea';
+const CODE_FIELD = 'app-code-boxes *';
+const DIALOG_TAGS = ['ion-modal', 'ion-popover', 'ion-alert', 'ion-action-sheet'];
+const OVERLAYS = `${DIALOG_TAGS.join()}, ion-loading, ion-menu`;
+const CONTAINERS = `${OVERLAYS}, ion-toast, .ion-page`;
+const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]';
+const TEXT_FIELDS = 'input, textarea';
 
 /** Where the focus was: the element, its ancestors from the inside out, and the page or dialog that contains it. */
-interface Place {
-  control: HTMLElement;
-  kind: string;
-  around: { parent: Element; at: number }[];
-  frame: Element | null;
+interface FocusedElement {
+  element: HTMLElement;
+  tagName: string;
+  ancestors: { parent: Element; at: number }[];
+  container: Element | null;
 }
 
 /**
@@ -33,20 +33,20 @@ interface Place {
  *   the action that the key started has ended, and only happens if nothing else has the focus by then.
  */
 export class FocusManager {
-  private places: Place[] = [];
+  private focusHistory: FocusedElement[] = [];
   /** The element on which the last key was pressed. Undefined after a tap. */
-  private pressed?: Element;
-  private isTapped = false;
+  private lastKeyTarget?: Element;
+  private isPointerUsed = false;
   /** The page that has opened since the last key press, and whether it is new or the person has returned to it. */
-  private opened?: { page: Element; isNew: boolean };
+  private openedPage?: { page: Element; isNew: boolean };
   /** All open pages, each with the element that opened it. */
-  private way: { page: Element; opener?: HTMLElement }[] = [];
+  private openPages: { page: Element; opener?: HTMLElement }[] = [];
   /** The step that the page showed when the last key was pressed. */
-  private step?: string;
+  private currentStep?: string;
   /** The work that was already running when a key was pressed. The index is the number of open dialogs. */
-  private before: Promise<unknown>[][] = [];
-  private timer?: ReturnType<typeof setTimeout>;
-  private readonly changes = new MutationObserver(() => this.lookSoon());
+  private workBeforeKey: Promise<unknown>[][] = [];
+  private checkTimer?: ReturnType<typeof setTimeout>;
+  private readonly pageObserver = new MutationObserver(() => this.scheduleFocusCheck());
 
   constructor() {
     const hear = <Name extends keyof DocumentEventMap>(
@@ -54,56 +54,60 @@ export class FocusManager {
       listener: (event: DocumentEventMap[Name]) => void,
     ) => document.addEventListener(name, listener, { capture: true, passive: true });
     hear('keydown', (event) => {
-      this.isTapped = false;
-      const isOfCode = event.target instanceof Element && event.target.matches(codes);
-      if (acting.has(event.key) || isOfCode) {
-        this.begin(event);
+      this.isPointerUsed = false;
+      const isOfCode = event.target instanceof Element && event.target.matches(CODE_FIELD);
+      if (ACTION_KEYS.has(event.key) || isOfCode) {
+        this.startWatching(event);
       } else {
-        this.end();
+        this.stopWatching();
       }
     });
     hear('pointerdown', () => {
-      this.isTapped = true;
-      this.end();
+      this.isPointerUsed = true;
+      this.stopWatching();
     });
     // Some screen readers click a button without a key event.
     hear('click', (event) => {
-      if (event.isTrusted && !event.detail && !this.isTapped) {
-        this.begin(event);
+      if (event.isTrusted && !event.detail && !this.isPointerUsed) {
+        this.startWatching(event);
       }
     });
-    hear('focusin', (event) => this.keep(event));
-    this.way = [...document.querySelectorAll('.ion-page')].map((page) => ({ page }));
-    document.addEventListener('ionViewDidEnter', ({ target }) => this.enter(target as Element), true);
+    hear('focusin', (event) => this.rememberFocus(event));
+    this.openPages = [...document.querySelectorAll('.ion-page')].map((page) => ({ page }));
+    document.addEventListener(
+      'ionViewDidEnter',
+      ({ target }) => this.handleOpenedPage(target as Element),
+      true,
+    );
   }
 
-  private enter(page: Element): void {
+  private handleOpenedPage(page: Element): void {
     // Where pages stand side by side in an `ion-nav`, the first one belongs to the page around it.
     if (!page.matches('ion-router-outlet > *, ion-nav > :not(:first-child)')) return;
 
-    const isNew = !this.way.some((step) => step.page === page);
+    const isNew = !this.openPages.some((step) => step.page === page);
     if (isNew) {
-      this.way = this.way.filter((step) => step.page.isConnected);
-      this.way.push({ page, opener: this.places.at(-1)?.control });
+      this.openPages = this.openPages.filter((step) => step.page.isConnected);
+      this.openPages.push({ page, opener: this.focusHistory.at(-1)?.element });
     }
-    if (!this.pressed) return;
+    if (!this.lastKeyTarget) return;
 
-    this.opened = { page, isNew };
-    this.lookSoon();
+    this.openedPage = { page, isNew };
+    this.scheduleFocusCheck();
   }
 
-  private begin({ target }: Event): void {
-    this.pressed = target instanceof Element ? target : undefined;
-    this.opened = undefined;
-    const depth = openQuestions();
-    this.before.length = depth;
-    this.before[depth] = currentWork();
+  private startWatching({ target }: Event): void {
+    this.lastKeyTarget = target instanceof Element ? target : undefined;
+    this.openedPage = undefined;
+    const depth = countOpenDialogs();
+    this.workBeforeKey.length = depth;
+    this.workBeforeKey[depth] = getPendingWork();
     // The page may show a dialog before it goes to the next step, so the current step is remembered here.
-    this.step = stepInFront()?.dataset['step'] ?? this.step;
+    this.currentStep = findStepHeading()?.dataset['step'] ?? this.currentStep;
     // The delay starts again with each key.
-    clearTimeout(this.timer);
-    this.timer = undefined;
-    this.changes.observe(document.body, {
+    clearTimeout(this.checkTimer);
+    this.checkTimer = undefined;
+    this.pageObserver.observe(document.body, {
       subtree: true,
       childList: true,
       attributes: true,
@@ -112,124 +116,132 @@ export class FocusManager {
   }
 
   /** Stops watching when the person does something else, so that the focus isn't moved away from there. */
-  private end(): void {
-    this.pressed = undefined;
-    this.opened = undefined;
-    this.changes.disconnect();
+  private stopWatching(): void {
+    this.lastKeyTarget = undefined;
+    this.openedPage = undefined;
+    this.pageObserver.disconnect();
   }
 
-  private keep(event: Event): void {
+  private rememberFocus(event: Event): void {
     const [control] = event.composedPath();
     if (!(control instanceof HTMLElement) || !(event.target instanceof Element)) return;
-    this.places = this.places.filter(
-      (place) => place.control !== control && (place.frame ?? place.control).isConnected,
+    this.focusHistory = this.focusHistory.filter(
+      (place) => place.element !== control && (place.container ?? place.element).isConnected,
     );
-    this.places.push(placeOf(control, event.target));
-    if (this.places.length > KEPT) {
-      this.places.shift();
+    this.focusHistory.push(describeFocusedElement(control, event.target));
+    if (this.focusHistory.length > MAX_FOCUS_HISTORY) {
+      this.focusHistory.shift();
     }
   }
 
-  private lookSoon(): void {
-    if (this.timer) return;
+  private scheduleFocusCheck(): void {
+    if (this.checkTimer) return;
     // By the next frame, the previous page is hidden.
     const timer = setTimeout(
       () =>
         requestAnimationFrame(() => {
-          if (this.timer !== timer) return;
-          this.timer = undefined;
-          this.look();
+          if (this.checkTimer !== timer) return;
+          this.checkTimer = undefined;
+          this.checkFocus();
         }),
-      PAUSE,
+      FOCUS_CHECK_DELAY_MS,
     );
-    this.timer = timer;
+    this.checkTimer = timer;
   }
 
-  private look(): void {
-    if (!this.pressed) return;
-    if (this.opened) {
-      const { page, isNew } = this.opened;
+  private checkFocus(): void {
+    if (!this.lastKeyTarget) return;
+    if (this.openedPage) {
+      const { page, isNew } = this.openedPage;
       const left =
-        isNew || isElementVisible(this.pressed) ? [] : this.way.filter((step) => !step.page.isConnected);
+        isNew || isElementVisible(this.lastKeyTarget)
+          ? []
+          : this.openPages.filter((step) => !step.page.isConnected);
       const { opener } = left.reverse().find((step) => isElementVisible(step.opener)) ?? {};
-      this.goTo(page, opener ?? startOf(page));
+      this.focusOpenedPage(page, opener ?? findFocusableHeading(page));
       return;
     }
 
-    const heading = stepInFront();
-    if (heading && this.step !== undefined && heading.dataset['step'] !== this.step) {
-      this.step = heading.dataset['step'];
+    const heading = findStepHeading();
+    if (heading && this.currentStep !== undefined && heading.dataset['step'] !== this.currentStep) {
+      this.currentStep = heading.dataset['step'];
       const { activeElement } = document;
       // The person is already typing in a field of the new step.
-      if (activeElement !== this.pressed && activeElement?.matches(fields) && isElementVisible(activeElement))
+      if (
+        activeElement !== this.lastKeyTarget &&
+        activeElement?.matches(TEXT_FIELDS) &&
+        isElementVisible(activeElement)
+      )
         return;
       heading.tabIndex = -1;
       heading.focus();
       return;
     }
-    if (!hasNoFocus()) return;
+    if (!isNothingFocused()) return;
 
-    const before = this.before[openQuestions()];
-    const work = before ? currentWork().filter((one) => !before.includes(one)) : [];
+    const before = this.workBeforeKey[countOpenDialogs()];
+    const work = before ? getPendingWork().filter((one) => !before.includes(one)) : [];
     if (work.length) {
-      void Promise.allSettled(work).then(() => this.lookSoon());
+      void Promise.allSettled(work).then(() => this.scheduleFocusCheck());
       return;
     }
 
-    const last = this.places.at(-1);
-    const spot = last?.around.find(({ parent }) => isElementVisible(parent));
+    const last = this.focusHistory.at(-1);
+    const spot = last?.ancestors.find(({ parent }) => isElementVisible(parent));
     // A spinner has replaced the element for now. The element returns when the work has ended.
     if (spot?.parent.children[spot.at]?.matches('ion-spinner')) return;
 
-    const next = isElementVisible(last?.control) ? undefined : findNext(this.places);
+    const next = isElementVisible(last?.element) ? undefined : findElementToFocus(this.focusHistory);
     // On a phone, focusing a field would open the keyboard over half of the screen.
-    if (hasPhysicalKeyboard() || !next?.matches(fields)) {
+    if (hasPhysicalKeyboard() || !next?.matches(TEXT_FIELDS)) {
       next?.focus();
     }
   }
 
-  private goTo(page: Element, start?: HTMLElement): void {
+  private focusOpenedPage(page: Element, start?: HTMLElement): void {
     const { activeElement } = document;
-    const overlay = isElementVisible(activeElement) && activeElement?.closest(overlays);
+    const overlay = isElementVisible(activeElement) && activeElement?.closest(OVERLAYS);
     // The dialog or menu that opened the page may still be closing.
     if (!start || (overlay && !overlay.contains(page))) return;
 
-    this.opened = undefined;
+    this.openedPage = undefined;
     // The new page's step is the current one. Otherwise it would look like the next step of the previous page.
-    this.step = stepInFront()?.dataset['step'] ?? this.step;
+    this.currentStep = findStepHeading()?.dataset['step'] ?? this.currentStep;
     // A person with a screen reader may already have moved on without a key.
     const isThere =
-      isElementVisible(activeElement) && (page.contains(activeElement) || activeElement?.matches(fields));
+      isElementVisible(activeElement) &&
+      (page.contains(activeElement) || activeElement?.matches(TEXT_FIELDS));
     if (!isThere) {
       start.focus();
     }
   }
 }
 
-const allQuestions = () =>
-  document.querySelectorAll(questions.map((kind) => `${kind}:not(.overlay-hidden)`).join());
+const findOpenDialogs = () =>
+  document.querySelectorAll(DIALOG_TAGS.map((kind) => `${kind}:not(.overlay-hidden)`).join());
 /** The number of open dialogs, menus and alerts over the page. */
-export const openQuestions = () => allQuestions().length;
+export const countOpenDialogs = () => findOpenDialogs().length;
 
 /** The heading of the current step, if the page has steps. If a dialog is open, only its own steps count. */
-function stepInFront(): HTMLElement | undefined {
-  const question = [...allQuestions()].at(-1) ?? document;
+function findStepHeading(): HTMLElement | undefined {
+  const question = [...findOpenDialogs()].at(-1) ?? document;
   return [...question.querySelectorAll<HTMLElement>('[data-step]')].reverse().find(isElementVisible);
 }
 
-function placeOf(control: HTMLElement, host: Element): Place {
-  const frame = host.closest(frames);
-  const around: Place['around'] = [];
+function describeFocusedElement(control: HTMLElement, host: Element): FocusedElement {
+  const frame = host.closest(CONTAINERS);
+  const around: FocusedElement['ancestors'] = [];
   for (let at = host; at !== frame && at.parentElement; at = at.parentElement) {
     around.push({ parent: at.parentElement, at: [...at.parentElement.children].indexOf(at) });
   }
-  return { control, kind: host.localName, around, frame };
+  return { element: control, tagName: host.localName, ancestors: around, container: frame };
 }
 
-function findNext(places: readonly Place[]): HTMLElement | undefined {
+function findElementToFocus(places: readonly FocusedElement[]): HTMLElement | undefined {
   for (const place of [...places].reverse()) {
-    if (isElementVisible(place.control)) return place.control;
-    if (place.frame && isElementVisible(place.frame)) return besides(place) ?? startOf(place.frame);
+    if (isElementVisible(place.element)) return place.element;
+    if (place.container && isElementVisible(place.container))
+      return findReplacement(place) ?? findFocusableHeading(place.container);
   }
   return undefined;
 }
@@ -238,25 +250,25 @@ function findNext(places: readonly Place[]): HTMLElement | undefined {
  * The element that took the place of a removed one, or the nearest one. In a list, this is the same button of the next
  * row.
  */
-function besides({ around, kind }: Place): HTMLElement | undefined {
-  for (const [level, { parent, at }] of around.entries()) {
+function findReplacement({ ancestors, tagName }: FocusedElement): HTMLElement | undefined {
+  for (const [level, { parent, at }] of ancestors.entries()) {
     if (!isElementVisible(parent)) continue;
     const { children } = parent;
-    const inner = around.slice(0, level).reverse();
+    const inner = ancestors.slice(0, level).reverse();
     const alike = (row?: Element) => {
       const same = inner.reduce<Element | undefined>((part, step) => part?.children[step.at], row);
-      return same?.localName === kind ? firstIn(same) : undefined;
+      return same?.localName === tagName ? findFirstFocusable(same) : undefined;
     };
-    const near = [children[at], children[at - 1]].map((row) => alike(row) ?? firstIn(row));
-    const next = near.find(Boolean) ?? firstIn(parent);
+    const near = [children[at], children[at - 1]].map((row) => alike(row) ?? findFirstFocusable(row));
+    const next = near.find(Boolean) ?? findFirstFocusable(parent);
     if (next) return next;
   }
   return undefined;
 }
 
-function startOf(page: Element): HTMLElement | undefined {
+function findFocusableHeading(page: Element): HTMLElement | undefined {
   const own = [...page.querySelectorAll('h1')].find(isElementVisible);
-  const heading = page.matches('ion-nav > *') ? own : (headingOf(page) ?? own);
+  const heading = page.matches('ion-nav > *') ? own : (findPageHeading(page) ?? own);
   if (heading) {
     heading.tabIndex = -1;
   }
@@ -264,9 +276,9 @@ function startOf(page: Element): HTMLElement | undefined {
 }
 
 /** The first element that can be focused. Ionic's components have the real button or link in their shadow root. */
-function firstIn(part?: Element): HTMLElement | undefined {
+function findFirstFocusable(part?: Element): HTMLElement | undefined {
   for (const element of part ? [part, ...part.querySelectorAll('*')] : []) {
-    const own = element.matches(controls) ? element : element.shadowRoot?.querySelector('button, a[href]');
+    const own = element.matches(FOCUSABLE) ? element : element.shadowRoot?.querySelector('button, a[href]');
     if (own instanceof HTMLElement && own.tabIndex >= 0 && !own.matches(':disabled') && isElementVisible(own))
       return own;
   }

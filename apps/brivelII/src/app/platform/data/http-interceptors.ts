@@ -8,7 +8,7 @@ export const defaultTimeout = 40_000;
 
 /** Cancels requests that take too long. A caller can set the limit in milliseconds with the header "timeout". */
 export const httpTimeoutInterceptor: HttpInterceptorFn = (request, next) => {
-  const limit = timeLimit(request.url, Number(request.headers.get('timeout')));
+  const limit = timeoutFor(request.url, Number(request.headers.get('timeout')));
   return new Observable((listener) => {
     const timer = setTimeout(() => listener.error(new TimeoutError()), limit);
     listener.add(() => clearTimeout(timer));
@@ -16,16 +16,16 @@ export const httpTimeoutInterceptor: HttpInterceptorFn = (request, next) => {
   });
 };
 
-function timeLimit(address: string, asked: number): number {
+function timeoutFor(address: string, asked: number): number {
   if (['brivel/Kestro/Data.do', 'brivel/RegisterMobile.do'].some((path) => address.includes(path)))
     return 20_000;
-  return under(Environment.renderService.host, address) === undefined ? asked || defaultTimeout : 90_000;
+  return pathOnHost(Environment.renderService.host, address) === undefined ? asked || defaultTimeout : 90_000;
 }
 
 /** Redirects requests for the default server to the server of this deployment. */
 export const urlRewriteInterceptor: HttpInterceptorFn = (request, next) => {
   const url = localSwitch(request.url, inject(EndpointHostsService));
-  const isOurs = under(Environment.webHost, request.url) !== undefined;
+  const isOurs = pathOnHost(Environment.webHost, request.url) !== undefined;
   // The server writes emails and text messages in this language. By default, the browser would send the device's
   // language.
   const setHeaders = isOurs ? { 'Accept-Language': document.documentElement.lang || 'en' } : undefined;
@@ -33,19 +33,19 @@ export const urlRewriteInterceptor: HttpInterceptorFn = (request, next) => {
 };
 
 export function localSwitch(address: string, hosts: EndpointHostsService): string {
-  const onWeb = under(Environment.webHost, address);
+  const onWeb = pathOnHost(Environment.webHost, address);
   if (onWeb !== undefined && location.hostname === Environment.developmentHostName) {
     return `${location.protocol}//${location.hostname}${onWeb}`;
   }
 
-  const path = onWeb ?? under(Environment.websocketHost.replace(/^ws/, 'http'), address);
+  const path = onWeb ?? pathOnHost(Environment.websocketHost.replace(/^ws/, 'http'), address);
   if (path === undefined) return address;
   if (hosts.isTarnikApp()) return hosts.getTarnikHost() + path;
   return hosts.isTestInstanceApp() ? hosts.getTestInstanceHost() + path : address;
 }
 
 /** The part of an address after the host, or undefined if the address has another host. */
-function under(host: string, address: string): string | undefined {
+function pathOnHost(host: string, address: string): string | undefined {
   const path = host && address.startsWith(host) ? address.slice(host.length) : undefined;
   return path === undefined || /^([/?#]|$)/.test(path) ? path : undefined;
 }

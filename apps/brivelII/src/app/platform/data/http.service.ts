@@ -3,10 +3,10 @@ import { inject, Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 import { catchError, type Observable, throwError } from 'rxjs';
 
-const form = { 'content-type': 'application/x-www-form-urlencoded' };
+const FORM_HEADERS = { 'content-type': 'application/x-www-form-urlencoded' };
 
 /** The header with a credential, for requests that must not have it in their address or form. */
-const proof = (credential?: string): Record<string, string> =>
+const authorizationHeader = (credential?: string): Record<string, string> =>
   credential ? { authorization: `Bearer ${credential}` } : {};
 
 /**
@@ -19,15 +19,19 @@ export class HttpService {
   private readonly http = inject(HttpClient);
 
   get<T>(address: string, params?: Record<string, string>, credential?: string): Observable<T> {
-    return this.http.get<T>(resolve(address), { params, headers: proof(credential) });
+    return this.http.get<T>(toAbsoluteUrl(address), { params, headers: authorizationHeader(credential) });
   }
 
   post<T>(address: string, body?: unknown, credential?: string): Observable<T> {
-    return this.http.post<T>(resolve(address), body ?? null, { headers: proof(credential) });
+    return this.http.post<T>(toAbsoluteUrl(address), body ?? null, {
+      headers: authorizationHeader(credential),
+    });
   }
 
   absoluteGet(address: string, responseType: 'text', credential?: string): Observable<string> {
-    return this.http.get(resolve(address), { headers: proof(credential), responseType }).pipe(failWithBody);
+    return this.http
+      .get(toAbsoluteUrl(address), { headers: authorizationHeader(credential), responseType })
+      .pipe(rejectWithResponseText);
   }
 
   absoluteGetText(address: string, credential?: string): Observable<string> {
@@ -50,21 +54,23 @@ export class HttpService {
   }
 
   formPost(address: string, body: string, credential?: string): Observable<string> {
-    const headers = { ...form, ...proof(credential) };
-    return this.http.post(resolve(address), body, { headers, responseType: 'text' }).pipe(failWithBody);
+    const headers = { ...FORM_HEADERS, ...authorizationHeader(credential) };
+    return this.http
+      .post(toAbsoluteUrl(address), body, { headers, responseType: 'text' })
+      .pipe(rejectWithResponseText);
   }
 
   postJsonContent<T>(address: string, record: object): Observable<T> {
-    return this.http.post<T>(resolve(address), record);
+    return this.http.post<T>(toAbsoluteUrl(address), record);
   }
 
   postFile<T>(address: string, parts: FormData, credential?: string): Observable<T> {
-    return this.http.post<T>(resolve(address), parts, { headers: proof(credential) });
+    return this.http.post<T>(toAbsoluteUrl(address), parts, { headers: authorizationHeader(credential) });
   }
 
   /** Like `postFile()`, for pages that return text. */
   postFileText(address: string, parts: FormData): Observable<string> {
-    return this.http.post(resolve(address), parts, { responseType: 'text' });
+    return this.http.post(toAbsoluteUrl(address), parts, { responseType: 'text' });
   }
 
   /**
@@ -72,32 +78,32 @@ export class HttpService {
    * fails.
    */
   postNoCatch(address: string, record: object): Observable<unknown> {
-    return this.http.post(resolve(address), record);
+    return this.http.post(toAbsoluteUrl(address), record);
   }
 
   /**
-   * Posts an object and returns text. An error is an `HttpErrorResponse`, whose `error` has the reason. `timeLimit` is
+   * Posts an object and returns text. An error is an `HttpErrorResponse`, whose `error` has the reason. `timeoutMs` is
    * in milliseconds.
    */
   postAnyRetType(
     address: string,
     record: object,
     credential?: string,
-    timeLimit?: number,
+    timeoutMs?: number,
   ): Observable<string> {
-    const headers = { ...proof(credential), ...(timeLimit && { timeout: String(timeLimit) }) };
-    return this.http.post(resolve(address), record, { headers, responseType: 'text' });
+    const headers = { ...authorizationHeader(credential), ...(timeoutMs && { timeout: String(timeoutMs) }) };
+    return this.http.post(toAbsoluteUrl(address), record, { headers, responseType: 'text' });
   }
 }
 
-function resolve(address: string): string {
+function toAbsoluteUrl(address: string): string {
   return new URL(address, Environment.webHost).href;
 }
 
 /**
  * Replaces an error with the text of the response. Callers recognise a missing file of a club's website by this text.
  */
-function failWithBody<T>(reply: Observable<T>): Observable<T> {
+function rejectWithResponseText<T>(reply: Observable<T>): Observable<T> {
   return reply.pipe(
     catchError((failure: HttpErrorResponse) =>
       throwError(() => (typeof failure.error === 'string' ? failure.error : failure.message)),

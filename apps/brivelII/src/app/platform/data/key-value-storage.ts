@@ -2,8 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { filter, fromEvent, map, type Observable } from 'rxjs';
 import { PlatformService } from './platform.service';
 
-const prefix = 'brivel.';
-const native = () => import('@capacitor/preferences');
+const KEY_PREFIX = 'brivel.';
+const loadPreferencesPlugin = () => import('@capacitor/preferences');
 
 /** Stores short texts on the device. Data of a club or a person belongs in the database instead. */
 @Injectable({ providedIn: 'root' })
@@ -11,23 +11,24 @@ export class KeyValueStorage {
   private readonly isNative = inject(PlatformService).isNative;
 
   async get(key: string): Promise<string | undefined> {
-    if (this.isNative) return (await (await native()).Preferences.get({ key })).value ?? undefined;
-    return localStorage.getItem(prefix + key) ?? undefined;
+    if (this.isNative)
+      return (await (await loadPreferencesPlugin()).Preferences.get({ key })).value ?? undefined;
+    return localStorage.getItem(KEY_PREFIX + key) ?? undefined;
   }
 
   /** Throws an error if the device is full or the browser blocks storage. */
   async set(key: string, value: string): Promise<void> {
     if (this.isNative) {
-      await (await native()).Preferences.set({ key, value });
+      await (await loadPreferencesPlugin()).Preferences.set({ key, value });
     } else {
-      localStorage.setItem(prefix + key, value);
+      localStorage.setItem(KEY_PREFIX + key, value);
     }
   }
 
   /** Emits when another window of the app changes a value. It emits undefined if the value was removed. */
-  changedElsewhere(key: string): Observable<string | undefined> {
+  changesInOtherWindows(key: string): Observable<string | undefined> {
     return fromEvent<StorageEvent>(window, 'storage').pipe(
-      filter((event) => event.key === prefix + key),
+      filter((event) => event.key === KEY_PREFIX + key),
       map(({ newValue }) => newValue ?? undefined),
     );
   }
@@ -35,9 +36,9 @@ export class KeyValueStorage {
   async remove(...keys: string[]): Promise<void> {
     for (const key of keys) {
       if (this.isNative) {
-        await (await native()).Preferences.remove({ key });
+        await (await loadPreferencesPlugin()).Preferences.remove({ key });
       } else {
-        localStorage.removeItem(prefix + key);
+        localStorage.removeItem(KEY_PREFIX + key);
       }
     }
   }

@@ -11,38 +11,41 @@ export type Language = (typeof languages)[number];
 export class LanguageService {
   private readonly storage = inject(KeyValueStorage);
   private readonly translations = inject(TranslateService);
-  private readonly loader: (TranslateLoader & { complete?(): Promise<void> }) | null = inject(
+  private readonly loader: (TranslateLoader & { loadAllTexts?(): Promise<void> }) | null = inject(
     TranslateLoader,
     {
       optional: true,
     },
   );
 
-  readonly current = computed(() => known(this.translations.currentLang() ?? '') ?? 'en');
+  readonly current = computed(() => toSupportedLanguage(this.translations.currentLang() ?? '') ?? 'en');
 
   /** The language with the device's country, such as "en-GB". It also decides how dates are written. */
   readonly locale = computed(
-    () => navigator.languages.find((locale) => known(locale) === this.current()) ?? this.current(),
+    () =>
+      navigator.languages.find((locale) => toSupportedLanguage(locale) === this.current()) ?? this.current(),
   );
 
-  private started?: Promise<void>;
+  private initialLanguageApplied?: Promise<void>;
 
   constructor() {
     effect(() => (document.documentElement.lang = this.current()));
   }
 
   start(): Promise<void> {
-    this.started = this.begin();
-    return this.started;
+    this.initialLanguageApplied = this.applyInitialLanguage();
+    return this.initialLanguageApplied;
   }
 
-  private async begin(): Promise<void> {
+  private async applyInitialLanguage(): Promise<void> {
     const stored = await this.storage.get('language');
-    await this.show(known(stored ?? '') ?? navigator.languages.map(known).find(Boolean) ?? 'en');
+    await this.useLanguage(
+      toSupportedLanguage(stored ?? '') ?? navigator.languages.map(toSupportedLanguage).find(Boolean) ?? 'en',
+    );
   }
 
   async choose(language: Language): Promise<void> {
-    await this.show(language);
+    await this.useLanguage(language);
     // If the device is full, the choice is lost at the next start.
     await this.storage.set('language', language).catch(() => undefined);
   }
@@ -52,8 +55,8 @@ export class LanguageService {
    * follow later.
    */
   async loadAllTexts(): Promise<void> {
-    await this.started;
-    await this.loader?.complete?.().catch(() => undefined);
+    await this.initialLanguageApplied;
+    await this.loader?.loadAllTexts?.().catch(() => undefined);
   }
 
   /** The translated text for a key. Anything that isn't a key is returned unchanged. */
@@ -74,22 +77,22 @@ export class LanguageService {
     const words = this.translations.getTranslations(this.current()) ?? {};
     if (Object.hasOwn(words, sentence)) return this.text(sentence);
     for (const pattern of Object.keys(words)) {
-      const values = pattern.includes('{') && valuesIn(sentence, pattern);
+      const values = pattern.includes('{') && extractValues(sentence, pattern);
       if (values) return this.text(pattern, values);
     }
     return this.text(sentence);
   }
 
-  private async show(language: Language): Promise<void> {
+  private async useLanguage(language: Language): Promise<void> {
     await firstValueFrom(this.translations.use(language));
   }
 }
 
-function known(locale: string): Language | undefined {
+function toSupportedLanguage(locale: string): Language | undefined {
   return languages.find((language) => locale.split('-')[0] === language);
 }
 
-function valuesIn(sentence: string, pattern: string): Record<string, string> | undefined {
+function extractValues(sentence: string, pattern: string): Record<string, string> | undefined {
   const escaped = pattern.replace(/[.*+?^$|()[\]\\]/g, '\\$&').replace(/\{(\w+)\}/g, '(?<$1>.+)');
   return new RegExp(`^${escaped}$`).exec(sentence)?.groups;
 }

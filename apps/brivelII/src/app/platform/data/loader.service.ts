@@ -9,7 +9,7 @@ import { UserFacingError } from './user-facing-error';
 /** The work took too long, though it may still succeed. Or it wasn't started, because there is no connection. */
 export class TimeOutError extends UserFacingError {}
 
-type Look = Omit<LoadingOptions, 'message'> & {
+type LoaderSettings = Omit<LoadingOptions, 'message'> & {
   message?: string | Markup;
   /** True for work that doesn't need the server. */
   offline?: boolean;
@@ -28,11 +28,11 @@ export class LoaderService {
 
   /** Throws an error if there is no connection. For work that doesn't use `withLoader()`. */
   async requireConnection(): Promise<void> {
-    if (!(await this.isConnected())) throw this.noConnection();
+    if (!(await this.isConnected())) throw this.noConnectionError();
   }
 
-  noConnection(): TimeOutError {
-    return this.failure('noConnection');
+  noConnectionError(): TimeOutError {
+    return this.createTimeOutError('noConnection');
   }
 
   /**
@@ -41,8 +41,8 @@ export class LoaderService {
    */
   async withLoader<T>(
     work: () => Promise<T>,
-    limit = 20_000,
-    { message = '', offline = false, ...options }: Look = {},
+    timeoutMs = 20_000,
+    { message = '', offline = false, ...options }: LoaderSettings = {},
   ): Promise<T> {
     const loader = await this.controller.create({
       ...options,
@@ -55,7 +55,7 @@ export class LoaderService {
         await this.requireConnection();
       }
       const late = new Promise<never>((_, reject) => {
-        timer = setTimeout(() => reject(this.failure('tookTooLong')), limit);
+        timer = setTimeout(() => reject(this.createTimeOutError('tookTooLong')), timeoutMs);
       });
       return await trackWork(Promise.race([work(), late]));
     } finally {
@@ -64,7 +64,7 @@ export class LoaderService {
     }
   }
 
-  private failure(why: 'noConnection' | 'tookTooLong'): TimeOutError {
+  private createTimeOutError(why: 'noConnection' | 'tookTooLong'): TimeOutError {
     return new TimeOutError(this.language.text(`platform.${why}`));
   }
 }

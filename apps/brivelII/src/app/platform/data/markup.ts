@@ -13,62 +13,62 @@ export function markup(parts: TemplateStringsArray, ...values: (string | number 
   return new IonicSafeString(String.raw({ raw: parts }, ...texts));
 }
 
-const signs: Record<string, string> = {
+const ENTITY_BY_CHARACTER: Record<string, string> = {
   '&': '&amp;',
   '<': '&lt;',
   '>': '&gt;',
   '"': '&quot;',
   "'": '&#39;',
 };
-const names = new Map(Object.entries(signs).map(([sign, name]) => [name, sign]));
+const CHARACTER_BY_ENTITY = new Map(Object.entries(ENTITY_BY_CHARACTER).map(([sign, name]) => [name, sign]));
 
 export function escapeMarkup(text: string): string {
-  return text.replace(/[&<>"']/g, (sign) => signs[sign] as string);
+  return text.replace(/[&<>"']/g, (sign) => ENTITY_BY_CHARACTER[sign] as string);
 }
 
 /** Reverses `escapeMarkup`. */
 export function unescapeMarkup(text: string): string {
-  return text.replace(/&(?:amp|lt|gt|quot|#39);/g, (name) => names.get(name) as string);
+  return text.replace(/&(?:amp|lt|gt|quot|#39);/g, (name) => CHARACTER_BY_ENTITY.get(name) as string);
 }
 
 /** Matches each "<" that doesn't begin an HTML tag as it occurs in members' texts. Somebody typed it as a character. */
-const known = /<(?!!--|\/?(?:b|i|strong|em|br|p|ul|ol|li|span|a|img)(?:\s[^<>]*)?\/?>)/gi;
+const TYPED_BRACKET = /<(?!!--|\/?(?:b|i|strong|em|br|p|ul|ol|li|span|a|img)(?:\s[^<>]*)?\/?>)/gi;
 
-export const escapeTypedBrackets = (text: string) => text.replace(known, '&lt;');
+export const escapeTypedBrackets = (text: string) => text.replace(TYPED_BRACKET, '&lt;');
 
 /**
  * Matches text with bold or highlighted words, but no other HTML. Search results consist of such text. This check is a
  * hundred times faster than the sanitiser.
  */
-const plainText = /^(?:[^<]|<br>|<(b|strong|i|em|span)(?: class=(?:'[\w -]*'|"[\w -]*"))?>[^<]*<\/\1>)*$/;
-const isPlain = (text: string) => text.length < 10_000 && plainText.test(text);
+const SIMPLE_HTML = /^(?:[^<]|<br>|<(b|strong|i|em|span)(?: class=(?:'[\w -]*'|"[\w -]*"))?>[^<]*<\/\1>)*$/;
+const isSimpleHtml = (text: string) => text.length < 10_000 && SIMPLE_HTML.test(text);
 
 /** The rules for HTML from outside the app: no forms, and nothing that could cover the app. */
-const outside: Config = {
+const FOREIGN_HTML_RULES: Config = {
   USE_PROFILES: { html: true },
   ADD_ATTR: ['target'],
   FORBID_TAGS: ['style', 'form', 'input', 'button', 'select', 'textarea', 'option', 'dialog'],
 };
-const isOutside = (config: Config) => !!config.FORBID_TAGS?.length;
+const isForeignHtml = (config: Config) => !!config.FORBID_TAGS?.length;
 
 // The CSS properties that are allowed in such HTML. None of them can cover the app.
-const styles =
+const ALLOWED_STYLES =
   /^(color|background-color|text-(align|decoration.*)|font-.*|(max-)?(width|height)|(margin|padding)-.*|list-style-type|vertical-align)$/;
 
 // All functions here share one sanitiser, because the browser allows only one Trusted Types policy for it.
 DOMPurify.addHook('uponSanitizeAttribute', (_, attribute, config) => {
-  if (attribute.attrName !== 'style' || !isOutside(config)) return;
+  if (attribute.attrName !== 'style' || !isForeignHtml(config)) return;
   const { style } = document.createElement('span');
   style.cssText = attribute.attrValue;
   for (const name of Array.from(style)) {
-    if (!styles.test(name)) {
+    if (!ALLOWED_STYLES.test(name)) {
       style.removeProperty(name);
     }
   }
   attribute.attrValue = style.cssText;
 });
 DOMPurify.addHook('afterSanitizeAttributes', (element, _, config) => {
-  if (!(element instanceof HTMLAnchorElement) || !isOutside(config)) return;
+  if (!(element instanceof HTMLAnchorElement) || !isForeignHtml(config)) return;
   const leavesApp = element.protocol.startsWith('http') && element.origin !== location.origin;
   if (leavesApp && !element.target) {
     element.target = '_blank';
@@ -84,23 +84,23 @@ DOMPurify.addHook('afterSanitizeAttributes', (element, _, config) => {
  */
 export function sanitise(text: string): string {
   // This check avoids the sanitiser for most texts, because it is slow.
-  if (!text.includes('<') || isPlain(text)) return text;
-  return DOMPurify.sanitize(text, outside);
+  if (!text.includes('<') || isSimpleHtml(text)) return text;
+  return DOMPurify.sanitize(text, FOREIGN_HTML_RULES);
 }
 
 /** The rules for icons: only simple SVG shapes. */
-const icon: Config = {
+const ICON_RULES: Config = {
   ALLOWED_TAGS: ['svg', 'g', 'path', 'circle', 'ellipse', 'rect', 'line', 'polyline', 'polygon'],
   FORBID_ATTR: ['style', 'class', 'id'],
 };
 
 /** Cleans the SVG of an icon from the server. */
 export function sanitiseIcon(text: string): string {
-  return DOMPurify.sanitize(text, icon);
+  return DOMPurify.sanitize(text, ICON_RULES);
 }
 
 /** The rules for chat messages. */
-const message: Config = {
+const MESSAGE_RULES: Config = {
   ALLOWED_TAGS: ['br', 'p', 'b', 'strong', 'i', 'em', 'ul', 'ol', 'li', 'span', 'a', 'img'],
   ALLOWED_ATTR: ['href', 'target', 'class', 'data-link', 'data-href', 'src', 'alt'],
   // These attributes don't contain URLs, but values such as "join:team:5", which the sanitiser would take for an
@@ -109,7 +109,7 @@ const message: Config = {
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
 };
-const messageClasses = ['internalLink', 'supportLink', 'brivelPureImage', 'badge'];
+const ALLOWED_MESSAGE_CLASSES = ['internalLink', 'supportLink', 'brivelPureImage', 'badge'];
 
 /**
  * Cleans the HTML of a chat message. Bold text, lists, links and GIFs stay. Links within the app (`data-link`,
@@ -118,10 +118,10 @@ const messageClasses = ['internalLink', 'supportLink', 'brivelPureImage', 'badge
 export function sanitiseMessage(text: string): string {
   // Pictures in a template element aren't loaded.
   const template = document.createElement('template');
-  template.innerHTML = DOMPurify.sanitize(text, message);
+  template.innerHTML = DOMPurify.sanitize(text, MESSAGE_RULES);
   const nodes = template.content;
   for (const element of nodes.querySelectorAll('[class]')) {
-    const known = messageClasses.filter((name) => element.classList.contains(name));
+    const known = ALLOWED_MESSAGE_CLASSES.filter((name) => element.classList.contains(name));
     element.className = known.join(' ');
   }
   for (const image of nodes.querySelectorAll('img')) {
@@ -147,21 +147,21 @@ export function sanitiseMessage(text: string): string {
 }
 
 /** Cleans HTML like `sanitise()`, but returns nodes, which can be changed before they are shown. */
-export function markupNodes(text: string): DocumentFragment {
+export function sanitiseToNodes(text: string): DocumentFragment {
   const template = document.createElement('template');
   template.innerHTML = sanitise(text);
   return template.content;
 }
 
 /** A cache of cleaned icons, because long lists show the same few again and again. */
-const drawings = new Map<string, string>();
-const MOST_DRAWINGS = 500;
+const cleanedIcons = new Map<string, string>();
+const MAX_CACHED_ICONS = 500;
 
 /**
  * Matches an SVG that has only simple shapes and harmless attributes. A page has dozens of icons, and this check is a
  * hundred times faster than the sanitiser.
  */
-const plainDrawing = new RegExp(
+const SIMPLE_SVG = new RegExp(
   `^(data:image/svg\\+xml;utf8,)?(</?(svg|g|path|circle|ellipse|rect|line|polyline|polygon)(${[
     `xmlns=(['"])http://www\\.w3\\.org/2000/svg\\5`,
     `(viewBox|class|d|points|transform|width|height|[cr]?[xy][12]?|r|fill|stroke|(fill|stroke)-[a-z]+)=('[^'<>&]*'|"[^"<>&]*")`,
@@ -171,10 +171,10 @@ const plainDrawing = new RegExp(
 );
 
 /** Cleans HTML that libraries insert into the page, such as the SVG of icons. */
-export function ownMarkup(text: string): string {
-  const known = drawings.get(text);
+export function sanitiseLibraryHtml(text: string): string {
+  const known = cleanedIcons.get(text);
   if (known !== undefined) return known;
-  if (isPlain(text) || (text.length < 10_000 && plainDrawing.test(text))) return text;
+  if (isSimpleHtml(text) || (text.length < 10_000 && SIMPLE_SVG.test(text))) return text;
 
   // Without `FORCE_BODY`, the sanitiser would remove a style element at the beginning, where components have theirs.
   const clean = DOMPurify.sanitize(text, {
@@ -184,14 +184,14 @@ export function ownMarkup(text: string): string {
     ADD_ATTR: ['target'],
     FORCE_BODY: true,
   });
-  if (text.startsWith('<svg') && drawings.size < MOST_DRAWINGS) {
-    drawings.set(text, clean);
+  if (text.startsWith('<svg') && cleanedIcons.size < MAX_CACHED_ICONS) {
+    cleanedIcons.set(text, clean);
   }
   return clean;
 }
 
 /** Allows scripts and workers only from the app itself and from the external services in the settings. */
-function knownScript(address: string): string | null {
+function allowedScriptUrl(address: string): string | null {
   const { origin } = new URL(address, location.href);
   return [location.origin, ...externalHosts('scripts')].includes(origin) ? address : null;
 }
@@ -202,6 +202,6 @@ interface TrustedTypes {
 
 // In browsers with Trusted Types, all HTML and all script addresses pass through this policy.
 (globalThis as { trustedTypes?: TrustedTypes }).trustedTypes?.createPolicy('default', {
-  createHTML: ownMarkup,
-  createScriptURL: knownScript,
+  createHTML: sanitiseLibraryHtml,
+  createScriptURL: allowedScriptUrl,
 });

@@ -12,7 +12,7 @@ export class MemoryWarningService {
   private readonly isNative = inject(PlatformService).isNative;
 
   /** Called at each warning. A listener passed to `listenForWarning()` replaces it permanently. */
-  private listener: () => void = () => void this.warn();
+  private listener: () => void = () => void this.askToCloseApps();
 
   inIframe(): boolean {
     try {
@@ -41,7 +41,7 @@ export class MemoryWarningService {
     document.removeEventListener('memoryWarning', this.listener);
   }
 
-  private async warn(): Promise<void> {
-    await this.alerts.tell('memoryWarning.header', 'memoryWarning.message', 'OK');
+  private async askToCloseApps(): Promise<void> {
+    await this.alerts.showMessage('memoryWarning.header', 'memoryWarning.message', 'OK');
   }
 }

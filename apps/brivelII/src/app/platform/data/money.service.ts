@@ -6,19 +6,21 @@ import { LanguageService } from './language.service';
 @Injectable({ providedIn: 'root' })
 export class MoneyService {
   private readonly language = inject(LanguageService);
-  private readonly formats = new Map<string, Intl.NumberFormat>();
+  private readonly formatters = new Map<string, Intl.NumberFormat>();
 
   /** Formats an amount, which is in pounds and not in pence. With `short`, whole amounts have no decimals. */
-  format(amount: number, currency: string, short = false): string {
-    return this.formatOf(currency, short && Number.isInteger(amount) ? 0 : undefined).format(amount);
+  format(amount: number, currency: string, omitZeroDecimals = false): string {
+    return this.getFormatter(currency, omitZeroDecimals && Number.isInteger(amount) ? 0 : undefined).format(
+      amount,
+    );
   }
 
-  private formatOf(currency: string, digits?: number): Intl.NumberFormat {
+  private getFormatter(currency: string, digits?: number): Intl.NumberFormat {
     const locale = this.language.locale();
     const key = [locale, currency, digits].join();
     // Creating a formatter takes longer than formatting a hundred amounts, so they are cached.
     const format =
-      this.formats.get(key) ??
+      this.formatters.get(key) ??
       new Intl.NumberFormat(locale, {
         style: 'currency',
         currency: currencyCode(currency),
@@ -26,7 +28,7 @@ export class MoneyService {
         minimumFractionDigits: digits,
         maximumFractionDigits: digits,
       });
-    this.formats.set(key, format);
+    this.formatters.set(key, format);
     return format;
   }
 }

@@ -5,8 +5,8 @@ import { PlatformService } from './platform.service';
 /** Whether the device is connected to a network. This doesn't mean that the server can be reached. */
 @Injectable({ providedIn: 'root' })
 export class NetworkService {
-  private readonly state = new BehaviorSubject(navigator.onLine);
-  readonly connected = this.state.pipe(distinctUntilChanged());
+  private readonly isOnline = new BehaviorSubject(navigator.onLine);
+  readonly connected = this.isOnline.pipe(distinctUntilChanged());
   /** How often the network has returned. Components read it to retry what failed without a network. */
   readonly reconnectCount = signal(0);
 
@@ -15,16 +15,16 @@ export class NetworkService {
     isBack.subscribe(() => this.reconnectCount.update((count) => count + 1));
     if (inject(PlatformService).isNative) {
       void import('@capacitor/network').then(async ({ Network }) => {
-        await Network.addListener('networkStatusChange', ({ connected }) => this.state.next(connected));
-        this.state.next((await Network.getStatus()).connected);
+        await Network.addListener('networkStatusChange', ({ connected }) => this.isOnline.next(connected));
+        this.isOnline.next((await Network.getStatus()).connected);
       });
     } else {
-      addEventListener('online', () => this.state.next(true));
-      addEventListener('offline', () => this.state.next(false));
+      addEventListener('online', () => this.isOnline.next(true));
+      addEventListener('offline', () => this.isOnline.next(false));
     }
   }
 
   get isConnected(): boolean {
-    return this.state.value;
+    return this.isOnline.value;
   }
 }

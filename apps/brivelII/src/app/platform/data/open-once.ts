@@ -1,4 +1,4 @@
-const opening = new Set<string>();
+const openingDialogs = new Set<string>();
 
 /**
  * Opens a dialog, unless the same one is just being opened. A second tap can reach the button before the dialog covers
@@ -9,13 +9,13 @@ export async function openOnce<Overlay extends { present(): Promise<void> }>(
   create: () => Promise<Overlay>,
 ): Promise<Overlay | undefined> {
   const question = JSON.stringify(words);
-  if (opening.has(question)) return undefined;
-  opening.add(question);
+  if (openingDialogs.has(question)) return undefined;
+  openingDialogs.add(question);
   try {
     const overlay = await create();
     await overlay.present();
     return overlay;
   } finally {
-    opening.delete(question);
+    openingDialogs.delete(question);
   }
 }

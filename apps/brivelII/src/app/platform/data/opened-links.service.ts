@@ -16,11 +16,11 @@ export class OpenedLinksService {
   private readonly isNative = inject(PlatformService).isNative;
 
   /** Links to the app's domain, or with its own URL scheme. */
-  readonly links = this.listen('App', 'appUrlOpen');
+  readonly links = this.linksFromPlugin('App', 'appUrlOpen');
   /** Links that also work if the person has to install the app first. */
-  readonly dynamicLinks = this.listen('DynamicLinks', 'deepLinkOpen');
+  readonly dynamicLinks = this.linksFromPlugin('DynamicLinks', 'deepLinkOpen');
 
-  private listen(name: string, event: string): Observable<string> {
+  private linksFromPlugin(name: string, event: string): Observable<string> {
     if (!this.isNative || !Capacitor.isPluginAvailable(name)) return EMPTY;
     return new Observable((links) => {
       const listening = registerPlugin<LinkPlugin>(name).addListener(event, ({ url }) => links.next(url));

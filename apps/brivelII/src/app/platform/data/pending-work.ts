@@ -1,12 +1,12 @@
-const works = new Set<Promise<unknown>>();
+const pendingWork = new Set<Promise<unknown>>();
 
 /** Remembers work that the person is waiting for, until it has ended. */
 export function trackWork<T>(work: Promise<T>): Promise<T> {
-  works.add(work);
-  const end = () => works.delete(work);
+  pendingWork.add(work);
+  const end = () => pendingWork.delete(work);
   work.then(end, end);
   return work;
 }
 
 /** All work that the person is waiting for now. */
-export const currentWork = (): Promise<unknown>[] => [...works];
+export const getPendingWork = (): Promise<unknown>[] => [...pendingWork];

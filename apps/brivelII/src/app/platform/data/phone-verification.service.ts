@@ -19,7 +19,7 @@ interface Recaptcha {
   execute(widget: number): void;
 }
 
-interface Answer {
+interface IdentityReply {
   sessionInfo?: string;
   idToken?: string;
   recaptchaSiteKey?: string;
@@ -31,7 +31,7 @@ interface Answer {
 export class PhoneVerificationService {
   private readonly http = inject(HttpClient);
   private status = new ReplaySubject<SmsStatus>(1);
-  private human = Promise.resolve(localCaptchaToken('phone'));
+  private captchaToken = Promise.resolve(localCaptchaToken('phone'));
   private sessionInfo = '';
 
   /** Prepares for a new message, and discards the status of the previous one. */
@@ -43,22 +43,22 @@ export class PhoneVerificationService {
   async doInvisibleRecaptcha(_number: string, elementId: string): Promise<void> {
     if (!Environment.pushMessagingConfig.apiKey) return;
 
-    const { recaptchaSiteKey: sitekey = '' } = await this.ask('GET', 'recaptchaParams');
+    const { recaptchaSiteKey: sitekey = '' } = await this.sendRequest('GET', 'recaptchaParams');
     await loadExternalScript('https://www.google.com/recaptcha/api.js?render=explicit');
     const { grecaptcha } = globalThis as unknown as { grecaptcha: Recaptcha };
     await new Promise<void>((ready) => grecaptcha.ready(ready));
     const place = document.getElementById(elementId) ?? document.body;
     const element = place.appendChild(document.createElement('div'));
-    this.human = new Promise((callback) =>
+    this.captchaToken = new Promise((callback) =>
       grecaptcha.execute(grecaptcha.render(element, { sitekey, size: 'invisible', callback })),
     );
   }
 
   async sendSms(phoneNumber: string): Promise<void> {
     try {
-      const { sessionInfo = '' } = await this.ask('POST', 'accounts:sendVerificationCode', {
+      const { sessionInfo = '' } = await this.sendRequest('POST', 'accounts:sendVerificationCode', {
         phoneNumber: phoneNumber.replace(/[^+\d]/g, ''),
-        recaptchaToken: await this.human,
+        recaptchaToken: await this.captchaToken,
       });
       this.sessionInfo = sessionInfo;
       this.status.next({ sendSuccess: true });
@@ -75,14 +75,17 @@ export class PhoneVerificationService {
   /** Throws an error if the code is wrong. */
   async confirmVerificationCode(code: string): Promise<{ token: string }> {
     const { sessionInfo } = this;
-    const { idToken = '' } = await this.ask('POST', 'accounts:signInWithPhoneNumber', { sessionInfo, code });
+    const { idToken = '' } = await this.sendRequest('POST', 'accounts:signInWithPhoneNumber', {
+      sessionInfo,
+      code,
+    });
     return { token: idToken };
   }
 
-  private async ask(method: 'GET' | 'POST', action: string, body?: object): Promise<Answer> {
+  private async sendRequest(method: 'GET' | 'POST', action: string, body?: object): Promise<IdentityReply> {
     const key = encodeURIComponent(Environment.pushMessagingConfig.apiKey || 'local');
     const address = `${Environment.identityHost}/v1/${action}?key=${key}`;
-    const answer = await firstValueFrom(this.http.request<Answer>(method, address, { body }));
+    const answer = await firstValueFrom(this.http.request<IdentityReply>(method, address, { body }));
     if (answer.error) throw new Error(answer.error.message);
     return answer;
   }

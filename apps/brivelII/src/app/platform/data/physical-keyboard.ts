@@ -5,7 +5,7 @@
 export const hasPhysicalKeyboard = () => matchMedia('(hover: hover) and (pointer: fine)').matches;
 
 /** Whether no element has the focus, for example because the focused one was removed or disabled. */
-export const hasNoFocus = () => !document.activeElement || document.activeElement === document.body;
+export const isNothingFocused = () => !document.activeElement || document.activeElement === document.body;
 
 /** Focuses a field of Ionic. Its own `setFocus()` does nothing while the field is still being rendered. */
 export async function focusField(field?: { getInputElement(): Promise<HTMLElement> }): Promise<void> {
@@ -13,7 +13,7 @@ export async function focusField(field?: { getInputElement(): Promise<HTMLElemen
 }
 
 /** When a list of options opens, focuses the selected one, so that the arrow keys start from there. */
-export function focusChosen({ target }: Event): void {
+export function focusSelectedOption({ target }: Event): void {
   if (!(target instanceof HTMLElement) || !target.matches('.select-popover')) return;
   const [first, chosen] = ['', '[aria-checked=true]'].map((state) =>
     target.querySelector<HTMLElement>(`ion-radio${state}, ion-checkbox${state}`),

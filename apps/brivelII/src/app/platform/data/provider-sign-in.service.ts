@@ -16,16 +16,16 @@ export interface ProviderAccount {
   idToken?: string;
 }
 
-interface AppleAnswer {
+interface AppleReply {
   authorization: { code: string; id_token: string };
   user?: { email?: string; name?: { firstName?: string; lastName?: string } };
 }
 
 interface AppleId {
-  auth: { init(options: object): void; signIn(): Promise<AppleAnswer> };
+  auth: { init(options: object): void; signIn(): Promise<AppleReply> };
 }
 
-const often = 200;
+const POPUP_CHECK_INTERVAL_MS = 200;
 
 /** Signs a person in with their account at Google, Apple or Facebook, in a popup window. */
 @Injectable({ providedIn: 'root' })
@@ -35,10 +35,12 @@ export class ProviderSignInService {
    * "popup_blocked", or with "not signed in" if the person closes the popup.
    */
   signIn(provider: Provider): Promise<ProviderAccount> {
-    return provider === 'apple' && Environment.signIn.apple.clientId ? this.askApple() : this.ask(provider);
+    return provider === 'apple' && Environment.signIn.apple.clientId
+      ? this.signInWithApple()
+      : this.signInWithPopup(provider);
   }
 
-  private async ask(provider: Provider): Promise<ProviderAccount> {
+  private async signInWithPopup(provider: Provider): Promise<ProviderAccount> {
     const { address, clientId, scope } = Environment.signIn[provider];
     const state = crypto.randomUUID();
     const query = new URLSearchParams({
@@ -53,11 +55,11 @@ export class ProviderSignInService {
     const popup = open(`${address}?${query}`, 'sign-in', 'popup,width=480,height=680');
     if (!popup) throw new Error('popup_blocked');
 
-    const answer = await comingBack(popup);
+    const answer = await waitForProviderReply(popup);
     if (answer.has('error') || answer.get('state') !== state) throw new Error('not signed in');
 
     const token = answer.get('id_token') ?? undefined;
-    const said = claims(token);
+    const said = readTokenClaims(token);
     return {
       id: said['sub'] ?? '',
       email: said['email'],
@@ -70,7 +72,7 @@ export class ProviderSignInService {
   }
 
   /** Signs in with Apple's own script, because only this script returns the name of a new user. */
-  private async askApple(): Promise<ProviderAccount> {
+  private async signInWithApple(): Promise<ProviderAccount> {
     const { clientId, scope } = Environment.signIn.apple;
     await loadExternalScript(
       'https://appleid.cdn-apple.com/appleauth/static/jsapi/appleid/1/en_US/appleid.auth.js',
@@ -84,8 +86,8 @@ export class ProviderSignInService {
     });
     const { authorization, user } = await AppleID.auth.signIn();
     return {
-      id: claims(authorization.id_token)['sub'] ?? '',
-      email: user?.email ?? claims(authorization.id_token)['email'],
+      id: readTokenClaims(authorization.id_token)['sub'] ?? '',
+      email: user?.email ?? readTokenClaims(authorization.id_token)['email'],
       givenName: user?.name?.firstName,
       familyName: user?.name?.lastName,
       serverAuthCode: authorization.code,
@@ -95,7 +97,7 @@ export class ProviderSignInService {
 }
 
 /** Waits until the popup has returned to the app's own domain. The provider's reply is in the hash of the address. */
-export function comingBack(popup: Window): Promise<URLSearchParams> {
+export function waitForProviderReply(popup: Window): Promise<URLSearchParams> {
   return new Promise((back, failed) => {
     const timer = setInterval(() => {
       const done = (end: () => void) => {
@@ -112,12 +114,12 @@ export function comingBack(popup: Window): Promise<URLSearchParams> {
       } catch {
         // The popup still shows the provider's page, whose address can't be read.
       }
-    }, often);
+    }, POPUP_CHECK_INTERVAL_MS);
   });
 }
 
 /** Reads the fields of an ID token. Only the server checks its signature. */
-function claims(token = ''): Record<string, string | undefined> {
+function readTokenClaims(token = ''): Record<string, string | undefined> {
   const [, said = ''] = token.split('.');
   if (!said) return {};
   const bytes = Uint8Array.from(atob(said.replace(/-/g, '+').replace(/_/g, '/')), (sign) =>

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ToastController } from '@ionic/angular/toast-controller';
 import { LanguageService } from './language.service';
 import { escapeMarkup } from './markup';
-import { below } from './toast.service';
+import { moveBelowDialogs } from './toast.service';
 
 /** Tells the person that the server is still recovering the requested data, at most once in five seconds. */
 @Injectable({ providedIn: 'root' })
@@ -27,7 +27,7 @@ export class RecoveryConflictService {
       position: 'middle',
       buttons: [{ text: this.language.text('Ok'), role: 'cancel' }],
     });
-    below(this.toast);
+    moveBelowDialogs(this.toast);
     await this.toast.present();
   }
 

@@ -3,87 +3,87 @@
  * for invalid text. It never runs code.
  */
 export function parseRelaxedJson(text: string): unknown {
-  const reader = new Reader(text);
+  const reader = new RelaxedJsonParser(text);
   try {
-    const value = reader.value();
+    const value = reader.parseValue();
     return reader.isAtEnd ? value : undefined;
   } catch {
     return undefined;
   }
 }
 
-const words = new Map<string, unknown>([
+const LITERALS = new Map<string, unknown>([
   ['true', true],
   ['false', false],
   ['null', null],
 ]);
-const escapes: Record<string, string> = { n: '\n', t: '\t', r: '\r', b: '\b', f: '\f' };
+const ESCAPED_CHARACTERS: Record<string, string> = { n: '\n', t: '\t', r: '\r', b: '\b', f: '\f' };
 
-class Reader {
-  private at = 0;
+class RelaxedJsonParser {
+  private position = 0;
 
   constructor(private readonly text: string) {}
 
   get isAtEnd(): boolean {
-    return !this.take(/\S/y);
+    return !this.takeMatch(/\S/y);
   }
 
-  value(): unknown {
-    if (this.take(/\{/y)) return this.record();
-    if (this.take(/\[/y)) return this.list(() => this.value(), /\]/y);
+  parseValue(): unknown {
+    if (this.takeMatch(/\{/y)) return this.parseObject();
+    if (this.takeMatch(/\[/y)) return this.parseList(() => this.parseValue(), /\]/y);
 
-    const text = this.quoted();
+    const text = this.parseString();
     if (text !== undefined) return text;
 
-    const word = this.take(/-?[\w.+-]+/y) ?? fail();
-    if (words.has(word)) return words.get(word);
+    const word = this.takeMatch(/-?[\w.+-]+/y) ?? rejectText();
+    if (LITERALS.has(word)) return LITERALS.get(word);
 
     const number = Number(word);
-    return Number.isNaN(number) ? fail() : number;
+    return Number.isNaN(number) ? rejectText() : number;
   }
 
-  private record(): Record<string, unknown> {
-    const fields = this.list((): [string, unknown] => {
-      const name = this.quoted() ?? this.take(/[\w$]+/y) ?? fail();
+  private parseObject(): Record<string, unknown> {
+    const fields = this.parseList((): [string, unknown] => {
+      const name = this.parseString() ?? this.takeMatch(/[\w$]+/y) ?? rejectText();
       // This key could change the object's prototype.
-      if (name === '__proto__' || !this.take(/:/y)) {
-        fail();
+      if (name === '__proto__' || !this.takeMatch(/:/y)) {
+        rejectText();
       }
-      return [name, this.value()];
+      return [name, this.parseValue()];
     }, /\}/y);
     return Object.fromEntries(fields);
   }
 
-  private list<T>(one: () => T, end: RegExp): T[] {
+  private parseList<T>(one: () => T, end: RegExp): T[] {
     const values: T[] = [];
-    while (!this.take(end)) {
+    while (!this.takeMatch(end)) {
       values.push(one());
-      if (!this.take(/,/y)) return this.take(end) ? values : fail();
+      if (!this.takeMatch(/,/y)) return this.takeMatch(end) ? values : rejectText();
     }
     return values;
   }
 
-  private quoted(): string | undefined {
-    const text = this.take(/"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'/sy);
+  private parseString(): string | undefined {
+    const text = this.takeMatch(/"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'/sy);
     return text
       ?.slice(1, -1)
       .replace(/\\(?:u([\da-f]{4})|(.))/gis, (_, code?: string, sign = '') =>
-        code ? String.fromCharCode(parseInt(code, 16)) : (escapes[sign] ?? sign),
+        code ? String.fromCharCode(parseInt(code, 16)) : (ESCAPED_CHARACTERS[sign] ?? sign),
       );
   }
 
   /** Skips spaces, and returns the text that matches the pattern at the current position. */
-  private take(pattern: RegExp): string | undefined {
-    while (/\s/.test(this.text.charAt(this.at))) {
-      this.at++;
+  private takeMatch(pattern: RegExp): string | undefined {
+    while (/\s/.test(this.text.charAt(this.position))) {
+      this.position++;
     }
-    pattern.lastIndex = this.at;
+    pattern.lastIndex = this.position;
     const [found] = pattern.exec(this.text) ?? [];
-    this.at += found?.length ?? 0;
+    this.position += found?.length ?? 0;
     return found;
   }
 }
 
-function fail(): never {
+function rejectText(): never {
   throw new Error('This is no data');
 }

@@ -28,17 +28,17 @@ export class SafariViewControllerService {
 
   /** Opens an address in a new window, which has no access to this one. */
   sysOpenUrl(address: string): void {
-    this.open(address, '_blank');
+    this.openWindow(address, '_blank');
   }
 
   /** Opens an address in the device's browser, for example the page of a payment provider. */
   sysAppOpenUrl(address: string): void {
-    this.open(address, this.platform.isNative ? '_system' : '_blank');
+    this.openWindow(address, this.platform.isNative ? '_system' : '_blank');
   }
 
   async browserOpenUrl(address: string): Promise<void> {
     const url = toExternalUrl(address);
-    if (!url) return this.refuse(address);
+    if (!url) return this.logRefusedAddress(address);
     // Browsers open a window only right after a tap, so the plugin can't be loaded first.
     if (!this.platform.isNative) return this.sysOpenUrl(url);
     try {
@@ -52,15 +52,15 @@ export class SafariViewControllerService {
   /** Downloads a PDF and passes it to another app, because Android can't show a PDF by its address. */
   async openUrlDroid(address: string, fileName: string): Promise<void> {
     const url = toExternalUrl(address);
-    if (!url) return this.refuse(address);
+    if (!url) return this.logRefusedAddress(address);
     const answer = await fetch(url);
     if (!answer.ok) throw new Error(`${url} answers ${answer.status}`);
     await this.files.save(fileName, await answer.blob());
   }
 
-  private open(address: string, target: string): void {
+  private openWindow(address: string, target: string): void {
     const url = toExternalUrl(address);
-    if (!url) return this.refuse(address);
+    if (!url) return this.logRefusedAddress(address);
 
     const work = async () => void window.open(url, target, 'noopener,location=yes');
     // If the last tap was too long ago, the browser would silently block the window. So the person is asked for another
@@ -74,7 +74,7 @@ export class SafariViewControllerService {
     }
   }
 
-  private refuse(address: string): void {
+  private logRefusedAddress(address: string): void {
     console.warn('This address is not opened', address);
   }
 }

@@ -20,7 +20,7 @@ export class ShareService {
   async shareWithOptions(share: SharedLink, options?: { url?: string }, done?: () => void): Promise<void> {
     const url = options?.url ?? share.url;
     const shared = { title: share.title, text: share.description, url };
-    if (await this.open(shared)) {
+    if (await this.shareOrCopy(shared)) {
       done?.();
     }
   }
@@ -28,10 +28,10 @@ export class ShareService {
   /** Shares a file. Returns false if the device can't, or if the person cancels. */
   async shareFile(file: File, title = file.name): Promise<boolean> {
     if (!navigator.canShare?.({ files: [file] })) return false;
-    return this.inBrowser({ title, files: [file] });
+    return this.shareInBrowser({ title, files: [file] });
   }
 
-  private async open(shared: { title: string; text?: string; url?: string }): Promise<boolean> {
+  private async shareOrCopy(shared: { title: string; text?: string; url?: string }): Promise<boolean> {
     if (this.isNative) {
       const { Share } = await import('@capacitor/share');
       return Share.share(shared).then(
@@ -39,13 +39,13 @@ export class ShareService {
         () => false,
       );
     }
-    if (navigator.canShare?.(shared)) return this.inBrowser(shared);
+    if (navigator.canShare?.(shared)) return this.shareInBrowser(shared);
     const text = shared.url ?? shared.text ?? shared.title;
     await this.clipboard.write({ string: text }, text);
     return true;
   }
 
-  private async inBrowser(shared: ShareData): Promise<boolean> {
+  private async shareInBrowser(shared: ShareData): Promise<boolean> {
     const share = () => navigator.share(shared);
     const { title = '', url = title } = shared;
     try {

@@ -5,24 +5,24 @@ import type { Choice } from './alerts.service';
 import { LanguageService } from './language.service';
 import { openOnce } from './open-once';
 
-interface Sheet<T> extends Omit<ActionSheetOptions, 'buttons'> {
+interface SheetSettings<T> extends Omit<ActionSheetOptions, 'buttons'> {
   buttons: ActionSheetButton<T>[];
 }
 
 /** How a button looks. "destructive" is red, for deleting something. "selected" marks the current choice. */
-interface Look {
+interface ButtonStyle {
   role?: 'destructive' | 'selected';
   icon?: string;
   /** Shows the button, but the person can't choose it. Its text says why. */
   disabled?: boolean;
 }
 
-interface SheetWay extends Look {
+interface SheetButton extends ButtonStyle {
   text: string;
 }
 
 /** The buttons of a sheet: their names and texts. A button without a text is left out. */
-export type SheetWays<Way extends string> = Partial<Record<Way, string | SheetWay>>;
+export type SheetButtons<ButtonName extends string> = Partial<Record<ButtonName, string | SheetButton>>;
 
 /** Shows action sheets: menus and short lists at the bottom of the window. */
 @Injectable({ providedIn: 'root' })
@@ -34,7 +34,7 @@ export class SheetsService {
    * Creates a sheet without showing it. Button texts with a dot are keys of the dictionary. Others, such as names, are
    * shown as they are.
    */
-  async create<T>(options: Sheet<T>): Promise<HTMLIonActionSheetElement> {
+  async create<T>(options: SheetSettings<T>): Promise<HTMLIonActionSheetElement> {
     await this.language.loadAllTexts();
     const text = (value?: string) => value && this.language.text(value);
     const isOwn = ({ text = '', role }: ActionSheetButton<T>) => role === 'cancel' || text.includes('.');
@@ -49,33 +49,33 @@ export class SheetsService {
   }
 
   /** Shows a menu. Returns the name of the chosen button, or undefined if the person cancels. */
-  ask<Way extends string>(
+  ask<ButtonName extends string>(
     header: string | undefined,
-    ways: SheetWays<Way>,
+    buttonsByName: SheetButtons<ButtonName>,
     subHeader?: string,
-  ): Promise<Way | undefined> {
-    const named = Object.entries(ways) as [Way, string | SheetWay | undefined][];
+  ): Promise<ButtonName | undefined> {
+    const named = Object.entries(buttonsByName) as [ButtonName, string | SheetButton | undefined][];
     const buttons = named.flatMap(([data, way]) => {
       const { text, ...look } = typeof way === 'object' ? way : { text: way };
       return text ? [{ ...look, text, data }] : [];
     });
-    return this.show({ header, subHeader, buttons });
+    return this.showSheet({ header, subHeader, buttons });
   }
 
   /** Lets the person choose one option from a list. Returns undefined if they cancel. */
   choose<T>(
     header: string | undefined,
-    list: readonly (Choice<T> & Look)[],
+    choices: readonly (Choice<T> & ButtonStyle)[],
     subHeader?: string,
   ): Promise<T | undefined> {
-    const buttons = list.map(({ label, value, checked, role, icon, disabled }) => ({
+    const buttons = choices.map(({ label, value, checked, role, icon, disabled }) => ({
       text: label,
       data: value,
       role: checked ? 'selected' : role,
       icon,
       disabled,
     }));
-    return this.show({ header, subHeader, buttons });
+    return this.showSheet({ header, subHeader, buttons });
   }
 
   /** The sheet that is open now, if there is one. */
@@ -83,7 +83,7 @@ export class SheetsService {
     return this.controller.getTop();
   }
 
-  private async show<T>(options: Sheet<T>): Promise<T | undefined> {
+  private async showSheet<T>(options: SheetSettings<T>): Promise<T | undefined> {
     const buttons = [...options.buttons, { text: 'Cancel', role: 'cancel' }];
     const words = [options.header, options.subHeader, ...buttons.map(({ text }) => text)];
     const sheet = await openOnce(words, () => this.create({ ...options, buttons }));

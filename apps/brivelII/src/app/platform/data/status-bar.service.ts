@@ -12,12 +12,12 @@ export class StatusBarService {
 
   /** Sets dark text, for light backgrounds. */
   async setLight(branding?: Branding): Promise<void> {
-    await this.set('Light', branding);
+    await this.setTextStyle('Light', branding);
   }
 
   /** Sets light text, for dark backgrounds. */
   async setDark(branding?: Branding): Promise<void> {
-    await this.set('Dark', branding);
+    await this.setTextStyle('Dark', branding);
   }
 
   /**
@@ -28,10 +28,10 @@ export class StatusBarService {
     if (!branding) return;
     // If the club has no colour, the app's own is behind the status bar, and that is dark.
     const isLight = branding.bgColor && this.brandingService.lightOrDark(branding.bgColor) === 'light';
-    await this.set(isLight ? 'Light' : 'Dark', branding);
+    await this.setTextStyle(isLight ? 'Light' : 'Dark', branding);
   }
 
-  private async set(style: 'Light' | 'Dark', branding = this.branding): Promise<void> {
+  private async setTextStyle(style: 'Light' | 'Dark', branding = this.branding): Promise<void> {
     if (!this.isNative) return;
     this.branding = branding;
     const { StatusBar, Style } = await import('@capacitor/status-bar');

@@ -2,7 +2,7 @@
  * Ignores files that are dropped outside a file field. Otherwise the browser would open them in place of the app, and
  * unsaved text would be lost.
  */
-function keepOut(event: DragEvent): void {
+function ignoreDroppedFile(event: DragEvent): void {
   const { target, dataTransfer } = event;
   const isWelcome = event.defaultPrevented || (target instanceof HTMLInputElement && target.type === 'file');
   if (isWelcome || !dataTransfer?.types.includes('Files')) return;
@@ -10,5 +10,5 @@ function keepOut(event: DragEvent): void {
   dataTransfer.dropEffect = 'none';
 }
 
-document.addEventListener('dragover', keepOut);
-document.addEventListener('drop', keepOut);
+document.addEventListener('dragover', ignoreDroppedFile);
+document.addEventListener('drop', ignoreDroppedFile);

@@ -9,11 +9,11 @@ type Position = 'top' | 'bottom' | 'middle';
 /**
  * The same message is ignored for this many milliseconds, because several parts of a page can fail for the same reason.
  */
-const AT_ONCE = 1000;
+const REPETITION_PERIOD_MS = 1000;
 
-interface Way {
+interface ToastButton {
   text: string;
-  go: () => unknown;
+  action: () => unknown;
   /** The toast's id, with which `dismiss()` can remove it when its button is out of date. */
   id?: string;
 }
@@ -24,15 +24,15 @@ export class ToastService {
   private readonly controller = inject(ToastController);
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
-  private last: { text: string; said: number; toast?: HTMLIonToastElement } = { text: '', said: 0 };
+  private lastToast: { text: string; said: number; toast?: HTMLIonToastElement } = { text: '', said: 0 };
 
   /** Shows a message for two seconds, or for five if it has a button. */
-  presentToast(message: string, header?: string, way?: Way): Promise<void> {
-    return this.present(message, header, 'top', way);
+  presentToast(message: string, header?: string, button?: ToastButton): Promise<void> {
+    return this.present(message, header, 'top', button);
   }
 
   /** Shows a message at the bottom, so that it doesn't cover the part of the page where the person is working. */
-  presentBelow(message: string): Promise<void> {
+  presentAtBottom(message: string): Promise<void> {
     return this.present(message, undefined, 'bottom');
   }
 
@@ -40,33 +40,35 @@ export class ToastService {
     message: string,
     header: string | undefined,
     position: Position,
-    way?: Way,
+    button?: ToastButton,
   ): Promise<void> {
     const said = Date.now();
     const text = [header, message, position].join('\n');
-    const before = this.last.text === text ? this.last : undefined;
-    this.last = { ...before, text, said };
-    if (before && said - before.said < AT_ONCE) return;
+    const before = this.lastToast.text === text ? this.lastToast : undefined;
+    this.lastToast = { ...before, text, said };
+    if (before && said - before.said < REPETITION_PERIOD_MS) return;
 
     await this.language.loadAllTexts();
-    const positionAnchor = barAt(position);
+    const positionAnchor = createPositionAnchor(position);
     const toast = await this.controller.create({
       header: header && this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
-      duration: way ? 5000 : 2000,
+      duration: button ? 5000 : 2000,
       position,
       positionAnchor,
-      ...(way && { buttons: [{ text: this.language.text(way.text), handler: () => void way.go() }] }),
-      ...(way?.id && { id: way.id }),
+      ...(button && {
+        buttons: [{ text: this.language.text(button.text), handler: () => void button.action() }],
+      }),
+      ...(button?.id && { id: button.id }),
     });
     // The new toast replaces one with the same text that may still be open.
     if (before) {
       void before.toast?.dismiss();
     }
-    if (this.last.text === text) {
-      this.last.toast = toast;
+    if (this.lastToast.text === text) {
+      this.lastToast.toast = toast;
     }
-    below(toast);
+    moveBelowDialogs(toast);
     await toast.present();
     positionAnchor?.remove();
   }
@@ -85,7 +87,7 @@ export class ToastService {
     id?: string,
   ) {
     await this.language.loadAllTexts();
-    const positionAnchor = barAt(position);
+    const positionAnchor = createPositionAnchor(position);
     const toast = await this.controller.create({
       header: this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
@@ -100,15 +102,15 @@ export class ToastService {
       buttons: [{ text: this.language.text('Ok'), role: 'cancel' }],
       ...(id && { id }),
     });
-    below(toast);
+    moveBelowDialogs(toast);
     await toast.present();
     positionAnchor?.remove();
     return toast.onDidDismiss();
   }
 
   /** Shows why something failed. Before the next attempt, call `dismiss(what)` to remove the message. */
-  presentRefusal(what: string, message: string, header?: string) {
-    return this.presentToastWithOptions(message, header, undefined, undefined, true, undefined, what);
+  presentError(id: string, message: string, header?: string) {
+    return this.presentToastWithOptions(message, header, undefined, undefined, true, undefined, id);
   }
 
   /** Removes the toast with this id. */
@@ -126,7 +128,7 @@ export class ToastService {
  * Moves a toast before all other overlays in the page. Escape and Android's back button close the last one, which must
  * be a dialog and not a toast.
  */
-export function below(toast: HTMLIonToastElement): void {
+export function moveBelowDialogs(toast: HTMLIonToastElement): void {
   toast.parentElement?.prepend(toast);
 }
 
@@ -134,7 +136,7 @@ export function below(toast: HTMLIonToastElement): void {
  * An element at the place of the header or the footer, next to which a toast can open, so that it doesn't cover their
  * buttons. The bar itself can't be used, because it may disappear with its modal and take the toast along.
  */
-function barAt(position: Position): HTMLElement | undefined {
+function createPositionAnchor(position: Position): HTMLElement | undefined {
   if (position === 'middle') return undefined;
 
   const isTop = position === 'top';

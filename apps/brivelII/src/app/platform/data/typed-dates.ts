@@ -1,11 +1,11 @@
 /** While somebody types the year 2026, the browser already reports the years 2, 20 and 202. */
-const isUnfinished = (date: string) => date.startsWith('0');
+const hasUnfinishedYear = (date: string) => date.startsWith('0');
 
-const dateField = ({ target }: Event) =>
+const findDateField = ({ target }: Event) =>
   target instanceof HTMLInputElement && target.type === 'date' ? target : undefined;
 
 /** Completes a year of two digits, such as 26: with 20, or with 19 if the date would be too late. */
-function nearest(date: string, max: string): string | undefined {
+function completeYear(date: string, max: string): string | undefined {
   const latest = max || `${new Date().getFullYear() + 20}-12-31`;
   return date.startsWith('00')
     ? ['20', '19'].map((century) => century + date.slice(2)).find((one) => one <= latest)
@@ -13,21 +13,21 @@ function nearest(date: string, max: string): string | undefined {
 }
 
 /** Hides changes of a date field from the app until the year is complete. */
-export function holdTypedDates(): void {
+export function hideUnfinishedDates(): void {
   let last = '';
   const hold = (event: Event) => {
-    const field = dateField(event);
+    const field = findDateField(event);
     if (!field) return;
-    if (isUnfinished(field.value)) {
+    if (hasUnfinishedYear(field.value)) {
       event.stopImmediatePropagation();
     } else {
       last = field.value;
     }
   };
   const finish = (event: Event) => {
-    const field = dateField(event);
-    if (!field || !isUnfinished(field.value)) return;
-    field.value = nearest(field.value, field.max) ?? last;
+    const field = findDateField(event);
+    if (!field || !hasUnfinishedYear(field.value)) return;
+    field.value = completeYear(field.value, field.max) ?? last;
     for (const name of ['input', 'change']) {
       field.dispatchEvent(new Event(name, { bubbles: true }));
     }

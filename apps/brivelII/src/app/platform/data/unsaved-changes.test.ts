@@ -8,11 +8,12 @@ import { TestBed } from '@angular/core/testing';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type * as Reload from './unsaved-changes';
 
-let { ignoreUnsavedChanges, guardUnsavedChanges, isWritingElsewhere } = {} as typeof Reload;
+let { ignoreUnsavedChanges, guardUnsavedChanges, hasUnsavedChangesInOtherTab } = {} as typeof Reload;
 // An earlier test may have called `forceReload()`, after which nobody is asked any more.
 beforeEach(async () => {
   vi.resetModules();
-  ({ ignoreUnsavedChanges, guardUnsavedChanges, isWritingElsewhere } = await import('./unsaved-changes'));
+  ({ ignoreUnsavedChanges, guardUnsavedChanges, hasUnsavedChangesInOtherTab } =
+    await import('./unsaved-changes'));
 });
 
 it('asks before a reload only while an open page has unsaved changes', () => {
@@ -55,9 +56,9 @@ it('asks the other tabs whether they have unsaved changes, and answers their que
       other.postMessage('yes');
     }
   };
-  expect(await isWritingElsewhere()).toBe(false);
+  expect(await hasUnsavedChangesInOtherTab()).toBe(false);
   isWriting = true;
-  expect(await isWritingElsewhere()).toBe(true);
+  expect(await hasUnsavedChangesInOtherTab()).toBe(true);
 
   heard.length = 0;
   hasUnsaved = true;

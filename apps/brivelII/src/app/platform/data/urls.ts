@@ -38,7 +38,7 @@ export function toMediaUrl(path: string): string {
 /**
  * The URL of a person's photo for an email. Without a photo it is a placeholder, because emails can't show initials.
  */
-export function mailPortrait(person: { hasProfileImage?: boolean; portraitSource?: string }): string {
+export function emailPortraitUrl(person: { hasProfileImage?: boolean; portraitSource?: string }): string {
   const { hasProfileImage, portraitSource } = person;
   const nobody = `${Environment.webHost}/drills/img/2010/noProfile0.gif`;
   return hasProfileImage && portraitSource ? toMediaUrl(portraitSource) : nobody;
@@ -76,7 +76,7 @@ export function inAppPath(address: string | null | undefined): string | undefine
 }
 
 /** The app's page to which a link with the app's domain leads. */
-export function linkedPath(link: string): string | undefined {
+export function inAppPathOfLink(link: string): string | undefined {
   const { webDomain } = Environment;
   const start = link.lastIndexOf(webDomain);
   return start < 0 ? undefined : inAppPath(link.slice(start + webDomain.length));

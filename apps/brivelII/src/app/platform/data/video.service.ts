@@ -10,7 +10,7 @@ export interface VideoInfo {
 /**
  * After this many milliseconds, the whole file is loaded. Some browsers need more than the metadata to show a picture.
  */
-const BRIEFLY = 1000;
+const FULL_LOAD_DELAY_MS = 1000;
 
 /** Reads information and pictures from video files. */
 @Injectable({ providedIn: 'root' })
@@ -20,7 +20,7 @@ export class VideoService {
    * then shows the video.
    */
   async getInfo(file: Blob, element?: HTMLVideoElement): Promise<VideoInfo> {
-    return this.open(file, element, async (video) => {
+    return this.withOpenVideo(file, element, async (video) => {
       const { videoWidth: width, videoHeight: height, duration } = video;
       return { width, height, duration };
     });
@@ -28,9 +28,9 @@ export class VideoService {
 
   /** Creates a preview image from the beginning of the video. `height` is in pixels. */
   async makeThumbnail(file: Blob, height: number): Promise<Blob> {
-    return this.open(file, undefined, async (video) => {
+    return this.withOpenVideo(file, undefined, async (video) => {
       // The first frame is often black.
-      await seek(video, Math.min(0.5, (video.duration || 1) / 2));
+      await seekTo(video, Math.min(0.5, (video.duration || 1) / 2));
       const canvas = document.createElement('canvas');
       canvas.height = Math.min(height, video.videoHeight);
       canvas.width = Math.round((canvas.height * video.videoWidth) / video.videoHeight);
@@ -42,18 +42,18 @@ export class VideoService {
   }
 
   /** Fills the canvas with a row of frames from the whole video. */
-  async drawStrip(file: Blob, canvas: HTMLCanvasElement, signal: AbortSignal): Promise<void> {
-    await this.open(file, undefined, async (video) => {
+  async drawFrames(file: Blob, canvas: HTMLCanvasElement, signal: AbortSignal): Promise<void> {
+    await this.withOpenVideo(file, undefined, async (video) => {
       const width = Math.ceil((canvas.height * video.videoWidth) / video.videoHeight);
       for (let x = 0; x < canvas.width; x += width) {
-        await seek(video, (Math.min(x + width / 2, canvas.width) / canvas.width) * video.duration);
+        await seekTo(video, (Math.min(x + width / 2, canvas.width) / canvas.width) * video.duration);
         if (signal.aborted) return;
         canvas.getContext('2d')?.drawImage(video, x, 0, width, canvas.height);
       }
     });
   }
 
-  private async open<T>(
+  private async withOpenVideo<T>(
     file: Blob,
     element: HTMLVideoElement | undefined,
     read: (video: HTMLVideoElement) => Promise<T>,
@@ -64,7 +64,7 @@ export class VideoService {
     video.playsInline = true;
     // The browser would load so much of a long video that the app freezes when this memory is freed.
     video.preload = element ? 'auto' : 'metadata';
-    const timer = setTimeout(() => (video.preload = 'auto'), BRIEFLY);
+    const timer = setTimeout(() => (video.preload = 'auto'), FULL_LOAD_DELAY_MS);
     try {
       await new Promise<void>((resolve, reject) => {
         video.addEventListener('loadeddata', () => resolve(), { once: true });
@@ -85,7 +85,7 @@ export class VideoService {
   }
 }
 
-function seek(video: HTMLVideoElement, time: number): Promise<void> {
+function seekTo(video: HTMLVideoElement, time: number): Promise<void> {
   return new Promise((resolve) => {
     video.addEventListener('seeked', () => resolve(), { once: true });
     video.currentTime = time;

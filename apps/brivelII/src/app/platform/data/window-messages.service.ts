@@ -9,15 +9,18 @@ export class WindowMessagesService {
    * Emits the objects that a window sends while it shows a page of the given origin. Without an origin, it emits
    * nothing.
    */
-  from<Message extends object>(origin: string, source: () => Window | null | undefined): Observable<Message> {
-    return this.texts(origin, source).pipe(
+  objectsFrom<Message extends object>(
+    origin: string,
+    source: () => Window | null | undefined,
+  ): Observable<Message> {
+    return this.textsFrom(origin, source).pipe(
       map(parseRelaxedJson),
       filter((message): message is Message => !!message && typeof message === 'object'),
     );
   }
 
   /** Like `from()`, but emits the messages as unparsed text. */
-  texts(origin: string, source: () => Window | null | undefined): Observable<string> {
+  textsFrom(origin: string, source: () => Window | null | undefined): Observable<string> {
     return fromEvent<MessageEvent<unknown>>(window, 'message').pipe(
       filter((event) => !!origin && event.origin === origin && !!event.source && event.source === source()),
       map(({ data }) => data),

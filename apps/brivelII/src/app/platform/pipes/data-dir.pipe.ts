@@ -10,6 +10,6 @@ export class DataDirPipe implements PipeTransform {
   private readonly directory = inject(DataDirectoryService);
 
   transform(path: string | undefined): string {
-    return this.directory.addressOf(path ?? '');
+    return this.directory.fileUrl(path ?? '');
   }
 }

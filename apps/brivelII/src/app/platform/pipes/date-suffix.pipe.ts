@@ -12,12 +12,12 @@ export class DateSuffixPipe implements PipeTransform {
     const day = parseInt(String(value));
     if (Number.isNaN(day)) return String(value ?? '');
     if (this.language.current() === 'es') return onlySuffix ? '' : `${value}.º`;
-    const suffix = ordinal(day);
+    const suffix = ordinalSuffix(day);
     return onlySuffix ? suffix : value + suffix;
   }
 }
 
-function ordinal(day: number): string {
+function ordinalSuffix(day: number): string {
   if (Math.floor((day % 100) / 10) === 1) return 'th';
   return { 1: 'st', 2: 'nd', 3: 'rd' }[day % 10] ?? 'th';
 }

@@ -3,7 +3,7 @@ import type { ToRelativeOptions } from 'luxon';
 import { type DatePreset, DateTimeService } from '../data/date-time.service';
 
 /** In templates, a field of a missing record can be null. */
-type Time = number | null | undefined;
+type OptionalTime = number | null | undefined;
 
 /**
  * Formats a time in the club's time zone: `event().startDate | dateTime: 'toFormat' : 'd MMM'`. It returns an empty
@@ -12,30 +12,30 @@ type Time = number | null | undefined;
 @Pipe({ name: 'dateTime', pure: false })
 export class DateTimePipe implements PipeTransform {
   private readonly dates = inject(DateTimeService);
-  private seen: unknown[] = [];
-  private text: string | number = '';
+  private lastInputs: unknown[] = [];
+  private lastResult: string | number = '';
 
   transform(
-    value: Time,
+    value: OptionalTime,
     mode: 'toRelative' | 'toRelativeHours' | 'toRelativeAllowFuture',
     options?: ToRelativeOptions,
   ): string;
-  transform(value: Time, mode: 'toFormat', format: string): string;
+  transform(value: OptionalTime, mode: 'toFormat', format: string): string;
   transform(value: string, mode: 'fromFormatToIso', format: string): string;
-  transform(value: Time, mode?: 'toLocaleString', preset?: DatePreset): string;
-  transform(value: Time, mode: TextMode): string;
+  transform(value: OptionalTime, mode?: 'toLocaleString', preset?: DatePreset): string;
+  transform(value: OptionalTime, mode: TextMode): string;
   transform(value: number, mode: 'diffDays' | 'daysLeft'): number;
   transform(value: number | string | null | undefined, mode = 'toLocaleString', argument?: unknown) {
-    const now = passing.has(mode) ? this.dates.now() : 0;
-    const seen = [value, mode, argument, this.dates.conventions(), now];
-    if (seen.some((part, at) => part !== this.seen[at])) {
-      this.seen = seen;
+    const now = TIME_DEPENDENT_MODES.has(mode) ? this.dates.now() : 0;
+    const seen = [value, mode, argument, this.dates.formatSettings(), now];
+    if (seen.some((part, at) => part !== this.lastInputs[at])) {
+      this.lastInputs = seen;
       // `toLocaleString` also exists on every object, so only the object's own keys may be read.
-      const operation = Object.hasOwn(operations, mode) ? operations[mode] : undefined;
+      const operation = Object.hasOwn(METHOD_BY_MODE, mode) ? METHOD_BY_MODE[mode] : undefined;
       const write = this.dates[operation ?? 'toLocaleString'] as (...needs: unknown[]) => string | number;
-      this.text = (value ?? undefined) === undefined ? '' : write.call(this.dates, value, argument);
+      this.lastResult = (value ?? undefined) === undefined ? '' : write.call(this.dates, value, argument);
     }
-    return this.text;
+    return this.lastResult;
   }
 }
 
@@ -43,7 +43,7 @@ type TextMode =
   'weekDayShort' | 'monthShort' | 'birthday' | 'moreDays' | 'toISO' | 'dayDivider' | 'dayWithYear';
 
 /** The results of these modes change as time passes. */
-const passing = new Set([
+const TIME_DEPENDENT_MODES = new Set([
   'toRelative',
   'toRelativeHours',
   'toRelativeAllowFuture',
@@ -53,7 +53,7 @@ const passing = new Set([
   'dayDivider',
 ]);
 
-const operations: Record<string, keyof DateTimeService> = {
+const METHOD_BY_MODE: Record<string, keyof DateTimeService> = {
   toRelative: 'toRelative',
   toRelativeHours: 'toRelativeHours',
   toRelativeAllowFuture: 'toRelativeAllowFuture',

@@ -9,7 +9,7 @@ import { MoneyService } from '../data/money.service';
 export class MoneyPipe implements PipeTransform {
   private readonly money = inject(MoneyService);
 
-  transform(amount: number | undefined, currency = 'gbp', short = false): string {
-    return amount === undefined ? '' : this.money.format(amount, currency, short);
+  transform(amount: number | undefined, currency = 'gbp', omitZeroDecimals = false): string {
+    return amount === undefined ? '' : this.money.format(amount, currency, omitZeroDecimals);
   }
 }

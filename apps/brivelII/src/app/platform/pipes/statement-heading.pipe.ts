@@ -1,5 +1,5 @@
 import { inject, Pipe, type PipeTransform } from '@angular/core';
-import { capitalised, DateTimeService } from '../data/date-time.service';
+import { capitalise, DateTimeService } from '../data/date-time.service';
 
 /** The month that a payment statement covers, which is the one before it was created. */
 @Pipe({ name: 'statementHeading', pure: false })
@@ -9,6 +9,6 @@ export class StatementHeadingPipe implements PipeTransform {
   transform(value: number | string | undefined): string {
     if (!value) return '';
     const month = this.dates.fromMillis(Number(value)).minus({ months: 1 });
-    return capitalised(this.dates.toFormat(month.toMillis(), 'MMMM yyyy'));
+    return capitalise(this.dates.toFormat(month.toMillis(), 'MMMM yyyy'));
   }
 }

@@ -226,7 +226,7 @@ export abstract class RegistrationQuestions {
       const go = () => this.saveRegAnswer(registrationOption, isUnchanged, { club });
       void this.toasts.presentToast('socketErrors.errorSavingAnswer', registrationOption.title, {
         text: 'Try again',
-        go,
+        action: go,
         id,
       });
       return false;

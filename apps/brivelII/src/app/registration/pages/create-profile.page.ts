@@ -395,9 +395,14 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
 
   /** The chosen group is gone. The person keeps everything else, and chooses from the club's current groups. */
   private async errorAssigningRegGroup(steps: JoiningSteps): Promise<void> {
-    await this.alerts.tell('clubRegPage5.errorAssigningGroup', 'clubRegPage5.errorAssigningGroupMsg', 'Ok', {
-      backdropDismiss: false,
-    });
+    await this.alerts.showMessage(
+      'clubRegPage5.errorAssigningGroup',
+      'clubRegPage5.errorAssigningGroupMsg',
+      'Ok',
+      {
+        backdropDismiss: false,
+      },
+    );
     const { fromPath } = this.register.getRegObj() ?? {};
     if (fromPath) {
       await this.navigation.navigateRoot(fromPath);

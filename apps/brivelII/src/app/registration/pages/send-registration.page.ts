@@ -171,9 +171,14 @@ export class Page5Page extends StepPage {
    * from.
    */
   private async errorAssigningRegGroup(fromPath?: string): Promise<void> {
-    await this.alerts.tell('clubRegPage5.errorAssigningGroup', 'clubRegPage5.errorAssigningGroupMsg', 'Ok', {
-      backdropDismiss: false,
-    });
+    await this.alerts.showMessage(
+      'clubRegPage5.errorAssigningGroup',
+      'clubRegPage5.errorAssigningGroupMsg',
+      'Ok',
+      {
+        backdropDismiss: false,
+      },
+    );
     if (fromPath) {
       await this.navigation.navigateRoot(fromPath);
     } else {

@@ -17,7 +17,7 @@ const saved = ({ club, ...asked }: ReceivedRequest) => ({
 
 async function setUp() {
   const { server, toasts } = await connect();
-  const tell = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue();
+  const tell = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue();
   enterClub('tern', { title: 'Tern Point', unreadChatCount: 4 });
   enterClub('saltmarsh', { title: 'Saltmarsh', unreadChatCount: 3 });
   server.answer = saved;

@@ -136,7 +136,7 @@ export class ClubRecordsService {
   private showSaved(club: string, toastPlace: ToastPlace): void {
     const text = 'manageClub.editClubDetails.updateSaved';
     if (toastPlace === 'below' && this.isCurrentClub(club)) {
-      void this.toasts.presentBelow(text);
+      void this.toasts.presentAtBottom(text);
     } else if (toastPlace !== 'nowhere') {
       void this.toasts.presentToast(text, this.headingFor(club));
     }
@@ -196,7 +196,7 @@ export class ClubRecordsService {
       if (!(error instanceof RequestError)) throw error;
 
       if (!hideError) {
-        void this.alerts.tell('socketErrors.connectionError', 'socketErrors.dravoVoucher');
+        void this.alerts.showMessage('socketErrors.connectionError', 'socketErrors.dravoVoucher');
       }
       return false;
     }

@@ -40,7 +40,7 @@ export class LinkedClubService {
     if (hasFailed || hasOpenedOtherPage) return false;
     if (this.clubs.nextCurrentClub(code)) return true;
 
-    void this.alerts.tell(undefined, 'session.notInClub');
+    void this.alerts.showMessage(undefined, 'session.notInClub');
     return false;
   }
 }

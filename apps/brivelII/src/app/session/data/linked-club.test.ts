@@ -18,7 +18,7 @@ beforeEach(() => {
   getFreshUserDetails.mockReset().mockResolvedValue(undefined);
   TestBed.configureTestingModule({
     providers: [
-      { provide: AlertsService, useValue: { tell } },
+      { provide: AlertsService, useValue: { showMessage: tell } },
       { provide: Router, useValue: { url: '/app/payments?clubCode=tern' } },
       { provide: ToastService, useValue: { presentToast: vi.fn() } },
       { provide: UserAccountService, useValue: { getFreshUserDetails } },

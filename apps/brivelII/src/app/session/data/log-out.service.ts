@@ -7,9 +7,9 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import {
   forceReload,
-  giveUpChanges,
   hasUnsavedChanges,
-  isWritingElsewhere,
+  hasUnsavedChangesInOtherTab,
+  stopAskingAboutChanges,
 } from '@app/platform/data/unsaved-changes';
 import { wait } from '@common/wait';
 import { NavController, type NavigationOptions } from '@ionic/angular/nav-controller';
@@ -62,7 +62,7 @@ export class LogOutService {
     const isConfirmed = await this.confirmDataLoss();
     if (!isConfirmed) return;
 
-    giveUpChanges();
+    stopAskingAboutChanges();
     // The reload removes the person's data from memory, even if the welcome page can't be downloaded.
     const showToast = true;
     await this.logOutAndOpenWelcomePage(showToast).finally(() => setTimeout(forceReload, RELOAD_DELAY_MS));
@@ -94,7 +94,7 @@ export class LogOutService {
     const areOtherTabsSignedOut = await this.storedLogin.isOnDevice();
     if (!areOtherTabsSignedOut) return true;
 
-    const isWriting = await isWritingElsewhere();
+    const isWriting = await hasUnsavedChangesInOtherTab();
     if (!isWriting) return true;
 
     const text = 'session.notSent.elsewhere';

@@ -77,7 +77,7 @@ export class StoredLoginService {
   );
 
   /** Emits when somebody signs in or out in another window. */
-  readonly changedElsewhere = this.storage.changedElsewhere('userAccountId').pipe(
+  readonly changedElsewhere = this.storage.changesInOtherWindows('userAccountId').pipe(
     filter((storedId) => {
       const currentId = this.currentDetails?.userAccountId ?? 0;
       return Number(storedId ?? 0) !== currentId;

@@ -31,7 +31,7 @@ export async function toastOnError<T>(
  * recognised by the same `toastId`.
  */
 export async function stickyToastOnError<T>(
-  toasts: Pick<ToastService, 'dismiss' | 'presentRefusal'>,
+  toasts: Pick<ToastService, 'dismiss' | 'presentError'>,
   toastId: string,
   answer: Promise<T>,
 ): Promise<T | false> {
@@ -42,7 +42,7 @@ export async function stickyToastOnError<T>(
     if (!(error instanceof RequestError)) throw error;
 
     if (isWorthReporting(error)) {
-      void toasts.presentRefusal(toastId, error.message);
+      void toasts.presentError(toastId, error.message);
     }
     return false;
   }

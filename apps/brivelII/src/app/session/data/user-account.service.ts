@@ -355,7 +355,7 @@ export class UserAccountService {
       this.socket.setCurrentClubCode(details.lastClubCode);
     }
     this.store.setRememberUser(rememberMe);
-    this.files.remember(rememberMe);
+    this.files.storePermanently(rememberMe);
     signInMethod.connect();
   }
 
@@ -377,7 +377,7 @@ export class UserAccountService {
       await this.store.closeDatabases();
     } else if (clearStored) {
       await this.store.remove(this.clubService.getClubs());
-      await this.files.clear(neededFiles);
+      await this.files.deleteAll(neededFiles);
       await withTimeout(this.storedLogin.deleteLoginAndDrafts(), DELETE_LOGIN_TIMEOUT_MS);
     } else {
       await this.store.deleteSyncedData(this.clubService.getClubs());

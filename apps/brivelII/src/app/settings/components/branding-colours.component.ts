@@ -218,7 +218,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   }
 
   private async tell(header: string, message: string): Promise<void> {
-    void this.alerts.tell(header, message);
+    void this.alerts.showMessage(header, message);
   }
 
   private change(colours: Branding): void {

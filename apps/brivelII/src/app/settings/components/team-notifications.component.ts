@@ -63,7 +63,7 @@ export class TeamNotificationsComponent {
 
   protected async manageTeamConversations({ contactLabel: { name }, chats }: ManagedTeam): Promise<void> {
     const text = (key: string) => this.language.text(`settings.manageChats.${key}`, { name });
-    const chosen = await this.alerts.chooseSome(
+    const chosen = await this.alerts.chooseSeveral(
       text('header'),
       markup`${text('message')} ${text('excludes')}<p>${text('how')}</p>`,
       chats.map((chat) => ({

@@ -126,7 +126,7 @@ export class OldBrivelService {
   }
 
   async tellIncomplete(feature: string): Promise<void> {
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       'oldBrivel.incomplete',
       markup`<strong>${feature}</strong><p>${this.language.text('oldBrivel.incompleteText')}</p>`,
     );
@@ -173,7 +173,7 @@ export class OldBrivelService {
 
   private hearFrame(): void {
     this.messages
-      .from<OldMessage>(Environment.oldWebApp, () => this.frame?.contentWindow)
+      .objectsFrom<OldMessage>(Environment.oldWebApp, () => this.frame?.contentWindow)
       .pipe(filter(({ source }) => source === older))
       .subscribe(({ action, dest }) => {
         if (action === 'ready') {
@@ -201,7 +201,7 @@ export class OldBrivelService {
 
   private obeyFrame(): void {
     this.messages
-      .from<OldMessage>(Environment.oldWebApp, () => window.parent)
+      .objectsFrom<OldMessage>(Environment.oldWebApp, () => window.parent)
       .pipe(filter(({ source }) => source === older))
       .subscribe((message) => this.obey(message));
     for (const side of ['top', 'bottom']) {

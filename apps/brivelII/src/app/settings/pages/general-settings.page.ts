@@ -228,7 +228,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
       this.chats.lastCleared = 0;
     }
     const text = `settings.${optimise ? 'willOptimise' : 'willRestore'}`;
-    void this.alerts.tell(`${text}.header`, `${text}.message`, 'OK');
+    void this.alerts.showMessage(`${text}.header`, `${text}.message`, 'OK');
   }
 
   protected async consentChange(name: keyof Consent, isOn: boolean): Promise<void> {

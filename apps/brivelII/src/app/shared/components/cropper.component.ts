@@ -67,7 +67,7 @@ export class CropperComponent extends ModalScreen<CropResult> {
   }
 
   protected async reportUnreadableImage(): Promise<void> {
-    await this.alerts.tell('crop.unreadable');
+    await this.alerts.showMessage('crop.unreadable');
     await this.close();
   }
 }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
-import { markupNodes } from '@app/platform/data/markup';
+import { sanitiseToNodes } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 
@@ -23,7 +23,7 @@ export class EmailComposerService {
   }
 
   async send({ to, subject, body, isHtml }: Mail): Promise<void> {
-    const text = isHtml ? (markupNodes(body).textContent ?? '') : body;
+    const text = isHtml ? (sanitiseToNodes(body).textContent ?? '') : body;
     if (!(await this.isAvailable())) return this.clipboard.write({ string: text }, text);
     const people = [to].flat().map(encodeURIComponent).join(',');
     const fields = `subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(text)}`;

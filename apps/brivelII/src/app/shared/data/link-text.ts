@@ -1,4 +1,4 @@
-import { markupNodes } from '@app/platform/data/markup';
+import { sanitiseToNodes } from '@app/platform/data/markup';
 import { LinkifyIt } from 'linkify-it';
 
 /** Top-level domains that clubs use. The library only knows the oldest ones and those of countries. */
@@ -34,7 +34,7 @@ function withLinks(text: string): string {
   // Return early, because most texts contain no address.
   if (!/[.@:]/.test(text)) return text;
 
-  const nodes = markupNodes(text);
+  const nodes = sanitiseToNodes(text);
   const walker = document.createTreeWalker(nodes, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   while (walker.nextNode()) {

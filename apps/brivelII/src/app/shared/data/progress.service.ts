@@ -60,7 +60,7 @@ export class ProgressService {
         const late = stopped.then(() => wait(canStop ? PATIENCE : 0)).then(() => false);
         const isDone = await Promise.race([done, late]);
         if (isDone && at === items.length - 1) return true;
-        if (isStopped && !canStop) throw this.loader.noConnection();
+        if (isStopped && !canStop) throw this.loader.noConnectionError();
         if (isStopped) return false;
       }
       return true;

@@ -17,7 +17,7 @@ export class CoversPageDirective {
   constructor() {
     const resolution = inject(ResolutionService);
     const isLarge = toSignal(resolution.isLarge, { requireSync: true });
-    const isCramped = toSignal(resolution.isCramped, { requireSync: true });
+    const isCramped = toSignal(resolution.isTooNarrowForTables, { requireSync: true });
     const covers = computed(() => this.appCoversPage() && (this.besideTable() ? isCramped() : !isLarge()));
     closeOnBack(covers, () => this.backPressed.emit());
   }

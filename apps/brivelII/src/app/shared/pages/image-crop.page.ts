@@ -89,7 +89,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
   }
 
   protected async reportUnreadableImage(): Promise<void> {
-    await this.alerts.tell('crop.unreadable');
+    await this.alerts.showMessage('crop.unreadable');
     await this.close();
   }
 }

@@ -153,7 +153,7 @@ export class SideMenuComponent {
     combineLatest(
       inject(AREA_SLOTS)
         .flatMap(({ menu }) => menu ?? [])
-        .filter(({ inMaker }) => this.isClubApp || inMaker)
+        .filter(({ isInVimblyApp }) => this.isClubApp || isInVimblyApp)
         .map((entry) => this.whileShown(entry)),
     ).pipe(map((entries) => entries.filter((entry) => entry !== undefined))),
     { initialValue: [] },
@@ -182,8 +182,8 @@ export class SideMenuComponent {
   private whileShown(entry: MenuEntry): Observable<MenuEntry | undefined> {
     const [name, svg] = entry.icon;
     addIcons({ [name]: svg });
-    if (!entry.shown) return of(entry);
-    return lazyStream(entry.shown, this.injector).pipe(
+    if (!entry.isVisible) return of(entry);
+    return lazyStream(entry.isVisible, this.injector).pipe(
       startWith(false),
       map((shown) => (shown ? entry : undefined)),
     );

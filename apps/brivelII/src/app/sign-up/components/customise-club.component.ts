@@ -101,7 +101,7 @@ export class CustomiseClubComponent {
 
     const users = await this.account.searchTwitter(handle).catch(() => undefined);
     if (!users) return;
-    if (!users.length) return void this.alerts.tell('twitter.tryAgain', 'twitter.noUsers');
+    if (!users.length) return void this.alerts.showMessage('twitter.tryAgain', 'twitter.noUsers');
     if (users.some(({ screenName }) => isSame(screenName, handle))) return;
 
     const isChosen = await this.alerts.confirm(

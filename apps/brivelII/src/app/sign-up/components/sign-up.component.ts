@@ -168,7 +168,7 @@ export class SignUpComponent {
         state: { inFlow: true },
       });
     }
-    await this.alerts.tell('signUp.knownEmail', 'signUp.useLogin');
+    await this.alerts.showMessage('signUp.knownEmail', 'signUp.useLogin');
     this.toggleLogin(true);
   });
 
@@ -281,7 +281,7 @@ export class SignUpComponent {
     codeLength: number | undefined,
   ): Promise<void> {
     if (action === 'createNew') {
-      return this.alerts.tell('signUp.createByMail', 'signUp.createByMailHelp');
+      return this.alerts.showMessage('signUp.createByMail', 'signUp.createByMailHelp');
     }
     if (action === 'findClub') return this.jointTeam();
 
@@ -423,7 +423,7 @@ export class SignUpComponent {
       remember: this.remember(),
     });
     if (result === 'unreadable') {
-      void this.alerts.tell('signUp.contactSupport');
+      void this.alerts.showMessage('signUp.contactSupport');
     }
     if (result === 'sent_email') {
       // The alert has to be open before the next page, because that page would take the keyboard's focus.

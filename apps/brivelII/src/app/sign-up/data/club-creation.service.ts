@@ -357,7 +357,7 @@ export class ClubCreation {
       await this.clubCreated(club);
     } else if (previousCodeRequest) {
       const displayNumber = this.contactUtils.notFutureDate(previousCodeRequest);
-      await this.alerts.tell(
+      await this.alerts.showMessage(
         'validate.EmailalreadySent',
         this.language.text('validate.EmailalreadySentMessage', { displayNumber }),
       );
@@ -372,7 +372,7 @@ export class ClubCreation {
       }
     }
     if (errorMessage && this.smsWasSent) {
-      await this.alerts.tell('validate.SMSalreadySent', 'validate.SMSalreadySentMessageNoTime');
+      await this.alerts.showMessage('validate.SMSalreadySent', 'validate.SMSalreadySentMessageNoTime');
       await this.smsSent(club);
     }
   }

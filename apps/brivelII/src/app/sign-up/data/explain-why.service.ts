@@ -13,6 +13,6 @@ export class ExplainWhyService {
     const text = (key: string) => this.language.text(key);
     const why = markup`<b>${text('completeProfile.explainWhy.heading')}</b><br />${text(`clubRegPage3.explainWhy.${field}`)}`;
     const who = markup`<br /><br /><b>${text('completeProfile.explainWho.heading')}</b><br />${text(`completeProfile.explainWho.${audience}`)}`;
-    await this.alerts.tell(undefined, audience ? markup`${why}${who}` : why);
+    await this.alerts.showMessage(undefined, audience ? markup`${why}${who}` : why);
   }
 }

@@ -72,7 +72,7 @@ export class MobileConfirmationService {
       action === 'sentEmail'
         ? 'validate.SMSalreadySentMessageNoTime'
         : this.language.text('validate.SMSalreadySentMessage', { displayNumber });
-    return this.alerts.tell('validate.SMSalreadySent', message);
+    return this.alerts.showMessage('validate.SMSalreadySent', message);
   }
 
   private async complete(club: string): Promise<void> {

@@ -38,7 +38,7 @@ function start(answer: string | Error, proof?: object) {
       { provide: ToastService, useValue: { presentToast: note('toast') } },
       {
         provide: AlertsService,
-        useValue: { tell: note('alert') },
+        useValue: { showMessage: note('alert') },
       },
       { provide: ModalController, useValue: { getTop: async () => undefined } },
       { provide: NavController, useValue: { navigateRoot: note('go') } },

@@ -92,7 +92,7 @@ export class SocialLoginService {
     const known = { popup_blocked: 'blocked', 'please use your phone': 'byPhone' };
     const [, reason = 'failed'] = Object.entries(known).find(([name]) => text.includes(name)) ?? [];
     const message = `signUp.social.${reason}`;
-    void this.alerts.tell(undefined, message);
+    void this.alerts.showMessage(undefined, message);
   }
 
   private async askProvider(provider: Provider, flags: Flags): Promise<SocialSignIn | undefined> {

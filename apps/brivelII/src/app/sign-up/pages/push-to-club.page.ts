@@ -123,9 +123,9 @@ export class PushToClubPage implements OnInit, OnDestroy {
     if (result === 'please_use_login') {
       result = await this.codes.send({ ...code, purpose: 'login' }, undefined, visitor);
     } else if (result === 'sent_email') {
-      await this.alerts.tell(undefined, 'signUp.push.checkMail');
+      await this.alerts.showMessage(undefined, 'signUp.push.checkMail');
     } else if (result === 'unreadable') {
-      await this.alerts.tell(undefined, 'signUp.contactSupport');
+      await this.alerts.showMessage(undefined, 'signUp.contactSupport');
     }
     return result === 'sent_email';
   }
@@ -241,7 +241,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   private async tellFailure(): Promise<void> {
-    await this.alerts.tell('signUp.push.failed', 'signUp.push.failedHelp', 'signUp.sms.goBack');
+    await this.alerts.showMessage('signUp.push.failed', 'signUp.push.failedHelp', 'signUp.sms.goBack');
     this.backToDemos();
   }
 

@@ -134,6 +134,6 @@ export class TeamMessagingComponent {
       return this.toasts.presentToast('teamPage.notCopied');
     }
     void this.toasts.presentToast('teamPage.copied');
-    void this.alerts.tell('teamPage.emailTitle', 'teamPage.emailText');
+    void this.alerts.showMessage('teamPage.emailTitle', 'teamPage.emailText');
   }
 }

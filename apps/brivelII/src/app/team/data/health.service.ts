@@ -140,7 +140,7 @@ export class HealthService {
       if (readDenied.includes('steps')) {
         // The phone doesn't ask for access a second time.
         if (start) {
-          void this.alerts.tell(undefined, 'strivo.noAccess');
+          void this.alerts.showMessage(undefined, 'strivo.noAccess');
         }
         return undefined;
       }
@@ -258,7 +258,7 @@ export class HealthService {
           'strivo.noGoogleFit.ok',
           'strivo.noGoogleFit.cancel',
         )
-      : await this.alerts.tell(undefined, 'strivo.noHealth.message');
+      : await this.alerts.showMessage(undefined, 'strivo.noHealth.message');
     this.isAsking = false;
     if (installs) return this.browser.openUrl(healthApp);
 

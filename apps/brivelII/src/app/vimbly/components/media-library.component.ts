@@ -17,7 +17,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { isGivenUp } from '@app/platform/data/background-uploader.service';
+import { isUploadCancelled } from '@app/platform/data/background-uploader.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -250,7 +250,7 @@ export class MediaLibraryComponent {
     const uploads = Promise.all(
       taken.map((one) =>
         this.clubMedia.uploadMultiple([one]).catch((error: unknown) => {
-          if (!isGivenUp(error)) {
+          if (!isUploadCancelled(error)) {
             refuse(one, (error as Error).message);
           }
         }),
@@ -266,7 +266,7 @@ export class MediaLibraryComponent {
     if (!faults.length) return;
 
     await this.modals.whenAllOpened();
-    void this.alerts.tell('mediaLibrary.notAdded', faults.join('\n'));
+    void this.alerts.showMessage('mediaLibrary.notAdded', faults.join('\n'));
   }
 
   protected async openPending(): Promise<void> {

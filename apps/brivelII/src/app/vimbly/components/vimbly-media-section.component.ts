@@ -212,7 +212,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   }
 
   private tellInvalidType(mimeType: string): void {
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       'Vimbly.builder.components.media.invalidType',
       markup`${this.language.text('Vimbly.builder.components.media.cantHandle')} <strong>${mimeType}</strong>`,
     );

@@ -50,7 +50,7 @@ export class EditMediaService {
   mayAdd(file: File): boolean {
     const fault = mediaFault(file);
     if (fault) {
-      void this.alerts.tell('mediaLibrary.notAdded', `${file.name}: ${this.language.text(fault)}`);
+      void this.alerts.showMessage('mediaLibrary.notAdded', `${file.name}: ${this.language.text(fault)}`);
     }
     return !fault;
   }
@@ -103,7 +103,7 @@ export class EditMediaService {
     const soldItems = items.filter(({ clubMediaId }) => answer.sold?.includes(clubMediaId));
     if (soldItems.length) {
       const why = this.language.text('mediaLibrary.sold', { count: soldItems.length });
-      await this.alerts.tell('mediaLibrary.notDeleted', [why, ...soldItems.map(mediaName)].join('\n'));
+      await this.alerts.showMessage('mediaLibrary.notDeleted', [why, ...soldItems.map(mediaName)].join('\n'));
     }
     return answer.removedAssets;
   }

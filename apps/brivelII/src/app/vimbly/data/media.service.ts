@@ -1,6 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { isGivenUp } from '@app/platform/data/background-uploader.service';
+import { isUploadCancelled } from '@app/platform/data/background-uploader.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -142,7 +142,7 @@ export class MediaService {
     if (!refused.length) return;
 
     await this.screens.whenAllOpened();
-    void this.alerts.tell('mediaLibrary.notAdded', refused.join('\n'));
+    void this.alerts.showMessage('mediaLibrary.notAdded', refused.join('\n'));
   }
 
   theCaption(caption: string): void {
@@ -381,7 +381,7 @@ export class MediaService {
       this.follow(key, upload);
       this.save(key);
     } catch (error) {
-      if (isGivenUp(error)) return this.drop(key);
+      if (isUploadCancelled(error)) return this.drop(key);
       if (!this.isHere(batch) || !this.find(key)) return;
       this.changeItem(key, { error: error instanceof Error ? error.message : '' });
       await this.showErrorMessage(batch);

@@ -102,7 +102,7 @@ export class PublishedPeopleService {
     const { isManager, isWebmaster } = this.rights.rights();
     const words = (key: string) => [...others, text(key)].join('. ');
     if (!isManager && !isWebmaster) {
-      await this.alerts.tell(header, words('refuse'));
+      await this.alerts.showMessage(header, words('refuse'));
       return false;
     }
 

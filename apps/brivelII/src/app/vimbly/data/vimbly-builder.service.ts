@@ -215,7 +215,7 @@ export class VimblyBuilderService {
       const edited = await this.player.whileHidden(() => this.editing.editClubMedia(filmed.clubMedia, true));
       return edited?.clubMedia ? { clubMedia: edited.clubMedia } : {};
     }
-    void this.alerts.tell('Vimbly.home.walkonCam', 'Vimbly.home.walkonCamIosOnly');
+    void this.alerts.showMessage('Vimbly.home.walkonCam', 'Vimbly.home.walkonCamIosOnly');
     return {};
   }
 

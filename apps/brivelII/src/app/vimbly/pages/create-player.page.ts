@@ -336,14 +336,14 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       // The parent's address is stored for the child until the parent opens the invitation and enters their own name.
       const names = { child: fullName(owner), parent: name };
       const text = (key: string) => this.language.text(`contacts.parent.${key}`, names);
-      return this.alerts.tell(text('header'), text('message'));
+      return this.alerts.showMessage(text('header'), text('message'));
     }
 
     const parent = isOther && type === 'Player' ? owner : undefined;
     if (parent && this.hasChild(parent, name)) {
       const names = { child: name, parent: fullName(parent) };
       const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
-      return this.alerts.tell(text('known'), text('knownText'));
+      return this.alerts.showMessage(text('known'), text('knownText'));
     }
 
     const way = parent && (await this.wayToAdd(name, parent));

@@ -106,7 +106,7 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   async ngOnInit(): Promise<void> {
     const contacts = await this.device.getContacts();
     if (!contacts) {
-      void this.alerts.tell(undefined, 'addMember.notAllowed');
+      void this.alerts.showMessage(undefined, 'addMember.notAllowed');
     }
     const people = (contacts ?? []).map((contact): Person => {
       const { displayName, name, phoneNumbers } = contact;

@@ -9,7 +9,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { FilmRecorder } from '@app/platform/data/film-recorder';
+import { VideoRecorder } from '@app/platform/data/film-recorder';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { VideoService } from '@app/platform/data/video.service';
 import { CropSurfaceComponent } from '@app/shared/components/crop-surface.component';
@@ -63,7 +63,7 @@ export class ResizeVideoComponent implements OnDestroy {
   private readonly made = signal<File | undefined>(undefined);
   private readonly file = signal<File | undefined>(undefined);
   private readonly size = signal({ width: 0, height: 0 });
-  private recorder?: FilmRecorder;
+  private recorder?: VideoRecorder;
 
   /** The selected area in pixels of the video. */
   protected readonly crop = computed(() => {
@@ -102,7 +102,7 @@ export class ResizeVideoComponent implements OnDestroy {
 
       const stop = new AbortController();
       cleanUp(() => stop.abort());
-      this.videos.drawStrip(file, canvas, stop.signal).catch(() => this.failed.set(true));
+      this.videos.drawFrames(file, canvas, stop.signal).catch(() => this.failed.set(true));
     });
   }
 
@@ -202,7 +202,7 @@ export class ResizeVideoComponent implements OnDestroy {
     }
 
     const stream = this.canvasPreview().nativeElement.captureStream();
-    this.recorder = FilmRecorder.start(stream, `film-${Date.now()}`);
+    this.recorder = VideoRecorder.start(stream, `film-${Date.now()}`);
     this.recording.set(!!this.recorder);
     if (this.recorder) {
       this.playVideo();

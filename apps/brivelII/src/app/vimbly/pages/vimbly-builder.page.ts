@@ -447,7 +447,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       // While the post is being generated, the same error is already shown there.
       if (error.reason === 'refused' && !this.processing() && !this.told.has(error.message)) {
         this.told.add(error.message);
-        void this.alerts.tell('Vimbly.builder.generatorError', error.message);
+        void this.alerts.showMessage('Vimbly.builder.generatorError', error.message);
       }
       return undefined;
     }

@@ -262,7 +262,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
       if (this.source().startsWith('blob:')) {
         URL.revokeObjectURL(this.source());
       }
-      void this.files.forget(this.fileName());
+      void this.files.deleteTemporaryCopy(this.fileName());
     });
   }
 

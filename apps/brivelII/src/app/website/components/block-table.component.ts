@@ -128,7 +128,7 @@ export class BlockTableComponent {
     this.change(withCells(this.latest(), row, column, cells));
     const isCut = cells.some((line) => line.slice(WIDEST - column).some((cell) => cell.trim()));
     if (isCut) {
-      void this.toasts.presentBelow('website.blocks.tooWide');
+      void this.toasts.presentAtBottom('website.blocks.tooWide');
     }
   }
 

@@ -1,5 +1,5 @@
 import { Directive, effect, ElementRef, inject, input, output, signal } from '@angular/core';
-import { markupNodes } from '@app/platform/data/markup';
+import { sanitiseToNodes } from '@app/platform/data/markup';
 import { formatSelection } from '@app/shared/format-selection';
 import { PasteCleanService } from '../data/paste-clean.service';
 
@@ -38,7 +38,7 @@ export class RichWrittenDirective {
       // Don't replace the text that was typed here, because the cursor would jump.
       if (html === this.known) return;
       this.known = html;
-      this.element.replaceChildren(markupNodes(html));
+      this.element.replaceChildren(sanitiseToNodes(html));
     });
   }
 

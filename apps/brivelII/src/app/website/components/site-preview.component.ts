@@ -75,7 +75,7 @@ export class SitePreviewComponent {
   constructor() {
     const origin = new URL(this.holder).origin;
     inject(WindowMessagesService)
-      .texts(origin, () => this.frame().nativeElement.contentWindow)
+      .textsFrom(origin, () => this.frame().nativeElement.contentWindow)
       .pipe(takeUntilDestroyed())
       .subscribe((text) => void this.receiveMessage(text));
     effect(() => {

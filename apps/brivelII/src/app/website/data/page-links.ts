@@ -1,4 +1,4 @@
-import { markupNodes } from '@app/platform/data/markup';
+import { sanitiseToNodes } from '@app/platform/data/markup';
 
 /** How the editor stores links to other pages of the same website. Browsers escape some of the characters. */
 const storedRoute = /^(<|%3C)%=( |%20)dirRoute( |%20)%(>|%3E)\/*/i;
@@ -7,7 +7,7 @@ const storedRoute = /^(<|%3C)%=( |%20)dirRoute( |%20)%(>|%3E)\/*/i;
 export function linkPages(text: string, lead: (link: HTMLAnchorElement, page: string) => void): string {
   if (!text.includes('dirRoute')) return text;
   const box = document.createElement('div');
-  box.append(markupNodes(text));
+  box.append(sanitiseToNodes(text));
   for (const link of box.querySelectorAll('a')) {
     const address = link.getAttribute('href') ?? '';
     if (storedRoute.test(address)) {

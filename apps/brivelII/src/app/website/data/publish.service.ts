@@ -370,7 +370,10 @@ export class PublishService {
     const [only = '/', ...others] = pages;
     const address = toExternalUrl(liveAddress(club, others.length ? '/' : only));
     const go = () => address && this.generalUtils.openTab(address);
-    await this.toasts.presentToast('website.publish.online', undefined, { text: 'website.publish.open', go });
+    await this.toasts.presentToast('website.publish.online', undefined, {
+      text: 'website.publish.open',
+      action: go,
+    });
   }
 
   publishRoutes(routes: string[], isBackground = false): Promise<boolean> {

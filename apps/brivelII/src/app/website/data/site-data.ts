@@ -113,7 +113,10 @@ export abstract class SiteData<T> {
     if (before && [before, own].every((known) => hasConflict(known, mine, theirs))) {
       const club = this.clubs.getCurrentClub();
       const go = () => this.isCurrent(club) && save(mergeChanges(before, theirs, mine), merged);
-      void this.toasts.presentToast('website.overruled', undefined, { text: 'website.useTheirs', go });
+      void this.toasts.presentToast('website.overruled', undefined, {
+        text: 'website.useTheirs',
+        action: go,
+      });
     }
     this.written.set(part, merged);
     return merged;

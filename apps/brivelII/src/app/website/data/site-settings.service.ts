@@ -204,7 +204,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
 
     // The settings existed before. Don't show defaults, because saving them would overwrite everything.
     if (this.rights.rights().isWebmaster) {
-      void this.alerts.tell('website.settings.lost');
+      void this.alerts.showMessage('website.settings.lost');
     }
     return false;
   }

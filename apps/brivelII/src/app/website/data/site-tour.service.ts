@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { openQuestions } from '@app/platform/data/focus-manager';
+import { countOpenDialogs } from '@app/platform/data/focus-manager';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import type { SiteTutorialView } from '@app/shared/data/site-tutorial';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -39,13 +39,13 @@ export class SiteTourService {
     await siteTutorial();
     await this.screens.whenAllOpened();
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
-    if (!page.getClientRects().length || openQuestions() || isTyping) return;
+    if (!page.getClientRects().length || countOpenDialogs() || isTyping) return;
 
     await this.general.openSiteSettingsTutorial(view);
     await this.screens.whenAllOpened();
     const tutorial = document.querySelector<HTMLIonModalElement>('ion-modal#siteTutorial');
     // Another modal was opened at the same time, and would be hidden below the tutorial.
-    if (openQuestions() > 1) {
+    if (countOpenDialogs() > 1) {
       await tutorial?.dismiss();
     } else if (tutorial) {
       this.userActions.record(action);

@@ -157,7 +157,7 @@ export class WebPagesService extends WebPages {
     if (!club || code(club) === here) return true;
 
     const message = `${this.language.text('website.lock.mismatchMore')} ${code(club)} : ${here}`;
-    void this.alerts.tell('website.lock.mismatch', message);
+    void this.alerts.showMessage('website.lock.mismatch', message);
     return false;
   }
 
@@ -195,11 +195,11 @@ export class WebPagesService extends WebPages {
 
   private async tellLost(layout: PageLayout, isOneself: boolean): Promise<void> {
     if (isOneself) {
-      void this.alerts.tell('website.lock.elsewhere', 'website.lock.elsewhereMore');
+      void this.alerts.showMessage('website.lock.elsewhere', 'website.lock.elsewhereMore');
       return;
     }
     const holder = layout.lockUserId ? `${(await this.holderOf(layout)).text}. ` : '';
-    void this.alerts.tell('website.lock.lost', holder + this.language.text('website.lock.kept'));
+    void this.alerts.showMessage('website.lock.lost', holder + this.language.text('website.lock.kept'));
   }
 
   protected async wantsBack({ title, pageName, template, deletorId = 0 }: SitePage): Promise<boolean> {

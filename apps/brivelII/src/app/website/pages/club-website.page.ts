@@ -90,7 +90,7 @@ export class ClubWebsitePage {
   /** Shows an explanation if the person isn't allowed to set up the club. */
   private refuses(): boolean {
     if (this.rights.rights().canSetUpClub) return false;
-    void this.alerts.tell('website.landing.notYours', 'website.landing.notYoursMore');
+    void this.alerts.showMessage('website.landing.notYours', 'website.landing.notYoursMore');
     return true;
   }
 
@@ -132,7 +132,7 @@ export class ClubWebsitePage {
 
   protected async startSponsors(): Promise<void> {
     if (!this.isPhone) return this.offer('sponsors', '/app/manage/sponsors');
-    void this.alerts.tell('website.landing.addSponsors', 'website.landing.onDesktop');
+    void this.alerts.showMessage('website.landing.addSponsors', 'website.landing.onDesktop');
   }
 
   protected async startMatchReports(): Promise<void> {

@@ -214,7 +214,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected async warnChange(): Promise<void> {
     if (this.isNew() || this.warned) return;
     this.warned = true;
-    void this.alerts.tell('website.create.note', 'website.create.warning');
+    void this.alerts.showMessage('website.create.note', 'website.create.warning');
   }
 
   /** Selects the title if it is still the same as the name, so that typing replaces it. */
@@ -303,7 +303,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     if (stored) {
       await this.close(stored);
     } else if (this.isNew()) {
-      await this.toasts.presentBelow('website.create.failed');
+      await this.toasts.presentAtBottom('website.create.failed');
     }
   });
 
@@ -316,7 +316,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();
     const stored = isSaved ? page : await this.webPages.savePage(page, this.stored ?? this.pageData());
     if (!stored) {
-      await this.toasts.presentBelow('website.create.failed');
+      await this.toasts.presentAtBottom('website.create.failed');
       return;
     }
 

@@ -114,7 +114,10 @@ export class DenyFeatureComponent extends ModalScreen<true> {
     const { userAccountId } = this.currentUser();
     const { userAccountId: asker, title } = this.reel();
     if (asker === userAccountId) {
-      return void this.alerts.tell('events.detail.messageError', 'events.detail.sorryCantMessageYourself');
+      return void this.alerts.showMessage(
+        'events.detail.messageError',
+        'events.detail.sorryCantMessageYourself',
+      );
     }
 
     const heading = this.language.text('website.reels.deny.heading');

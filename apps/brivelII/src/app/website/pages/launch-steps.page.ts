@@ -166,7 +166,7 @@ export class LaunchProgressComponent extends ModalScreen<void> {
       `Website of ${title}`,
       `${club}: the nameservers of ${this.plain()} are changed`,
     );
-    void this.alerts.tell('website.launch.thanks', 'website.launch.thanksMore');
+    void this.alerts.showMessage('website.launch.thanks', 'website.launch.thanksMore');
     await this.close();
   }
 }

@@ -204,7 +204,7 @@ export class SitePagesPage {
     const go = () => this.change([], (items) => [...items, entry]);
     await this.toasts.presentToast('website.builder.notInMenu', undefined, {
       text: 'website.builder.addToMenu',
-      go,
+      action: go,
     });
   }
 

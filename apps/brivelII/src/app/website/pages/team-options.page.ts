@@ -390,7 +390,10 @@ export class TeamOptionsPage {
         }),
       };
       const go = () => this.useTheirs(contactLabelId, theirs, sitesData);
-      void this.toasts.presentToast('website.overruled', undefined, { text: 'website.useTheirs', go });
+      void this.toasts.presentToast('website.overruled', undefined, {
+        text: 'website.useTheirs',
+        action: go,
+      });
     }
     this.draft.update((draft) => draft && { ...draft, contest: undefined });
     if (this.marks() === marks) {
@@ -483,7 +486,7 @@ export class TeamOptionsPage {
     if (webPage) {
       await this.editArticle(webPage);
     } else {
-      await this.toasts.presentBelow('website.create.failed');
+      await this.toasts.presentAtBottom('website.create.failed');
     }
   });
 

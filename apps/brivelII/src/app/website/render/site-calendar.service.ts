@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { markupNodes } from '@app/platform/data/markup';
+import { sanitiseToNodes } from '@app/platform/data/markup';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { calcEvContactLabels, eventStart, isCancelled, isForGroupsOnly } from '@common/events';
 import { isLive } from '@common/members';
@@ -198,7 +198,7 @@ export const calendarFile = (name: string, entries: readonly CalendarEntry[]): P
   isPublic: false,
 });
 
-const plain = (text: string) => markupNodes(text).textContent ?? '';
+const plain = (text: string) => sanitiseToNodes(text).textContent ?? '';
 
 function typesOf(
   chosen: Pick<NonNullable<TeamSiteData['teamCalendar']>, 'fixtures' | 'training' | 'social'>,

@@ -49,7 +49,11 @@ export class AutoPayPaymentService {
   /** Offers to add a card or direct debit, or explains that the guardian has to do it. */
   async launchAlert(isAutoPayer: boolean): Promise<void> {
     if (isAutoPayer) return this.alertActions();
-    void this.alerts.tell('autoPay.method.add', 'autoPay.method.guardian', 'payments.goCardlessService.ok');
+    void this.alerts.showMessage(
+      'autoPay.method.add',
+      'autoPay.method.guardian',
+      'payments.goCardlessService.ok',
+    );
   }
 
   /** Lets the user pay monthly by card or by direct debit, depending on the club's account. */

@@ -25,7 +25,7 @@ export class ClubCurrencyService {
     const text = 'manageClub.accounts.setupStripe.missingCurrencyMessage';
     const mayChoose = await this.rights.hasAnyRight('canEditProducts');
     const message = mayChoose ? text : `${text}Others`;
-    await this.alerts.tell(`${text}Title`, message, 'Ok', { backdropDismiss: false });
+    await this.alerts.showMessage(`${text}Title`, message, 'Ok', { backdropDismiss: false });
     return mayChoose && this.change();
   }
 

@@ -78,7 +78,7 @@ export class GoCardlessService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
-        await this.alerts.tell('payments.goCardlessService.error', error.message);
+        await this.alerts.showMessage('payments.goCardlessService.error', error.message);
       }
     }
     return false;

@@ -27,7 +27,7 @@ export class PaySetupService {
       await this.navigation.navigateForward(this.addressOf(`accounts/${page}`));
       return true;
     }
-    await this.alerts.tell('clubTools.noBrivelPay', 'clubTools.noBrivelPayMessage', 'Ok', {
+    await this.alerts.showMessage('clubTools.noBrivelPay', 'clubTools.noBrivelPayMessage', 'Ok', {
       backdropDismiss: false,
     });
     return false;

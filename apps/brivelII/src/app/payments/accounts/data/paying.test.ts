@@ -376,7 +376,7 @@ it('removes the message about a lost answer when the user tries again', async ()
   const { order } = await person('Noor Haddad');
   const standing = new Set<string>();
   const toasts = TestBed.inject(ToastService);
-  vi.spyOn(toasts, 'presentRefusal').mockImplementation(async (what) => standing.add(what) as never);
+  vi.spyOn(toasts, 'presentError').mockImplementation(async (what) => standing.add(what) as never);
   vi.spyOn(toasts, 'dismiss').mockImplementation(async (what) => void standing.delete(what));
   const request = vi.spyOn(TestBed.inject(WebsocketService), 'request');
   request.mockRejectedValueOnce(new RequestError('The answer got lost', 'lost'));

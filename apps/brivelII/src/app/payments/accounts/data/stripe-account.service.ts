@@ -432,7 +432,7 @@ export class StripeAccountService {
   }
 
   private say(message: string, header?: string): Promise<void> {
-    return this.alerts.tell(header, message, 'Ok', { backdropDismiss: false });
+    return this.alerts.showMessage(header, message, 'Ok', { backdropDismiss: false });
   }
 }
 

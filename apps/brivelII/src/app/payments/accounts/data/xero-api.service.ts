@@ -132,7 +132,7 @@ export class XeroApiService {
   }
 
   private async refuse(message: string): Promise<undefined> {
-    void this.alerts.tell('checkout.error', message, 'validate.okButton');
+    void this.alerts.showMessage('checkout.error', message, 'validate.okButton');
     return undefined;
   }
 

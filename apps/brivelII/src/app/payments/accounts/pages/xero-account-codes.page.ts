@@ -226,7 +226,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     if (this.transFees()) {
       const missing = has(['BRIVEL_FEE']) === has(handlers) ? '' : has(handlers) ? 'brivelFee' : 'handlerFee';
       if (missing) {
-        await this.alerts.tell(`accounting.${missing}Header`, `accounting.${missing}`);
+        await this.alerts.showMessage(`accounting.${missing}Header`, `accounting.${missing}`);
       }
       return !missing;
     }
@@ -240,7 +240,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     const found = Object.entries(unmapped).find(([, accounts]) => accounts.length);
     if (found) {
       const [provider, { length: count }] = found;
-      await this.alerts.tell(provider, this.language.text('accounting.unmapped', { count, provider }));
+      await this.alerts.showMessage(provider, this.language.text('accounting.unmapped', { count, provider }));
     }
     return true;
   }

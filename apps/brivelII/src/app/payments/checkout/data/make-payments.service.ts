@@ -132,7 +132,7 @@ export class MakePaymentsService {
     const isOnItsWay = due.some(
       (now) => hasBankPayment(now) && invoices.some((one) => one.stripeInvoiceId === now.stripeInvoiceId),
     );
-    void this.toasts.presentRefusal(refusal, isOnItsWay ? 'checkout.underWay' : 'checkout.settled');
+    void this.toasts.presentError(refusal, isOnItsWay ? 'checkout.underWay' : 'checkout.settled');
     return false;
   }
 
@@ -171,7 +171,7 @@ export class MakePaymentsService {
         method === 'confirmPaidViaClient' && ids.some((id) => (stripeInvoiceIds as number[]).includes(id)),
     );
     if (isAgreed) {
-      await this.alerts.tell(undefined, 'checkout.paidButUnknown');
+      await this.alerts.showMessage(undefined, 'checkout.paidButUnknown');
     }
     return isAgreed;
   }
@@ -235,9 +235,9 @@ export class MakePaymentsService {
     await wait(settling);
     const taken = await this.takenOf(invoices, club);
     if (!taken) {
-      await this.alerts.tell(undefined, 'checkout.unsure');
+      await this.alerts.showMessage(undefined, 'checkout.unsure');
     } else if (!taken.length) {
-      await this.alerts.tell(undefined, 'checkout.notPaid');
+      await this.alerts.showMessage(undefined, 'checkout.notPaid');
     }
     return !taken || taken.length ? outcomeOf(taken ?? []) : false;
   }
@@ -265,7 +265,7 @@ export class MakePaymentsService {
 
   private refused({ message, reason }: RequestError): false {
     if (reason !== 'signedOut') {
-      void this.toasts.presentRefusal(refusal, message, 'checkout.error');
+      void this.toasts.presentError(refusal, message, 'checkout.error');
     }
     return false;
   }

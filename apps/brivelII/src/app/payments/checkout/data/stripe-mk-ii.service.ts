@@ -269,7 +269,7 @@ export class StripeMkIIService {
     this.note('confirmPaymentIntentError', outcome.error);
     if (outcome.status === 'unknown') return outcome;
 
-    await this.alerts.tell(
+    await this.alerts.showMessage(
       'checkout.error',
       outcome.error ?? 'checkout.failedAuthentication',
       'validate.okButton',

@@ -264,7 +264,11 @@ export class AutoPayStatementsComponent {
       const answer = await this.autoPay.reTryPayment(statement);
       if (!answer) return await this.setUp(true);
       if (answer.paid === statement.paid) {
-        void this.alerts.tell('autoPay.retry.failed', 'autoPay.retry.later', 'payments.goCardlessService.ok');
+        void this.alerts.showMessage(
+          'autoPay.retry.failed',
+          'autoPay.retry.later',
+          'payments.goCardlessService.ok',
+        );
         return;
       }
       this.replace(answer);

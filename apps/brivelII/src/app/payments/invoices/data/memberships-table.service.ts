@@ -134,7 +134,9 @@ export class MembershipsTableService {
   private readonly known = signal<CentreColumns>(membershipColumns());
   /** If the user has chosen the columns, none are hidden on a tablet, and the table scrolls sideways. */
   private readonly areChosen = signal(false);
-  private readonly isNarrow = toSignal(inject(ResolutionService).isTight, { requireSync: true });
+  private readonly isNarrow = toSignal(inject(ResolutionService).isTooNarrowForLargeText, {
+    requireSync: true,
+  });
   readonly columns = computed(() =>
     this.isNarrow() && !this.areChosen() ? onTablets(this.known()) : this.known(),
   );
@@ -430,7 +432,7 @@ export class MembershipsTableService {
 
     this.hasFailed.set(!invoices);
     if (!invoices) {
-      await this.alerts.tell('Error Loading Data', 'paymentCentre.notLoaded');
+      await this.alerts.showMessage('Error Loading Data', 'paymentCentre.notLoaded');
       return;
     }
 

@@ -25,7 +25,7 @@ export class PayersToldService {
     const find = (id: number) => this.addressBook.getContactSync(id);
     const unheard = people.filter(({ userAccountId }) => !hears(find(userAccountId), find));
     if (unheard.length === people.length) {
-      await this.alerts.tell(undefined, this.language.text('payments.memberships.notOpened', about));
+      await this.alerts.showMessage(undefined, this.language.text('payments.memberships.notOpened', about));
       return { notify: false };
     }
 

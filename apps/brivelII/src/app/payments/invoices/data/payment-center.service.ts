@@ -145,7 +145,7 @@ export class PaymentCenterService {
     isDownload = false,
   ): Promise<CentreColumns | undefined> {
     const columns = page.columns();
-    const names = await this.alerts.chooseSome(
+    const names = await this.alerts.chooseSeveral(
       `manageClub.paymentsCenter.selectColumns${isDownload ? 'ForDownload' : ''}`,
       undefined,
       Object.entries(columns)

@@ -53,13 +53,13 @@ export class PaymentLinksService {
     const sentence = this.language.text('teamPayments.linksSent', { count });
     if (left.size) {
       const names = [...left].map(fullName).join(', ');
-      await this.alerts.tell(sentence, this.language.text('teamPayments.linksFailed', { names }));
+      await this.alerts.showMessage(sentence, this.language.text('teamPayments.linksFailed', { names }));
     }
     if (unreachable.length) {
       // This alert stays open, because these members need an email address first.
       const names = unreachable.join(', ');
       const message = this.language.text('teamPayments.noAddress', { count, names });
-      await this.alerts.tell('No email linked to account', message);
+      await this.alerts.showMessage('No email linked to account', message);
     }
     if (!left.size && !unreachable.length) {
       void this.toasts.presentToast(sentence);

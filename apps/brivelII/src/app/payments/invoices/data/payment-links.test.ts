@@ -18,7 +18,7 @@ it('returns the members who didn’t get a reminder, so that only they get it ag
   });
   const send = vi.spyOn(TestBed.inject(ClubInvoicesService), 'sendEmail').mockResolvedValue('success');
   send.mockResolvedValueOnce('success').mockResolvedValueOnce(false);
-  const told = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
+  const told = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue(undefined);
   const people = ['Ada', 'Bea', 'Cleo'].map(
     (firstName, at) => ({ firstName, lastName: '', userAccountId: at + 1, email: 'a@b.example' }) as Contact,
   );

@@ -61,7 +61,7 @@ export class SetMembershipService {
       return (await this.askAsWell(option, person, made, notify)) || made;
     }
     if (open.some((invoice) => invoice.goCardlessStatus && !isFailed(invoice))) {
-      await this.alerts.tell('payments.memberships.processing', 'payments.memberships.processingText');
+      await this.alerts.showMessage('payments.memberships.processing', 'payments.memberships.processingText');
       return false;
     }
 
@@ -75,7 +75,7 @@ export class SetMembershipService {
     });
     if (updated && updated.length) return updated;
 
-    await this.alerts.tell(undefined, 'payments.memberships.conflict');
+    await this.alerts.showMessage(undefined, 'payments.memberships.conflict');
     return false;
   }
 
@@ -142,7 +142,7 @@ export class SetMembershipService {
     if (!failed.length && !others.length) {
       void this.toasts.presentToast(done);
     } else {
-      await this.alerts.tell(
+      await this.alerts.showMessage(
         done,
         [...(failed.length ? [say('failedFor', { name: failed.join(', ') })] : []), ...others].join('\n'),
       );
@@ -165,7 +165,7 @@ export class SetMembershipService {
     if (titles.includes(option.title)) {
       const plan = held.filter(({ invoiceProducts }) => invoiceProducts[0]?.title === option.title);
       if (isCutShort(plan)) return this.askForRest(option, person, plan, notify);
-      await this.alerts.tell(
+      await this.alerts.showMessage(
         undefined,
         this.language.text(`payments.memberships.${paidKey(held)}`, { name }),
       );

@@ -100,7 +100,7 @@ it('keeps the concessions of students when many members get the full price', asy
     ({ amount, goCardlessStatus, invoiceProducts: [line], paidTimestamp }) =>
       amount === 90 && paidTimestamp === -1 && !goCardlessStatus && line?.title === 'Adult membership',
   )[0]!;
-  const told = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
+  const told = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue(undefined);
   const person = { userAccountId, firstName: 'Saoirse', lastName: 'Llewellyn' };
   const others = [person, world.personNamed('Maëlle Kowalczyk')];
   const setting = TestBed.inject(SetMembershipService);
@@ -128,7 +128,7 @@ it('counts the members for whom the answer got lost', async () => {
     { userAccountId: 1, firstName: 'Al', lastName: '' },
   ];
   const setting = TestBed.inject(SetMembershipService);
-  vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
+  vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue(undefined);
   const made = await setting.setForAll(option, [person, stranger], season.clubSeasonId, false);
   expect([...made.keys()]).toEqual([userAccountId]);
 });
@@ -139,7 +139,7 @@ it('assigns a free membership, and names those who have paid for another one', a
   const product = products.get(option.stripeProductId)!;
   products.set(option.stripeProductId, { ...product, cost: 0, costCash: 0 });
   const setting = TestBed.inject(SetMembershipService);
-  const told = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
+  const told = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue(undefined);
   const person = world.personNamed('Maëlle Kowalczyk');
   const made = await setting.setForAll(option, [person], season.clubSeasonId, false);
   expect(made.size).toBe(1);
@@ -164,7 +164,7 @@ it('says that a payment is still being processed by the bank', async () => {
       userAccountId === person.userAccountId && paidTimestamp === -1 && line?.title === 'Adult membership',
   )[0]!;
   ledger.collect(stripeInvoiceId, 1, person.userAccountId);
-  const told = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
+  const told = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue(undefined);
   const setting = TestBed.inject(SetMembershipService);
   const others = [person, world.personNamed('Maëlle Kowalczyk')];
   await setting.setForAll(option, others, season.clubSeasonId, false);

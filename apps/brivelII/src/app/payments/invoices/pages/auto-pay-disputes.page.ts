@@ -232,7 +232,7 @@ export class AutoPayDisputesPage {
         }
         // The payment has failed again.
         if (answer && hasFailed(answer)) {
-          void this.alerts.tell('autoPay.retry.failed', 'autoPay.retry.later');
+          void this.alerts.showMessage('autoPay.retry.failed', 'autoPay.retry.later');
         }
         return;
       }

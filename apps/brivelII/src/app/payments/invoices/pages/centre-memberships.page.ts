@@ -107,7 +107,9 @@ export class PaymentCentreMembershipsPage {
   protected readonly table = inject(MembershipsTableService);
 
   /** Whether the tools cover the table, because the screen is too narrow for both. */
-  protected readonly isCramped = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
+  protected readonly isCramped = toSignal(inject(ResolutionService).isTooNarrowForTables, {
+    requireSync: true,
+  });
   protected readonly segments = segments;
   protected readonly isKeyword = isMembershipKeyword;
   protected readonly sortKeys = sortKeys;

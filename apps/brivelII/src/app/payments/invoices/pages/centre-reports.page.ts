@@ -241,7 +241,9 @@ export class PaymentCentreReportsPage {
   private readonly knownColumns = signal<CentreColumns>(reportColumns());
   /** If the user has chosen the columns, none are hidden on a tablet, and the table scrolls sideways. */
   private readonly areChosen = signal(false);
-  private readonly isNarrow = toSignal(inject(ResolutionService).isTight, { requireSync: true });
+  private readonly isNarrow = toSignal(inject(ResolutionService).isTooNarrowForLargeText, {
+    requireSync: true,
+  });
   protected readonly columns = computed(() =>
     this.isNarrow() && !this.areChosen() ? onTablets(this.knownColumns()) : this.knownColumns(),
   );
@@ -624,7 +626,7 @@ export class PaymentCentreReportsPage {
     this.subTotals.set(isOn && hasDays ? (millis > 3 * DAY_MS ? 7 : 3) : undefined);
     if (!isOn || hasDays) return;
 
-    await this.alerts.tell('Dates only showing 1 day');
+    await this.alerts.showMessage('Dates only showing 1 day');
     this.paneMessages.mainWindowEvents.next({ action: 'subTotals', value: false });
   }
 

@@ -231,7 +231,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       });
     }
 
-    await this.alerts.tell(undefined, 'payments.notAcceptingCard', 'Ok', { backdropDismiss: false });
+    await this.alerts.showMessage(undefined, 'payments.notAcceptingCard', 'Ok', { backdropDismiss: false });
     await this.end(false, 'payments');
     return undefined;
   }

@@ -271,7 +271,7 @@ export class MatchFeeTicketsPage {
     const userAccountsIds = whoOwes(this.rows() ?? []);
     if (!userAccountsIds.length) {
       const header = this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults';
-      return void this.alerts.tell(header);
+      return void this.alerts.showMessage(header);
     }
     this.openEvent.set(0);
     await this.pane.show(broadcastPane, {

@@ -303,7 +303,7 @@ export class MyPaymentsPage {
   protected async payLater(isChoice = false): Promise<void> {
     if (!isChoice) {
       const manner = { backdropDismiss: false };
-      await this.alerts.tell('payments.memberships.justThankyou', undefined, 'Ok', manner);
+      await this.alerts.showMessage('payments.memberships.justThankyou', undefined, 'Ok', manner);
     }
     const { afterPaying } = this.register;
     this.register.afterPaying = undefined;

@@ -348,7 +348,7 @@ export class TeamPaymentsIndividualsPage {
     const gone = this.chosenRows().filter(({ contact }) => isDeletedMember(contact));
     if (gone.length) {
       const names = gone.map(({ contact }) => fullName(contact)).join(', ');
-      await this.alerts.tell(undefined, this.language.text('teamPayments.outOfReach', { names }));
+      await this.alerts.showMessage(undefined, this.language.text('teamPayments.outOfReach', { names }));
       const others = this.chosenRows().filter((row) => !gone.includes(row));
       this.ticked.set(new Set(others.map(({ key }) => key)));
       if (!others.length) return;

@@ -269,7 +269,7 @@ export class ConcessionRowsComponent implements OnInit {
 
   private async refuseTwins(): Promise<boolean> {
     if (!hasTwins(this.rows())) return false;
-    void this.alerts.tell(undefined, `${this.words()}twins`);
+    void this.alerts.showMessage(undefined, `${this.words()}twins`);
     return true;
   }
 

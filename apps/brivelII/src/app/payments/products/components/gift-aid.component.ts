@@ -115,6 +115,6 @@ export class GiftAidComponent {
   }
 
   private async tellNotConnected(): Promise<void> {
-    void this.alerts.tell('giftAid.notConnected');
+    void this.alerts.showMessage('giftAid.notConnected');
   }
 }

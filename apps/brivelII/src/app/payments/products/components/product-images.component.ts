@@ -145,6 +145,6 @@ export class ProductImagesComponent {
 
   private tooManyAlert(): Promise<void> {
     const message = this.language.text('productEditor.tooMany', { count: this.single() ? 1 : MOST });
-    return this.alerts.tell(undefined, message);
+    return this.alerts.showMessage(undefined, message);
   }
 }

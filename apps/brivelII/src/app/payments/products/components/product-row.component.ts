@@ -118,7 +118,7 @@ export class ProductRowComponent {
 
   protected async showError(): Promise<void> {
     const text = (key: string) => this.language.text(`clubProducts.${key}`);
-    void this.alerts.tell(
+    void this.alerts.showMessage(
       'clubProducts.otherSeason',
       markup`${text('notInSeason')} <strong>${this.lost().join(', ')}</strong>. ${text('mayTrouble')}`,
     );

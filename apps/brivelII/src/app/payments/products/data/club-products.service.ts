@@ -477,7 +477,7 @@ export class ClubProductsService {
   private async tellNotSaved(message: string): Promise<void> {
     const isTwice = message.includes('duplicate key');
     if (isTwice && message.includes('stripe_product_title_sk')) {
-      return void this.alerts.tell('clubProducts.errorSaving', 'clubProducts.titleTaken');
+      return void this.alerts.showMessage('clubProducts.errorSaving', 'clubProducts.titleTaken');
     }
     const cost = message.indexOf('value for Cost');
     const reason = cost < 0 || isTwice ? message : message.slice(cost);

@@ -54,7 +54,7 @@ function setUp(answers: Record<string, unknown> = {}) {
         presentToast: async (text: string) => void toasts.push(text),
         dismiss: async () => undefined,
       }),
-      use(AlertsService, { ask: alert, tell: alert }),
+      use(AlertsService, { ask: alert, showMessage: alert }),
       use(LoaderService, { withLoader: (work: () => unknown) => work() }),
       use(OfflineCheckService, { checkNow: async () => ({ offline: false }) }),
       use(GotoPageService, { leads: () => true }),

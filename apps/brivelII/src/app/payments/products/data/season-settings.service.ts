@@ -43,7 +43,7 @@ export class SeasonSettingsService {
     const seasons = await this.cps.getAllClubSeasons({ force: true });
     // Archived seasons can't follow the current one.
     if (seasons && seasons.filter((season) => !isArchivedSeason(season)).length === 1) {
-      void this.alerts.tell('clubProducts.archive.header', 'clubProducts.archive.message', 'Ok', {
+      void this.alerts.showMessage('clubProducts.archive.header', 'clubProducts.archive.message', 'Ok', {
         subHeader: 'clubProducts.archive.first',
       });
       return false;

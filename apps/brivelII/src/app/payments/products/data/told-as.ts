@@ -22,9 +22,9 @@ export async function toldAs<T>(
     // No message for "club": the user has changed to another club, but the server still does what they asked for. An
     // error might make them pay twice.
     if (error.reason === 'lost') {
-      void toasts.presentRefusal(what ?? 'lost', error.message);
+      void toasts.presentError(what ?? 'lost', error.message);
     } else if (what && error.reason === 'refused') {
-      void toasts.presentRefusal(refused, words(error.message));
+      void toasts.presentError(refused, words(error.message));
     } else if (!['signedOut', 'club'].includes(error.reason)) {
       void toasts.presentToast(words(error.message));
     }

@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import {
+  type BackgroundUpload,
   BackgroundUploader,
-  type Transfer,
   UploadError,
 } from '@app/platform/data/background-uploader.service';
 import { HttpService } from '@app/platform/data/http.service';
@@ -74,7 +74,7 @@ export class AttachmentPickerService {
   readonly saved = new Subject<CustomPractice>();
   /** Emits the id of a folder after files were uploaded to it. */
   readonly filled = new Subject<number>();
-  private readonly transfers = new Map<string, Transfer>();
+  private readonly transfers = new Map<string, BackgroundUpload>();
 
   constructor() {
     this.account.currentUser
@@ -336,7 +336,7 @@ export class AttachmentPickerService {
     const { userHash } = this.account.getCurrentUser();
     const signing = this.http.post<{ address: string }>(Environment.companion, { fileName, type }, userHash);
     const { address } = await firstValueFrom(signing).catch(() => {
-      throw this.background.error('interrupted');
+      throw this.background.errorForReason('interrupted');
     });
     const poster = type.includes('video') ? await this.firstPicture(data) : undefined;
     const transfer = this.background.send(data, address, { poster });
@@ -396,7 +396,7 @@ export class AttachmentPickerService {
       return markup`<p><strong>${file.name}</strong> ${reason}</p>`;
     });
     const message = lines.reduce((all, line) => markup`${all}${line}`);
-    void this.alerts.tell('attachments.notAllowed', message);
+    void this.alerts.showMessage('attachments.notAllowed', message);
   }
 
   private find(id: string): PendingFile | undefined {

@@ -1,7 +1,7 @@
 import { HttpClient, HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { comingBack } from '@app/platform/data/provider-sign-in.service';
+import { waitForProviderReply } from '@app/platform/data/provider-sign-in.service';
 import { UserFacingError } from '@app/platform/data/user-facing-error';
 import { WindowMessagesService } from '@app/platform/data/window-messages.service';
 import { Environment } from '@common/environment';
@@ -32,10 +32,12 @@ export class CloudDriveService {
     // On a phone, the sign-in page returns through a link to the app, which sends a message to its own window.
     const linked = firstValueFrom(
       this.messages
-        .from<{ token?: string }>(location.origin, () => window)
+        .objectsFrom<{ token?: string }>(location.origin, () => window)
         .pipe(map(({ token = '' }) => new URLSearchParams({ token, state }))),
     );
-    const answer = await Promise.race([linked, ...(popup ? [comingBack(popup)] : [])]).catch(() => undefined);
+    const answer = await Promise.race([linked, ...(popup ? [waitForProviderReply(popup)] : [])]).catch(
+      () => undefined,
+    );
     if (answer?.get('state') === state) {
       this.token = answer.get('token') ?? '';
     }

@@ -45,7 +45,7 @@ export class FileHandlingService {
 
   async writeLocalBlobFile(content: Blob, path: string, folder: Folder = 'cache'): Promise<string> {
     await this.files.write(folder, path, content);
-    return (await this.files.address(folder, path)) ?? '';
+    return (await this.files.getUrl(folder, path)) ?? '';
   }
 }
 

@@ -42,7 +42,7 @@ beforeEach(async () => {
   TestBed.configureTestingModule({ providers: [provideTranslateService()] });
   files = TestBed.inject(DeviceFilesService);
   // The files are in memory, but the device should seem to store them.
-  vi.spyOn(files, 'keeps', 'get').mockReturnValue(true);
+  vi.spyOn(files, 'isPermanent', 'get').mockReturnValue(true);
   store = TestBed.inject(StoreWorkerAdapterService);
   fss = TestBed.inject(FileStoreService);
   await store.initMasterDB(false);

@@ -70,7 +70,7 @@ export class FileStoreService {
 
   /** Adds a picture to the download queue. Afterwards, the path of the copy is saved in its record. */
   storeImageQueue(url: string, rowRef?: ImageRowRef): void {
-    if (!/^https?:/.test(url) || !this.files.keeps || !this.worker) return;
+    if (!/^https?:/.test(url) || !this.files.isPermanent || !this.worker) return;
     if (this.downloadDone.has(url) || this.downloadQueue.some((entry) => entry.url === url)) return;
     this.downloadQueue.push({ url, rowRef });
     this.goDebounceQueue.next();
@@ -80,17 +80,17 @@ export class FileStoreService {
    * Like `fileURLExists`, but as a signal. It is undefined while the app looks for a copy, and empty if there is none.
    */
   copyOf(url: string): Signal<string | undefined> {
-    return this.files.lookUp('data', pathOf(url));
+    return this.files.getUrlSignal('data', pathOf(url));
   }
 
   /** Like `copyOf`, but for a path that is stored in a record. */
   fileOf(path: string): Signal<string | undefined> {
-    return this.files.lookUp('data', path);
+    return this.files.getUrlSignal('data', path);
   }
 
   /** Returns the local address of a picture's copy, or undefined if there is none. */
   async fileURLExists(url: string): Promise<string | undefined> {
-    return url ? this.files.address('data', pathOf(url)) : undefined;
+    return url ? this.files.getUrl('data', pathOf(url)) : undefined;
   }
 
   getFulGenericPath(url: string): Promise<string | undefined> {
@@ -103,7 +103,7 @@ export class FileStoreService {
       ? targetPath
       : `${RESOURCE_FOLDER}/${lastPart(targetPath)}`;
     await this.files.write('data', path, content);
-    return this.files.address('data', path);
+    return this.files.getUrl('data', path);
   }
 
   /** Creates a temporary file, such as a video for another app. Delete it with `deleteURLsFile`. */
@@ -113,7 +113,7 @@ export class FileStoreService {
       console.error('File write error', error);
       throw new Error('File write error');
     });
-    const address = await this.files.address('cache', path);
+    const address = await this.files.getUrl('cache', path);
     if (!address) throw new Error('Blah 3');
 
     this.temporary.set(address, path);

@@ -202,7 +202,7 @@ export class CropDeliveryService {
   }
 
   private async failed(text = 'crop.failedMessage'): Promise<undefined> {
-    void this.alerts.tell('crop.failed', text);
+    void this.alerts.showMessage('crop.failed', text);
   }
 }
 

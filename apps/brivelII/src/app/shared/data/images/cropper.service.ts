@@ -42,8 +42,8 @@ export class CropperService {
       !!fileSelect && !(fileSelect instanceof ElementRef) && !(fileSelect instanceof HTMLElement);
     const choice = isDropped ? 'dropped' : await this.ask(title, canRemove);
     if (!choice || choice === 'removeImage') return choice;
-    if (choice === 'take' && !(await this.camera.mayTakePhotos(['camera']))) {
-      await this.alerts.tell(undefined, 'crop.notAllowed');
+    if (choice === 'take' && !(await this.camera.requestPermissions(['camera']))) {
+      await this.alerts.showMessage(undefined, 'crop.notAllowed');
       return undefined;
     }
 

@@ -1,7 +1,7 @@
 import { signal, type WritableSignal } from '@angular/core';
 import {
+  type BackgroundUpload,
   type BackgroundUploader,
-  type Transfer,
   UploadError,
 } from '@app/platform/data/background-uploader.service';
 import { Environment } from '@common/environment';
@@ -41,7 +41,7 @@ export class ClubMediaUpload {
   /** The error message if the upload has failed. */
   readonly error = signal('');
   private readonly progress = new BehaviorSubject(0);
-  private transfer?: Transfer;
+  private transfer?: BackgroundUpload;
   private transferred = later<boolean>();
   private registered = later<boolean>();
   private poster?: Blob;

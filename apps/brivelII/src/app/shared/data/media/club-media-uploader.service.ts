@@ -69,7 +69,7 @@ export class ClubMediaUploaderService {
         skip(1),
       )
       .subscribe(() => this.forgetOthers());
-    const isKept = ({ filePath }: ClubMediaUpload) => !!filePath && this.files.keeps;
+    const isKept = ({ filePath }: ClubMediaUpload) => !!filePath && this.files.isPermanent;
     guardUnsavedChanges(() => !this.uploads.value.every(isKept));
     this.broughtBack = new Promise((resolve) => {
       this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.look().finally(resolve));

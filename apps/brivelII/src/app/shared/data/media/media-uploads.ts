@@ -169,7 +169,7 @@ export abstract class MediaUploads {
   /** Refuses files that are too large, before a phone spends minutes on reading them. */
   private insistOnSize(file: File): void {
     const fault = uploadProblem(file.type, file.size);
-    if (fault && fault !== 'type') throw this.background.refusal(fault, file);
+    if (fault && fault !== 'type') throw this.background.errorForProblem(fault, file);
   }
 
   async uploadImageFile(
@@ -264,7 +264,7 @@ export abstract class MediaUploads {
       if (upload.isAnnounced) {
         void this.discard(upload.clubMediaId, upload.club);
       }
-      throw this.background.error('cancelled');
+      throw this.background.errorForReason('cancelled');
     }
   }
 
