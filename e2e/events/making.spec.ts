@@ -257,7 +257,7 @@ test('a coach cancels a match with a reason, and later restores it', async ({ pa
   await page.getByPlaceholder('Reason for cancellation').fill('Frozen pitch');
   await page.getByRole('button', { name: 'Confirm', exact: true }).click();
   await expect(page.getByText('Not now')).toBeVisible();
-  await expect(page.getByText('The match isn’t cancelled')).toBeVisible();
+  await expect(page.getByText('The match hasn’t been cancelled')).toBeVisible();
   await page.getByRole('button', { name: 'Try again' }).click();
   await expect(form(page)).toBeHidden();
   await expect(shown(page, 'Frozen pitch')).toBeVisible();

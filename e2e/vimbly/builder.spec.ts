@@ -235,7 +235,7 @@ test('says that the match of a team sheet was called off', async ({ page, server
     const eventFixture = { ...event, cancelledDate: Date.now(), editedDate: Date.now() };
     server.push('saveEvent', 'saltmarsh', { eventFixture: told(eventFixture) });
   }
-  await expect(builder.getByText('The match is cancelled')).toBeVisible();
+  await expect(builder.getByText('The match has been cancelled')).toBeVisible();
 });
 
 test('says which matches have no room in a picture, and has them in a reel', async ({ page, server }) => {

@@ -90,7 +90,7 @@ test('shares a picture of the result from the match’s page', async ({ page, se
   // It turns out that nobody may play there.
   const eventFixture = { ...match, cancelledDate: Date.now(), editedDate: Date.now() };
   server.push('saveEvent', 'saltmarsh', { eventFixture });
-  await expect(preview.getByText('The match is cancelled')).toBeVisible();
+  await expect(preview.getByText('The match has been cancelled')).toBeVisible();
 });
 
 test('leaves a photo out of a new post that was deleted again', async ({ page, server }) => {

@@ -757,7 +757,7 @@ async function settle(): Promise<undefined> {
 
 it('loads no chats while an administrator views the app as another member', async () => {
   const device = await signIn('Noor Haddad');
-  Object.assign(TestBed.inject(UserAccountService), { isAssumed: true });
+  Object.assign(TestBed.inject(UserAccountService), { isAdministratorAsMember: true });
   const chats = TestBed.inject(ChatService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(10_000);

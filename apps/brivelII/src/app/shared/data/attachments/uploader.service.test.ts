@@ -49,7 +49,7 @@ it('fails if the server refuses the request or if there is nothing to process', 
     brivelAttachment: file(''),
   };
   await expect(uploader.saveAndProcessSketch({ ...sent, setUpResult: picture })).rejects.toThrow(
-    'not arrived',
+    'hasn’t been uploaded completely',
   );
 });
 
