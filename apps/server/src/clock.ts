@@ -3,24 +3,24 @@ import { areas } from './areas';
 import { runInBackground } from './background';
 import { areaState, type World } from './world';
 
-/** Runs what areas do at certain times, such as reminders of events. */
+/** Tells the areas what time it is, so that they can do what is due, such as reminding members of an event. */
 class Clock {
   private lastRunAt = Date.now();
 
   constructor(private readonly world: World) {}
 
-  /** Advances hour by hour, as on a server that runs all the time. */
+  /** Does everything that is due until this time, hour by hour, as if the server had run all the time. */
   advanceTo(time: number): void {
     while (this.lastRunAt < time) {
       const since = this.lastRunAt;
       this.lastRunAt = Math.min(time, since + HOUR_MS);
-      for (const { due } of areas) {
-        runInBackground(() => due?.(this.world, since, this.lastRunAt));
+      for (const { due: doWhatIsDue } of areas) {
+        runInBackground(() => doWhatIsDue?.(this.world, since, this.lastRunAt));
       }
     }
   }
 
-  /** Advances the clock as if this many milliseconds had passed, to see what people will receive. */
+  /** Does now what will be due within this time. So developers can see which messages people will get. */
   advanceBy(durationMs: number): void {
     this.advanceTo(Math.max(this.lastRunAt, Date.now()) + durationMs);
   }

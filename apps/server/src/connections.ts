@@ -5,12 +5,12 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { runInBackground } from './background';
 import type { RequestDispatcher } from './request-dispatcher';
 import { isMeant } from './sign-up/accounts';
-import type { World } from './world';
+import type { OutgoingPush, World } from './world';
 
 /** The largest request in bytes, except for uploads. */
 export const MAX_REQUEST_BYTES = 1_000_000;
 
-/** An open websocket. */
+/** An open websocket, and the person who has signed in on it. */
 export interface Connection {
   socket: WebSocket;
   /** 0 until the person has signed in. */
@@ -19,9 +19,12 @@ export interface Connection {
   credential: string;
   /** The QR code that the browser shows while it waits to be signed in. */
   qrId: string;
-  /** The name that the app gave this connection. Pushes contain it, so that the app recognises those that it caused. */
+  /** The id that the app gave this connection. A push contains the id of the connection that caused it. */
   uuid: string;
 }
+
+/** The code with which a websocket closes after a message that can’t be read. */
+const INVALID_DATA_CODE = 1007;
 
 /** Manages the websockets: answers their requests, and sends pushes to them. */
 export class Connections {
@@ -33,7 +36,6 @@ export class Connections {
   ) {}
 
   listen(http: Server) {
-    const { world } = this;
     const server = new WebSocketServer({
       // The events of a large club are some megabytes, and a tenth of that when compressed.
       perMessageDeflate: { threshold: 2000, zlibDeflateOptions: { level: 4 } },
@@ -45,51 +47,70 @@ export class Connections {
     server.on('connection', (socket, request) => this.addConnection(socket, request));
     // Without this listener, the process would end here if the port is taken, before `main.ts` can explain it.
     server.on('error', () => undefined);
-    world.connectionUuidsOf = (id) =>
-      [...this.openConnections].filter(({ userId }) => userId === id).map(({ uuid }) => uuid);
-    world.signOutInvalidConnections = () => {
-      for (const connection of this.openConnections) {
-        const { userId, credential } = connection;
-        if (userId && world.ownerOf(credential) !== userId) {
-          Object.assign(connection, { userId: 0, credential: '' });
-        }
+    this.world.connectionUuidsOf = (userId) => this.connectionUuidsOf(userId);
+    this.world.signOutInvalidConnections = () => this.signOutInvalidConnections();
+    this.world.sendPush = (push) => this.sendPush(push);
+  }
+
+  private connectionUuidsOf(userId: number): string[] {
+    return [...this.openConnections]
+      .filter((connection) => connection.userId === userId)
+      .map(({ uuid }) => uuid);
+  }
+
+  private signOutInvalidConnections(): void {
+    for (const connection of this.openConnections) {
+      const { userId, credential } = connection;
+      const isCredentialValid = this.world.ownerOf(credential) === userId;
+      if (userId && !isCredentialValid) {
+        Object.assign(connection, { userId: 0, credential: '' });
       }
+    }
+  }
+
+  /** Sends a push to the connections of the people who may see it. Returns their number. */
+  private sendPush(push: OutgoingPush): number {
+    const { method, club, data, qrId, excludedConnection } = push;
+    const { uuid: originUuid } = (excludedConnection ?? {}) as Partial<Connection>;
+    const frame: Frame = {
+      method: `b_${method}`,
+      club,
+      broadcastData: { ...(data as object), originUuid },
     };
-    world.sendPush = ({ method, club, data, userIds, qrId, excludedConnection }) => {
-      const { uuid: originUuid } = (excludedConnection ?? {}) as Partial<Connection>;
-      const frame: Frame = {
-        method: `b_${method}`,
-        club,
-        broadcastData: { ...(data as object), originUuid },
-      };
-      const text = JSON.stringify(frame);
-      const hears = ({ userId, qrId: shown }: Connection) => {
-        if (qrId) return shown === qrId;
-        const member = world.membership(club, userId);
-        if (!userId || (member && !isMeant(world, member))) return false;
-        return userIds ? userIds.includes(userId) : !!member && !member.waiting;
-      };
-      const meant = [...this.openConnections].filter(
-        (connection) => connection !== excludedConnection && hears(connection),
-      );
-      for (const connection of meant) {
-        connection.socket.send(text);
-        if (qrId) {
-          connection.qrId = '';
-        }
+    const text = JSON.stringify(frame);
+    const receivers = [...this.openConnections].filter(
+      (connection) => connection !== excludedConnection && this.mayReceive(connection, push),
+    );
+    for (const connection of receivers) {
+      connection.socket.send(text);
+      if (qrId) {
+        connection.qrId = '';
       }
-      return meant.length;
-    };
+    }
+    return receivers.length;
+  }
+
+  private mayReceive({ userId, qrId }: Connection, push: OutgoingPush): boolean {
+    if (push.qrId) return qrId === push.qrId;
+    if (!userId) return false;
+
+    const member = this.world.membership(push.club, userId);
+    // Somebody else may have received the club’s invitation.
+    if (member && !isMeant(this.world, member)) return false;
+    if (push.userIds) return push.userIds.includes(userId);
+
+    return !!member && !member.waiting;
   }
 
   private addConnection(socket: WebSocket, { url = '', headers }: IncomingMessage) {
     const query = new URLSearchParams(url.split('?')[1]);
-    const hash = /hash\.(\w+)/.exec(headers['sec-websocket-protocol'] ?? '')?.[1];
-    const userId = this.dispatcher.verifiedUserId(query.get('userId'), hash);
+    const protocols = headers['sec-websocket-protocol'] ?? '';
+    const [, credential = ''] = /hash\.(\w+)/.exec(protocols) ?? [];
+    const userId = this.dispatcher.verifiedUserId(query.get('userId'), credential);
     const connection: Connection = {
       socket,
       userId,
-      credential: (userId && hash) || '',
+      credential: userId ? credential : '',
       qrId: query.get('qrId') ?? '',
       uuid: query.get('uuid') ?? '',
     };
@@ -107,23 +128,29 @@ export class Connections {
 
   private async answerMessage(connection: Connection, text: string) {
     const { socket, userId } = connection;
-    const asked = parseJsonRecord(text);
-    if (!asked) return socket.close(1007, 'A frame is a JSON record');
-    if (asked['ping']) {
-      return socket.send(JSON.stringify({ type: 'Ping', message: userId ? 'P' : 'inactive' }));
+    const request = parseJsonRecord(text);
+    if (!request) {
+      socket.close(INVALID_DATA_CODE, 'A frame is a JSON record');
+      return;
+    }
+    if (request['ping']) {
+      socket.send(JSON.stringify({ type: 'Ping', message: userId ? 'P' : 'inactive' }));
+      return;
     }
 
-    const answer = await this.dispatcher.answer(asked, connection);
+    const answer = await this.dispatcher.answer(request, connection);
     if (answer !== undefined) {
       socket.send(answer);
     }
   }
 }
 
+/** Returns undefined if the text is no JSON, or if it is a list or a single value. */
 export function parseJsonRecord(text: string): Record<string, unknown> | undefined {
   try {
     const value = JSON.parse(text);
-    return value && typeof value === 'object' && !Array.isArray(value) ? value : undefined;
+    const isRecord = !!value && typeof value === 'object' && !Array.isArray(value);
+    return isRecord ? value : undefined;
   } catch {
     return undefined;
   }

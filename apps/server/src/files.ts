@@ -8,34 +8,43 @@ import sirv from 'sirv';
  * check-in pages, too.
  */
 export function builtFiles(watch: boolean) {
-  const club = createFileHandler('brivelII', watch);
-  const checkIn = createFileHandler('Kestro', watch);
+  const sendClubAppFile = createFileHandler('brivelII', watch);
+  const sendCheckInFile = createFileHandler('Kestro', watch);
   return (request: IncomingMessage, response: ServerResponse) => {
-    // While the app is being built again, a file may disappear before it is sent.
-    response.once('pipe', (file) => file.once('error', () => response.destroy()));
-    const [, rest] = /^\/kestro(\/.*|\?.*|)$/.exec(request.url ?? '') ?? [];
-    if (rest === undefined || watch) return club(request, response);
-    request.url = rest.startsWith('/') ? rest : `/${rest}`;
-    return checkIn(request, response);
+    endIfFileDisappears(response);
+    const [, checkInPath] = /^\/kestro(\/.*|\?.*|)$/.exec(request.url ?? '') ?? [];
+    const isForCheckIn = checkInPath !== undefined && !watch;
+    if (!isForCheckIn) return sendClubAppFile(request, response);
+
+    request.url = checkInPath.startsWith('/') ? checkInPath : `/${checkInPath}`;
+    return sendCheckInFile(request, response);
   };
 }
 
+/** While the app is being built again, a file may disappear before it is sent. Then the browser gets no reply. */
+function endIfFileDisappears(response: ServerResponse): void {
+  response.once('pipe', (file) => {
+    file.once('error', () => response.destroy());
+  });
+}
+
 /**
- * The file handlers by folder. Each journey starts a server, and reading thousands of file names again would double
- * that time.
+ * The functions that send files, by folder. Tests start many servers in one process. To read the thousands of file names
+ * again each time would double the time that a server needs to start.
  */
 const fileHandlers = new Map<string, ReturnType<typeof sirv>>();
 
-function createFileHandler(name: string, watch: boolean) {
-  const folder = `dist/${watch ? 'watch/' : ''}${name}`;
-  const known = fileHandlers.get(folder);
-  if (known) return known;
+/** Returns a function that sends the files of a built app. */
+function createFileHandler(appName: string, watch: boolean) {
+  const folder = `dist/${watch ? 'watch/' : ''}${appName}`;
+  const existingHandler = fileHandlers.get(folder);
+  if (existingHandler) return existingHandler;
 
   // Without `dev`, `sirv` reads the list of files only once, now.
   const dev = watch || !existsSync(folder);
   const policy = contentPolicy(watch);
-  const notBuilt = `${name} is not built yet: npm ${watch ? 'run watch' : 'start'}`;
-  const files = sirv(folder, {
+  const notBuiltMessage = `${appName} is not built yet: npm ${watch ? 'run watch' : 'start'}`;
+  const fileHandler = sirv(folder, {
     single: true,
     dev,
     etag: true,
@@ -44,42 +53,44 @@ function createFileHandler(name: string, watch: boolean) {
     setHeaders: (response, path) => {
       // The clubs’ own websites show widgets of the app in frames.
       const isWidget = response.req.url?.startsWith('/widgets/');
-      const framedBy = `frame-ancestors ${isWidget ? '*' : "'self'"}`;
-      response.setHeader('content-security-policy', `${policy}; ${framedBy}`);
+      const frameAncestors = isWidget ? '*' : "'self'";
+      response.setHeader('content-security-policy', `${policy}; frame-ancestors ${frameAncestors}`);
       response.setHeader('x-content-type-options', 'nosniff');
       response.setHeader('referrer-policy', 'same-origin');
-      // The name of a built file changes with its content, so browsers may keep the file. They have to check the page
-      // itself each time.
-      const named = !watch && /-[A-Za-z0-9]{8}\.\w+$/.test(path);
-      response.setHeader('cache-control', named ? 'public, max-age=31536000, immutable' : 'no-cache');
+      // Most built files have a name that changes with their content, so browsers may keep them for ever.
+      const hasHashInName = !watch && /-[A-Za-z0-9]{8}\.\w+$/.test(path);
+      const caching = hasHashInName ? 'public, max-age=31536000, immutable' : 'no-cache';
+      response.setHeader('cache-control', caching);
     },
     onNoMatch: (request, response) => {
       response.statusCode = 404;
-      response.end(existsSync(`${folder}/index.html`) ? 'File not found' : notBuilt);
+      const isBuilt = existsSync(`${folder}/index.html`);
+      response.end(isBuilt ? 'File not found' : notBuiltMessage);
     },
   });
   if (!dev) {
-    fileHandlers.set(folder, files);
+    fileHandlers.set(folder, fileHandler);
   }
-  return files;
+  return fileHandler;
 }
 
+/** The Content Security Policy of the app: the places from which a page may load something. */
 function contentPolicy(watch: boolean) {
-  const outside = (use: Parameters<typeof externalHosts>[0]) =>
+  const hosts = (use: Parameters<typeof externalHosts>[0]) =>
     externalHosts(use)
       .map((host) => ` ${host}`)
       .join('');
   return [
     "default-src 'self'",
     "style-src 'self' 'unsafe-inline'",
-    `img-src 'self' data: blob:${outside('images')}`,
-    `media-src 'self' blob:${outside('videos')}`,
-    `connect-src 'self' blob:${outside('requests')}`,
-    `frame-src 'self'${outside('frames')}`,
+    `img-src 'self' data: blob:${hosts('images')}`,
+    `media-src 'self' blob:${hosts('videos')}`,
+    `connect-src 'self' blob:${hosts('requests')}`,
+    `frame-src 'self'${hosts('frames')}`,
     "worker-src 'self' blob:",
     "base-uri 'self'",
-    `form-action 'self'${outside('forms')}`,
-    `script-src 'self' 'wasm-unsafe-eval'${outside('scripts')}${watch ? " 'unsafe-eval'" : ''}`,
+    `form-action 'self'${hosts('forms')}`,
+    `script-src 'self' 'wasm-unsafe-eval'${hosts('scripts')}${watch ? " 'unsafe-eval'" : ''}`,
     "require-trusted-types-for 'script'",
     `trusted-types angular angular#bundler angular#unsafe-bypass dompurify ahead default${watch ? ' angular#unsafe-jit' : ''}`,
   ].join('; ');

@@ -2,30 +2,33 @@ import { Refusal, refuseUnless } from './handlers';
 
 /** The most fields that a form may have. */
 const MAX_FIELDS = 100;
-/** The longest line between two parts of a form. */
+/** The longest boundary, which is the line between two parts of a form. */
 const MAX_BOUNDARY_LENGTH = 200;
 
 /**
- * Splits a form into its fields. Returns undefined if there are too many, because parsed fields need far more memory
- * than the text.
+ * Splits the text of a form into its fields. Returns undefined if there are too many, because they could fill the memory.
  */
 export function splitFields(body: Buffer, separator: string): Buffer[] | undefined {
   const fields: Buffer[] = [];
-  let from = 0;
-  for (let at = 0; at >= 0; from = at + separator.length) {
-    if (fields.length === MAX_FIELDS) return undefined;
-    at = body.indexOf(separator, from);
-    fields.push(body.subarray(from, at < 0 ? undefined : at));
+  let start = 0;
+  while (fields.length < MAX_FIELDS) {
+    const end = body.indexOf(separator, start);
+    const isLast = end < 0;
+    if (isLast) return [...fields, body.subarray(start)];
+
+    fields.push(body.subarray(start, end));
+    start = end + separator.length;
   }
-  return fields;
+  return undefined;
 }
 
-/** Parses a form with files. Its first line is the boundary between its parts. */
+/** Reads a form that contains files. Its first line is the boundary, which stands between all parts of the form. */
 export async function parseMultipartForm(body: Buffer): Promise<FormData> {
-  const line = body.subarray(0, MAX_BOUNDARY_LENGTH).toString().split('\r\n')[0]!;
-  refuseUnless(splitFields(body, line), 'This form has too many fields');
+  const [firstLine = ''] = body.subarray(0, MAX_BOUNDARY_LENGTH).toString().split('\r\n');
+  refuseUnless(splitFields(body, firstLine), 'This form has too many fields');
   try {
-    const headers = { 'content-type': `multipart/form-data; boundary=${line.slice(2)}` };
+    const boundary = firstLine.slice('--'.length);
+    const headers = { 'content-type': `multipart/form-data; boundary=${boundary}` };
     return await new Response(new Uint8Array(body), { headers }).formData();
   } catch {
     throw new Refusal('This form can’t be read');

@@ -19,7 +19,7 @@ export interface LetterText {
 /** The words of a letter in each language. The compiler reports a missing language. */
 export type LetterTemplate<Values = object> = Record<Language, (values: Values) => LetterText>;
 
-/** A letter that somebody wrote themselves. It isn’t translated. */
+/** A letter whose words somebody has typed. It is the same in all languages. */
 export const freeTextLetter: LetterTemplate<LetterText> = {
   en: (written) => written,
   es: (written) => written,
@@ -40,18 +40,20 @@ export class LocaleFormatter {
     return new LocaleFormatter(websiteLanguage(club), club.timezone);
   }
 
-  /** Returns "2 May 2031", or with another choice of `parts` "Friday 2 May" or both. */
+  /** Returns a day such as "2 May 2031", with the `parts` "weekday" such as "Friday 2 May", and with "full" both. */
   day(time: number, parts: 'date' | 'weekday' | 'full' = 'date'): string {
-    return this.at(time).toLocaleString({
-      ...(parts !== 'date' && { weekday: 'long' }),
-      ...(parts !== 'weekday' && { year: 'numeric' }),
-      day: 'numeric',
-      month: 'long',
-    });
+    const options: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long' };
+    if (parts !== 'date') {
+      options.weekday = 'long';
+    }
+    if (parts !== 'weekday') {
+      options.year = 'numeric';
+    }
+    return this.toDateTime(time).toLocaleString(options);
   }
 
   time(time: number): string {
-    return this.at(time).toFormat('HH:mm');
+    return this.toDateTime(time).toFormat('HH:mm');
   }
 
   money(amount: number, currency: string): string {
@@ -66,7 +68,7 @@ export class LocaleFormatter {
     return new Intl.ListFormat(this.locale).format(names);
   }
 
-  private at(time: number) {
+  private toDateTime(time: number) {
     return DateTime.fromMillis(time, { zone: this.zone, locale: this.locale });
   }
 }
@@ -75,33 +77,42 @@ export class LocaleFormatter {
  * Changes text so that email programs don’t turn words like "example.com" into links. Email addresses stay as they are.
  */
 export const withoutLinks = (text: string): string =>
-  text.replace(/\S+/g, (word) =>
-    /^[^/@]+@[^/@]+$/.test(word)
-      ? word
-      : word.replace(/:?\/\//g, ' ').replace(/(?<=[\p{L}\d-])\.(?=\p{L}{2})/gu, '. '),
-  );
+  text.replace(/\S+/g, (word) => {
+    const isEmailAddress = /^[^/@]+@[^/@]+$/.test(word);
+    if (isEmailAddress) return word;
+
+    const withoutSlashes = word.replace(/:?\/\//g, ' ');
+    const dotInDomain = /(?<=[\p{L}\d-])\.(?=\p{L}{2})/gu;
+    return withoutSlashes.replace(dotInDomain, '. ');
+  });
 
 /** A name without links and of limited length, because people can enter anything as their name. */
 export const safeName = (name: string): string => withoutLinks(name).trim().slice(0, 60);
 
 /**
- * The name in a letter’s greeting. If the sender isn’t signed in, it is only one word, so that nobody can send a
- * message in it.
+ * The name in a letter’s greeting. If the sender isn’t signed in, it is only the first word of the name. Otherwise
+ * strangers could type a message as the name, and have it sent to anybody.
  */
-export const greetingName = ({ userId }: Pick<Sender, 'userId'>, firstName: string): string =>
-  userId ? safeName(firstName) : (safeName(firstName).split(/\s+/)[0] ?? '');
+export function greetingName({ userId }: Pick<Sender, 'userId'>, firstName: string): string {
+  const name = safeName(firstName);
+  const isSignedIn = !!userId;
+  if (isSignedIn) return name;
 
-/** The club that writes a letter, and the person who does so in its name. */
+  const [firstWord = ''] = name.split(/\s+/);
+  return firstWord;
+}
+
+/** The club that sends a letter, and the person who does so in its name. */
 export interface Sender {
   world: World;
   club: string;
   /** 0 if the sender isn’t signed in. */
   userId: number;
-  /** The network address of a visitor who writes from the club’s website to somebody named there. */
+  /** The IP address of a visitor who writes to the club on its website. */
   visitorIpAddress?: string;
 }
 
-/** What a letter may say about its reader. */
+/** What every letter knows about its reader. */
 export interface RecipientDetails {
   /** The reader’s first name. */
   name: string;
@@ -117,8 +128,8 @@ export interface RecipientDetails {
 
 export interface LetterOptions {
   /**
-   * Whether the letter invites people into the club. Then it also goes to people who have never opened the club, and to
-   * parents who are still waiting.
+   * Whether the letter invites people into the club. Only such letters go to people who have never opened the club, and
+   * to parents who are still waiting to be accepted.
    */
   invites?: boolean;
   /** Whether people without an email address get a text message. */
@@ -146,7 +157,7 @@ export class Recipient {
     return this.concernedUserIds.filter((id) => id !== this.id);
   }
 
-  /** Whether the person has muted the app, so that reminders only appear there. */
+  /** Whether the person has muted the app. Then they get reminders only within the app. */
   get hasMutedApp(): boolean {
     return (this.account.notificationSettings?.brivelSettings?.silent ?? -1) > 0;
   }
@@ -158,17 +169,20 @@ export class Recipient {
     const record = world.clubs.get(club);
     const { email, mobiles, firstName } = account;
     const address = email || (this.allowsTextMessages && mobiles[0]?.number);
-    if (!record || !address || !letterQuotaOf(world).useOne(sender, address, this.isOnlyInvited))
-      return false;
+    if (!record || !address) return false;
 
-    const addressed = {
+    const isWithinLimit = letterQuotaOf(world).countLetter(sender, address, this.isOnlyInvited);
+    if (!isWithinLimit) return false;
+
+    const recipientDetails: RecipientDetails = {
       name: greetingName(sender, firstName),
       address,
       isForReader: concernedUserIds.includes(id),
       club: safeName(record.title),
-      children: dependantIds.map((child) => safeName(world.personIn(club, child)?.firstName ?? '')),
+      children: dependantIds.map((childId) => safeName(world.personIn(club, childId)?.firstName ?? '')),
     };
-    const { subject, text } = letter[websiteLanguage(record)]({ ...values, ...addressed });
+    const language = websiteLanguage(record);
+    const { subject, text } = letter[language]({ ...values, ...recipientDetails });
     if (email) {
       world.outbox.sendEmail(email, subject, text, record, sponsorsInMail(world, record));
     } else {
@@ -179,17 +193,26 @@ export class Recipient {
 
   /** Shows a notification in the reader’s app. */
   notify(name: string, news: News): void {
-    const { sender, id, dependantIds, isOnlyInvited } = this;
-    const { world, club, userId } = sender;
-    if (isOnlyInvited) return;
-    const about = { ...news, ...(dependantIds.length && { dependants: dependantIds }) };
-    notificationsOf(world).add(id, club, name, userId ? [userId] : [], Date.now(), about);
+    if (this.isOnlyInvited) return;
+
+    const { id, dependantIds } = this;
+    const { world, club, userId } = this.sender;
+    const details = { ...news };
+    if (dependantIds.length) {
+      details.dependants = dependantIds;
+    }
+    const senderIds = userId ? [userId] : [];
+    notificationsOf(world).add(id, club, name, senderIds, Date.now(), details);
   }
 }
 
 /** Whether a member has ever opened the club. Until then, they only get invitations. */
-export const hasOpenedClub = (world: World, { club, userAccountId, detailsTypedByClub }: Member): boolean =>
-  !detailsTypedByClub && (world.personIn(club, userAccountId)?.lastActive ?? -1) >= 0;
+export function hasOpenedClub(world: World, member: Member): boolean {
+  const { club, userAccountId, detailsTypedByClub } = member;
+  const lastActive = world.personIn(club, userAccountId)?.lastActive ?? -1;
+  const hasUsedApp = lastActive >= 0;
+  return hasUsedApp && !detailsTypedByClub;
+}
 
 /**
  * Finds the people who read a letter to some members: the members themselves, and the guardians of children. People who
@@ -198,38 +221,55 @@ export const hasOpenedClub = (world: World, { club, userAccountId, detailsTypedB
 export function recipientsOf(
   sender: Sender,
   userIds: Iterable<number>,
-  { invites, allowsTextMessages, unlessStopped }: LetterOptions = {},
+  options: LetterOptions = {},
 ): Recipient[] {
   const { world, club } = sender;
-  const { addresses } = directoryOf(world);
-  const isUnwanted = (id: number) =>
-    !!unlessStopped && (addresses.get(world.membership(club, id)?.addressId ?? 0)?.[unlessStopped] ?? -1) > 0;
-  const concerned = new Map<number, Set<number>>();
-  for (const id of userIds) {
-    if (isUnwanted(id)) continue;
-    const { guardianIds = [], waiting } = world.membership(club, id) ?? {};
-    const record = world.familyRecordOf(club, id);
-    // An adult’s guardians are only people to call in an emergency, so they don’t get the adult’s letters.
-    const guardians = record && isGuarded(record) ? guardianIds : [];
-    for (const reader of [id, ...guardians]) {
-      // People who are still waiting to be accepted learn nothing about accepted members.
-      if (world.membership(club, reader)?.waiting && !waiting && !invites) continue;
-      concerned.set(reader, (concerned.get(reader) ?? new Set()).add(id));
+  const { invites, allowsTextMessages, unlessStopped } = options;
+  const hasStopped = (userId: number) => !!unlessStopped && hasStoppedLetters(sender, userId, unlessStopped);
+
+  const concernedIdsByReader = new Map<number, Set<number>>();
+  for (const userId of userIds) {
+    if (hasStopped(userId)) continue;
+    for (const readerId of readerIdsOf(sender, userId, invites)) {
+      const concernedIds = concernedIdsByReader.get(readerId) ?? new Set<number>();
+      concernedIdsByReader.set(readerId, concernedIds.add(userId));
     }
   }
-  return [...concerned].flatMap(([id, about]) => {
-    const member = world.membership(club, id);
-    const account = world.personIn(club, id);
-    if (!member || !account || isUnwanted(id)) return [];
-    const isInvited = !hasOpenedClub(world, member);
-    return isInvited && !invites
-      ? []
-      : new Recipient(sender, account, [...about], isInvited, allowsTextMessages);
+
+  return [...concernedIdsByReader].flatMap(([readerId, concernedIds]) => {
+    const member = world.membership(club, readerId);
+    const account = world.personIn(club, readerId);
+    if (!member || !account || hasStopped(readerId)) return [];
+
+    const isOnlyInvited = !hasOpenedClub(world, member);
+    if (isOnlyInvited && !invites) return [];
+
+    return new Recipient(sender, account, [...concernedIds], isOnlyInvited, allowsTextMessages);
   });
 }
 
+/** Whether a member has turned off a kind of email in their settings. */
+function hasStoppedLetters({ world, club }: Sender, userId: number, kind: keyof MailStops): boolean {
+  const addressId = world.membership(club, userId)?.addressId ?? 0;
+  const stoppedAt = directoryOf(world).addresses.get(addressId)?.[kind] ?? -1;
+  return stoppedAt > 0;
+}
+
+/** The ids of the people who read a letter about a member: the member, and the guardians of a child. */
+function readerIdsOf({ world, club }: Sender, userId: number, invites = false): number[] {
+  const { guardianIds = [], waiting } = world.membership(club, userId) ?? {};
+  const record = world.familyRecordOf(club, userId);
+  // An adult’s guardians are only people to call in an emergency, so they don’t get the adult’s letters.
+  const isForGuardians = !!record && isGuarded(record);
+  const readerIds = isForGuardians ? [userId, ...guardianIds] : [userId];
+  if (waiting || invites) return readerIds;
+
+  // People who are still waiting to be accepted learn nothing about accepted members.
+  return readerIds.filter((id) => !world.membership(club, id)?.waiting);
+}
+
 /**
- * Sends a letter to some of the club’s members. Returns the members whom it reached, themselves or through a guardian.
+ * Sends a letter to some of the club’s members. Returns the ids of the members who got it, or whose guardians did.
  */
 export function sendLetter<Values extends object>(
   sender: Sender,
@@ -238,13 +278,15 @@ export function sendLetter<Values extends object>(
   values: Values,
   options?: LetterOptions,
 ): number[] {
-  const reached = recipientsOf(sender, userIds, options).filter((reader) => reader.send(letter, values));
-  return [...new Set(reached.flatMap((reader) => reader.concernedUserIds))];
+  const recipients = recipientsOf(sender, userIds, options);
+  const reachedRecipients = recipients.filter((recipient) => recipient.send(letter, values));
+  const reachedIds = reachedRecipients.flatMap((recipient) => recipient.concernedUserIds);
+  return [...new Set(reachedIds)];
 }
 
 /**
- * Sends a letter to an address or number that somebody typed. Unless it `isKnown`, it may belong to a stranger. Returns
- * false if it has already received too many letters today.
+ * Sends a letter to an email address or phone number that somebody has typed. If the address isn’t known to be right, it
+ * may belong to a stranger, and gets only a few letters a day. Returns false if it has already received too many.
  */
 export function sendLetterToAddress<Values extends object>(
   sender: Sender,
@@ -255,33 +297,42 @@ export function sendLetterToAddress<Values extends object>(
   isKnown = false,
 ): boolean {
   const { world, club } = sender;
-  if (!address || !letterQuotaOf(world).useOne(sender, address, !isKnown)) return false;
+  if (!address) return false;
 
-  const written = letter[language](values);
-  const record = world.clubs.get(club);
-  if (!address.includes('@')) {
-    world.outbox.sendMessage(address, written);
+  const isWithinLimit = letterQuotaOf(world).countLetter(sender, address, !isKnown);
+  if (!isWithinLimit) return false;
+
+  const letterText = letter[language](values);
+  const isEmail = address.includes('@');
+  if (isEmail) {
+    const record = world.clubs.get(club);
+    const sponsors = record && sponsorsInMail(world, record);
+    world.outbox.sendEmail(address, letterText.subject, letterText.text, record, sponsors);
   } else {
-    const { subject, text } = written;
-    world.outbox.sendEmail(address, subject, text, record, record && sponsorsInMail(world, record));
+    world.outbox.sendMessage(address, letterText);
   }
   return true;
 }
 
-/** How many letters an address may receive in a day. */
-const MAX_LETTERS_PER_DAY = { ofOneSender: 200, ofClubsNeverOpened: 5 };
+/** How many letters one sender may send to the same address in a day. */
+const MAX_LETTERS_OF_SENDER = 200;
+/** How many letters a stranger may receive in a day from all clubs together. */
+const MAX_LETTERS_TO_STRANGER = 5;
 
+/** Limits how many letters an address receives in a day. */
 class LetterQuota {
   private readonly counts = new Map<string, { since: number; letters: number }>();
 
-  useOne({ club, userId, visitorIpAddress }: Sender, address: string, isStranger: boolean): boolean {
-    const sender = isStranger ? '' : (visitorIpAddress ?? (userId || club));
-    const most = isStranger ? MAX_LETTERS_PER_DAY.ofClubsNeverOpened : MAX_LETTERS_PER_DAY.ofOneSender;
-    const key = `${sender} to ${address}`;
-    const known = this.counts.get(key);
-    const count = known && known.since > Date.now() - DAY_MS ? known : { since: Date.now(), letters: 0 };
+  /** Counts a letter to an address. Returns false if the address has already received too many. */
+  countLetter({ club, userId, visitorIpAddress }: Sender, address: string, isStranger: boolean): boolean {
+    const senderName = isStranger ? '' : (visitorIpAddress ?? (userId || club));
+    const maxLetters = isStranger ? MAX_LETTERS_TO_STRANGER : MAX_LETTERS_OF_SENDER;
+    const key = `${senderName} to ${address}`;
+    const lastCount = this.counts.get(key);
+    const isFromToday = !!lastCount && lastCount.since > Date.now() - DAY_MS;
+    const count = isFromToday ? lastCount : { since: Date.now(), letters: 0 };
     this.counts.set(key, count);
-    if (count.letters >= most) return false;
+    if (count.letters >= maxLetters) return false;
 
     count.letters++;
     return true;

@@ -50,7 +50,7 @@ const websiteMethods: Method[] = [
   'getAllClubSeasons',
 ];
 
-/** How long each kind of link works. People read their email weeks later, and open the form more than once. */
+/** How long each kind of link is valid. People may open the registration form weeks after the email, and again later. */
 const LIFETIMES_MS = { registration: 60 * DAY_MS, assume: HOUR_MS, link: 15 * MINUTE_MS };
 
 export const createPass = (
@@ -64,10 +64,11 @@ export const createPass = (
   expiresAt: Date.now() + LIFETIMES_MS[purpose],
 });
 
-/** Whether a person uses this pass, and not a page that shows the same to everybody. */
+/** Whether the pass is for a person. Other passes are for pages that show the same to everybody. */
 export const isPersonalPass = ({ purpose }: Pass): boolean =>
   purpose === 'registration' || purpose === 'assume';
 
+/** Whether a request to this method may use the pass. */
 export function doesPassAllow(
   pass: Pass,
   method: string,
@@ -75,15 +76,20 @@ export function doesPassAllow(
   audience: Audience | undefined,
 ): boolean {
   const { club, purpose, eventFixtureId } = pass;
-  // The app doesn’t know the person’s clubs yet, so this request names none.
+  // The app sends this request before it knows the person’s clubs, so it names no club.
   if (method === 'initUser') return isPersonalPass(pass);
-  if (club && club !== requestedClub) return false;
+
+  const isOtherClub = !!club && club !== requestedClub;
+  if (isOtherClub) return false;
+
   if (purpose === 'registration') return registrationMethods.includes(method as Method);
   if (purpose === 'assume') {
-    return startMethods.includes(method as Method) || audience === 'member' || audience === 'waiting';
+    const isForMembers = audience === 'member' || audience === 'waiting';
+    return isForMembers || startMethods.includes(method as Method);
   }
   if (purpose && purpose !== 'render') return false;
 
-  const allowed = purpose ? websiteMethods : eventFixtureId ? drawingMethods : calendarMethods;
-  return allowed.includes(method as Method);
+  if (purpose === 'render') return websiteMethods.includes(method as Method);
+  if (eventFixtureId) return drawingMethods.includes(method as Method);
+  return calendarMethods.includes(method as Method);
 }

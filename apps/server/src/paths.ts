@@ -20,243 +20,341 @@ import type { World } from './world';
 
 /** The largest upload in bytes: a document with its form. Larger files are sent in parts. */
 const MAX_UPLOAD_BYTES = 110_000_000;
+const MAX_WEBSITE_FILE_LENGTH = 5_000_000;
 /** The longest text in each form field that holds a picture or a file of a website. */
 const MAX_FILE_FIELD_LENGTHS = new Map([
-  ...['imageData', 'imageDataString', 'thumbImageDataString'].map(
-    (name) => [name, MAX_UPLOAD_BYTES] as const,
-  ),
-  ...['contents', 'before'].map((name) => [name, 5_000_000] as const),
+  ['imageData', MAX_UPLOAD_BYTES],
+  ['imageDataString', MAX_UPLOAD_BYTES],
+  ['thumbImageDataString', MAX_UPLOAD_BYTES],
+  ['contents', MAX_WEBSITE_FILE_LENGTH],
+  ['before', MAX_WEBSITE_FILE_LENGTH],
 ]);
 
 const MAX_FIELD_NAME_LENGTH = 100;
 
-/** Answers the HTTP paths of all areas, and requests that are too long for the websocket. */
+type PathHandler = (request: PathRequest) => unknown;
+
+/** A path’s handler, and the part of the address that follows the path. */
+interface FoundHandler {
+  handler: PathHandler;
+  subpath: string;
+}
+
+/** Returns the longest text that a form field with this name may have. */
+type MaxLengthOf = (name: string) => number;
+
+/**
+ * Creates the function that answers the HTTP paths of all areas, and requests that are too long for the websocket. It
+ * returns false if no area has the path.
+ */
 export function createPathHandler(
   world: World,
   dispatcher: RequestDispatcher,
   connections: ReadonlySet<Connection>,
 ) {
-  const paths = new Map(
-    [outboxPaths, ...areas.map((area) => area.paths)].flatMap((of) => Object.entries(of?.(world) ?? {})),
-  );
+  const pathLists = [outboxPaths, ...areas.map((area) => area.paths)];
+  const handlers = new Map(pathLists.flatMap((pathsOf) => Object.entries(pathsOf?.(world) ?? {})));
 
-  /** Returns false if no area has this path. */
   return async (request: IncomingMessage, response: ServerResponse): Promise<boolean> => {
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://local');
-    const long = request.method === 'POST' && pathname === socketPath;
-    const path = findPathHandler(paths, `${request.method} ${pathname}`, query);
-    if (!path && !long) return false;
+    const isLongRequest = request.method === 'POST' && pathname === socketPath;
+    const found = findPathHandler(handlers, `${request.method} ${pathname}`, query);
+    if (!found && !isLongRequest) return false;
 
-    const largest = path && allowsUpload(path.answer) ? MAX_UPLOAD_BYTES : MAX_REQUEST_BYTES;
-    const body = await readBody(request, largest);
+    const maxBytes = found && allowsUpload(found.handler) ? MAX_UPLOAD_BYTES : MAX_REQUEST_BYTES;
+    const body = await readBody(request, maxBytes);
     if (!body) {
-      response.writeHead(413).end('error');
-    } else if (long) {
-      const asked = parseJsonRecord(body.toString());
+      refuseTooLarge(response);
+    } else if (isLongRequest) {
       // The sender’s websocket gets no push about what this request changes.
-      const beside = [...connections].find(({ uuid }) => uuid && uuid === query.get('uuid'));
-      const answer = asked && (await dispatcher.answer(asked, undefined, beside));
-      if (asked && answer === undefined) {
-        response.destroy();
+      const uuid = query.get('uuid');
+      const origin = [...connections].find((connection) => connection.uuid && connection.uuid === uuid);
+      await answerLongRequest(response, body, dispatcher, origin);
+    } else if (found) {
+      const pathRequest = createPathRequest(world, request, { query, body, found });
+      if (pathRequest) {
+        await runPathHandler(response, pathname, found.handler, request.headers, pathRequest);
       } else {
-        sendResponse(response, asked ? 200 : 400, 'application/json', answer ?? '{}');
+        refuseTooLarge(response);
       }
-    } else if (path) {
-      const files = allowsUpload(path.answer) ? MAX_FILE_FIELD_LENGTHS : undefined;
-      const longest = (name: string) => maxLengthOf(name, files?.get(name));
-      const fields = parseFields(request.headers['content-type'] ?? '', body, longest);
-      const who = { ...Object.fromEntries(query), ...fields };
-      const isTooLong = ([name, text]: [string, string]) => text.length > longest(name);
-      if (!fields || Object.entries(who).some(isTooLong)) {
-        response.writeHead(413).end('error');
-        return true;
-      }
-      const [, bearer = ''] = /^Bearer (.+)$/.exec(request.headers.authorization ?? '') ?? [];
-      const credential = bearer || who['userHash'] || '';
-      const userId = world.ownerOf(credential);
-      const pass = world.passFor(bearer);
-      await runPathHandler(response, pathname, path.answer, request.headers, {
-        query,
-        fields,
-        body,
-        userId,
-        ipAddress: ipAddressOf(request),
-        pass,
-        sessionIn: (club) => new Session(world, userId, club, undefined, credential, pass),
-        language: request.headers['accept-language']?.startsWith('es') ? 'es' : 'en',
-        subpath: path.rest,
-      });
     }
     return true;
   };
 }
 
-type PathHandler = (request: PathRequest) => unknown;
+function refuseTooLarge(response: ServerResponse): void {
+  response.writeHead(413).end('error');
+}
+
+/** Answers a request that the app has sent by HTTP, because it is too long for the websocket. */
+async function answerLongRequest(
+  response: ServerResponse,
+  body: Buffer,
+  dispatcher: RequestDispatcher,
+  origin: Connection | undefined,
+): Promise<void> {
+  const request = parseJsonRecord(body.toString());
+  if (!request) {
+    sendResponse(response, 400, 'application/json', '{}');
+    return;
+  }
+
+  const answer = await dispatcher.answer(request, undefined, origin);
+  if (answer === undefined) {
+    response.destroy();
+  } else {
+    sendResponse(response, 200, 'application/json', answer);
+  }
+}
+
+/** Reads the fields and the sender of an HTTP request. Returns undefined if a field is too long. */
+function createPathRequest(
+  world: World,
+  request: IncomingMessage,
+  { query, body, found }: { query: URLSearchParams; body: Buffer; found: FoundHandler },
+): PathRequest | undefined {
+  const { headers } = request;
+  const maxFileLengths = allowsUpload(found.handler) ? MAX_FILE_FIELD_LENGTHS : undefined;
+  const maxLength: MaxLengthOf = (name) => maxLengthOf(name, maxFileLengths?.get(name));
+  const fields = parseFields(headers['content-type'] ?? '', body, maxLength);
+  if (!fields) return undefined;
+
+  const allFields = { ...Object.fromEntries(query), ...fields };
+  const hasLongField = Object.entries(allFields).some(([name, text]) => text.length > maxLength(name));
+  if (hasLongField) return undefined;
+
+  const [, bearer = ''] = /^Bearer (.+)$/.exec(headers.authorization ?? '') ?? [];
+  const credential = bearer || allFields['userHash'] || '';
+  const userId = world.ownerOf(credential);
+  const pass = world.passFor(bearer);
+  return {
+    query,
+    fields,
+    body,
+    userId,
+    ipAddress: ipAddressOf(request),
+    pass,
+    sessionIn: (club) => new Session(world, userId, club, undefined, credential, pass),
+    language: headers['accept-language']?.startsWith('es') ? 'es' : 'en',
+    subpath: found.subpath,
+  };
+}
 
 /**
- * The network address of the sender. Only a local proxy can reach the server, so only the last entry, which the proxy
- * added, can be trusted.
+ * Returns the IP address of the sender. A proxy on the same machine adds it to the end of the header. The sender could
+ * have written the earlier entries.
  */
 function ipAddressOf({ headers, socket }: IncomingMessage): string {
-  const forwarded = String(headers['x-forwarded-for'] ?? '');
-  return forwarded.split(',').at(-1)?.trim() || (socket.remoteAddress ?? '');
+  const forwardedFor = String(headers['x-forwarded-for'] ?? '');
+  const lastEntry = forwardedFor.split(',').at(-1)?.trim();
+  return lastEntry || (socket.remoteAddress ?? '');
 }
 
 async function runPathHandler(
   response: ServerResponse,
   path: string,
-  answer: PathHandler,
+  handler: PathHandler,
   { range, 'accept-encoding': encodings }: IncomingHttpHeaders,
   request: PathRequest,
 ) {
   try {
-    const given = await answer(request);
-    if (given instanceof FileResponse) {
-      sendFile(response, compressIfUseful(given, encodings), range);
-    } else if (given instanceof Redirect) {
-      response.writeHead(301, { location: given.address, 'cache-control': 'no-store' }).end();
-    } else if (typeof given === 'string') {
-      sendResponse(response, 200, 'text/plain', given);
+    const result = await handler(request);
+    if (result instanceof FileResponse) {
+      sendFile(response, compressIfUseful(result, encodings), range);
+    } else if (result instanceof Redirect) {
+      response.writeHead(301, { location: result.address, 'cache-control': 'no-store' }).end();
+    } else if (typeof result === 'string') {
+      sendResponse(response, 200, 'text/plain', result);
     } else {
-      sendResponse(response, 200, 'application/json', JSON.stringify(given ?? {}));
+      sendResponse(response, 200, 'application/json', JSON.stringify(result ?? {}));
     }
   } catch (error) {
-    if (!(error instanceof Refusal)) {
-      console.error(error);
-    }
-    if (error instanceof StatusRefusal)
-      return sendResponse(response, error.status, 'text/plain', error.message);
-    // Callers of an action expect the word "error", and callers of a picture expect a 404.
-    const refused = path.includes('.do') ? 200 : 404;
-    sendResponse(response, error instanceof Refusal ? refused : 500, 'text/plain', 'error');
+    sendError(response, path, error);
+  }
+}
+
+function sendError(response: ServerResponse, path: string, error: unknown): void {
+  if (error instanceof StatusRefusal) {
+    sendResponse(response, error.status, 'text/plain', error.message);
+  } else if (error instanceof Refusal) {
+    // The app expects the word "error" from an action, and the status 404 for a missing picture.
+    const isAction = path.includes('.do');
+    sendResponse(response, isAction ? 200 : 404, 'text/plain', 'error');
+  } else {
+    console.error(error);
+    sendResponse(response, 500, 'text/plain', 'error');
   }
 }
 
 /**
  * Finds the handler for an exact path, or for the folder that contains it. A path such as "…/?forward=json" only
- * matches with this query, and leaves other requests to the app’s pages.
+ * matches with this query. Without it, the address belongs to a page of the app.
  */
-function findPathHandler(paths: Map<string, PathHandler>, asked: string, query: URLSearchParams) {
-  const answer = paths.get(asked);
-  if (answer) return { answer, rest: '' };
-  for (const [named, inFolder] of paths) {
-    const [path = '', condition = ''] = named.split('?');
-    const [name = '', value] = condition.split('=');
-    if (condition && query.get(name) !== value) continue;
-    if (path.endsWith('/') && asked.startsWith(path)) {
-      return { answer: inFolder, rest: decodeURIComponent(asked.slice(path.length)) };
+function findPathHandler(
+  handlers: Map<string, PathHandler>,
+  requestedPath: string,
+  query: URLSearchParams,
+): FoundHandler | undefined {
+  const exactHandler = handlers.get(requestedPath);
+  if (exactHandler) return { handler: exactHandler, subpath: '' };
+
+  for (const [pathAndCondition, handler] of handlers) {
+    const [path = '', condition = ''] = pathAndCondition.split('?');
+    const [parameter = '', value] = condition.split('=');
+    const hasOtherQuery = !!condition && query.get(parameter) !== value;
+    if (hasOtherQuery) continue;
+
+    const isFolder = path.endsWith('/');
+    if (isFolder && requestedPath.startsWith(path)) {
+      return { handler, subpath: decodeURIComponent(requestedPath.slice(path.length)) };
     }
   }
   return undefined;
 }
 
 /**
- * Returns the fields of a form or JSON body, or undefined if they are too many or too long. Anybody can send them, so
- * this has to be cheap.
+ * Returns the fields of a form or JSON body, or undefined if they are too many or too long. Anybody can send a body, so
+ * reading it must need little time and memory.
  */
 function parseFields(
-  type: string,
+  contentType: string,
   body: Buffer,
-  longest: (name: string) => number,
+  maxLength: MaxLengthOf,
 ): Record<string, string> | undefined {
-  if (type.startsWith('application/x-www-form-urlencoded')) {
-    const parts = splitFields(body, '&')?.filter(({ length }) => length);
-    const fields = parts?.flatMap((part) => decodeField(part, longest) ?? []);
-    return fields && fields.length === parts?.length ? Object.fromEntries(fields) : undefined;
-  }
+  if (contentType.startsWith('application/x-www-form-urlencoded')) return parseForm(body, maxLength);
+
   // A larger body is a file, and the path’s handler reads it itself.
-  if (!type.startsWith('application/json') || body.length > MAX_REQUEST_BYTES) return {};
-  // Records aren’t text. Handlers read them with `parseForm`.
-  const plain = Object.entries(parseJsonRecord(body.toString()) ?? {}).filter(
-    ([, value]) => typeof value !== 'object',
-  );
-  return Object.fromEntries(plain.map(([name, value]) => [name, String(value)]));
+  const isSmallJson = contentType.startsWith('application/json') && body.length <= MAX_REQUEST_BYTES;
+  if (!isSmallJson) return {};
+
+  // Handlers read records within the JSON with the `parseForm` of `shapes.ts`, which checks their types.
+  const entries = Object.entries(parseJsonRecord(body.toString()) ?? {});
+  const plainValues = entries.filter(([, value]) => typeof value !== 'object');
+  return Object.fromEntries(plainValues.map(([name, value]) => [name, String(value)]));
 }
 
-/** A character can take three bytes, and each byte can be written as "%" with two digits. */
+function parseForm(body: Buffer, maxLength: MaxLengthOf): Record<string, string> | undefined {
+  const parts = splitFields(body, '&');
+  if (!parts) return undefined;
+
+  const fields: [string, string][] = [];
+  for (const part of parts) {
+    if (!part.length) continue;
+    const field = decodeField(part, maxLength);
+    if (!field) return undefined;
+    fields.push(field);
+  }
+  return Object.fromEntries(fields);
+}
+
+/** A character can have three bytes, and a form can write each of them as "%" with two digits. */
 const MAX_ENCODED_CHARACTER_BYTES = 9;
 
-/** Decodes one field. Returns undefined if it is too long, which is checked before decoding. */
-function decodeField(part: Buffer, longest: (name: string) => number): [[string, string]] | undefined {
-  const end = part.indexOf('=');
-  const [name, text] = end < 0 ? [part] : [part.subarray(0, end), part.subarray(end + 1)];
-  if (name.length > MAX_FIELD_NAME_LENGTH * MAX_ENCODED_CHARACTER_BYTES) return undefined;
+/** Returns the name and text of a form field. Returns undefined without decoding them if they are too long. */
+function decodeField(part: Buffer, maxLength: MaxLengthOf): [string, string] | undefined {
+  const nameEnd = part.indexOf('=');
+  const encodedName = nameEnd < 0 ? part : part.subarray(0, nameEnd);
+  if (encodedName.length > MAX_FIELD_NAME_LENGTH * MAX_ENCODED_CHARACTER_BYTES) return undefined;
 
-  const field = decodeFormText(name);
-  if (!text) return [[field, '']];
-  return text.length > longest(field) * MAX_ENCODED_CHARACTER_BYTES
-    ? undefined
-    : [[field, decodeFormText(text)]];
+  const name = decodeFormText(encodedName);
+  if (nameEnd < 0) return [name, ''];
+
+  const encodedText = part.subarray(nameEnd + 1);
+  if (encodedText.length > maxLength(name) * MAX_ENCODED_CHARACTER_BYTES) return undefined;
+
+  return [name, decodeFormText(encodedText)];
 }
 
 const PERCENT_SIGN = 37;
 const PLUS_SIGN = 43;
 const SPACE = 32;
-/** The value of each byte as a hexadecimal digit, or -1. */
+/** The value of each byte as a hexadecimal digit, or -1 if it is none. */
 const hexDigitValues = Int8Array.from({ length: 256 }, (_, code) =>
   '0123456789abcdef'.indexOf(String.fromCharCode(code).toLowerCase()),
 );
 
 /** Decodes a form field like `URLSearchParams`, which would need gigabytes for a long text with many "+". */
-function decodeFormText(escaped: Buffer): string {
-  const bytes = Buffer.allocUnsafe(escaped.length);
-  const last = escaped.length - 3;
-  let end = 0;
-  for (let at = 0; at < escaped.length; at++) {
-    const byte = escaped[at]!;
-    let code = byte === PLUS_SIGN ? SPACE : byte;
-    if (byte === PERCENT_SIGN && at <= last) {
-      const [high, low] = [hexDigitValues[escaped[at + 1]!]!, hexDigitValues[escaped[at + 2]!]!];
-      if (high >= 0 && low >= 0) {
-        code = high * 16 + low;
-        at += 2;
-      }
+function decodeFormText(encoded: Buffer): string {
+  const decoded = Buffer.allocUnsafe(encoded.length);
+  let length = 0;
+  for (let index = 0; index < encoded.length; index++) {
+    const byte = encoded[index]!;
+    const escapedByte = byte === PERCENT_SIGN ? readEscapedByte(encoded, index) : undefined;
+    if (escapedByte !== undefined) {
+      decoded[length] = escapedByte;
+      // Skip the two digits.
+      index += 2;
+    } else {
+      decoded[length] = byte === PLUS_SIGN ? SPACE : byte;
     }
-    bytes[end++] = code;
+    length++;
   }
-  return bytes.toString('utf8', 0, end);
+  return decoded.toString('utf8', 0, length);
 }
 
-async function readBody(request: IncomingMessage, largest: number): Promise<Buffer | undefined> {
+/** Reads the two hexadecimal digits after a "%". Returns undefined if they aren’t there. */
+function readEscapedByte(encoded: Buffer, percentIndex: number): number | undefined {
+  if (percentIndex + 2 >= encoded.length) return undefined;
+
+  const high = hexDigitValues[encoded[percentIndex + 1]!]!;
+  const low = hexDigitValues[encoded[percentIndex + 2]!]!;
+  return high >= 0 && low >= 0 ? high * 16 + low : undefined;
+}
+
+/** Reads the body of a request. Returns undefined if it is too large. */
+async function readBody(request: IncomingMessage, maxBytes: number): Promise<Buffer | undefined> {
   const parts: Buffer[] = [];
   let size = 0;
   for await (const part of request) {
     size += part.length;
-    if (size > largest) return undefined;
+    if (size > maxBytes) return undefined;
     parts.push(part);
   }
   return Buffer.concat(parts);
 }
 
-/** Compresses texts, to about a quarter of their size. */
+const MIN_COMPRESSED_BYTES = 1000;
+
+/** Compresses long texts, to about a quarter of their size. */
 function compressIfUseful(file: FileResponse, encodings: string | string[] = ''): FileResponse {
   const { type, content, headers, status } = file;
-  if (!encodings.includes('br') || !/^text\/|json$|xml$/.test(type) || content.length < 1000) return file;
-  const quality = { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } };
-  return new FileResponse(
-    type,
-    brotliCompressSync(content, quality),
-    { ...headers, 'content-encoding': 'br' },
-    status,
-  );
+  const isText = /^text\/|json$|xml$/.test(type);
+  const isLong = content.length >= MIN_COMPRESSED_BYTES;
+  if (!encodings.includes('br') || !isText || !isLong) return file;
+
+  const compressed = brotliCompressSync(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } });
+  return new FileResponse(type, compressed, { ...headers, 'content-encoding': 'br' }, status);
 }
 
+/** Sends a file, or the part of it that the browser has requested in the header `range`. */
 function sendFile(response: ServerResponse, { type, content, headers, status }: FileResponse, range = '') {
   const bytes = typeof content === 'string' ? Buffer.from(content) : content;
+  const fileHeaders = { 'accept-ranges': 'bytes', 'access-control-allow-origin': '*', ...headers };
   const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(range) ?? [];
-  const media = { 'accept-ranges': 'bytes', 'access-control-allow-origin': '*', ...headers };
-  if (!from && !to) return sendResponse(response, status, type, bytes, media);
-
-  const last = bytes.length - 1;
-  const start = from ? Number(from) : Math.max(0, bytes.length - Number(to));
-  const end = from && to ? Math.min(Number(to), last) : last;
-  if (start > end) {
-    return sendResponse(response, 416, 'text/plain', '', { 'content-range': `bytes */${bytes.length}` });
+  const hasRange = from || to;
+  if (!hasRange) {
+    sendResponse(response, status, type, bytes, fileHeaders);
+    return;
   }
 
-  const part = { ...media, 'content-range': `bytes ${start}-${end}/${bytes.length}` };
-  sendResponse(response, 206, type, bytes.subarray(start, end + 1), part);
+  const lastIndex = bytes.length - 1;
+  // "bytes=-500" stands for the last 500 bytes.
+  const start = from ? Number(from) : Math.max(0, bytes.length - Number(to));
+  const end = from && to ? Math.min(Number(to), lastIndex) : lastIndex;
+  if (start > end) {
+    sendResponse(response, 416, 'text/plain', '', { 'content-range': `bytes */${bytes.length}` });
+    return;
+  }
+
+  const contentRange = `bytes ${start}-${end}/${bytes.length}`;
+  const part = bytes.subarray(start, end + 1);
+  sendResponse(response, 206, type, part, { ...fileHeaders, 'content-range': contentRange });
 }
+
+const PAGE_POLICY =
+  "default-src 'self'; img-src 'self' data:; require-trusted-types-for 'script'; trusted-types";
+/** Uploaded files may contain scripts. This policy stops them if somebody opens the file in the browser. */
+const FILE_POLICY = "default-src 'none'; style-src 'unsafe-inline'; media-src 'self'; sandbox";
 
 function sendResponse(
   response: ServerResponse,
@@ -265,17 +363,14 @@ function sendResponse(
   content: string | Buffer,
   headers: Record<string, string> = {},
 ) {
-  const charset = type.startsWith('text/') || type.endsWith('json') ? '; charset=utf-8' : '';
+  const isText = type.startsWith('text/') || type.endsWith('json');
+  const isPictureOrVideo = /^(image|video)\//.test(type);
   response.writeHead(status, {
     'content-length': Buffer.byteLength(content),
-    'content-type': type + charset,
+    'content-type': isText ? `${type}; charset=utf-8` : type,
     'x-content-type-options': 'nosniff',
-    'cache-control': /^(image|video)\//.test(type) ? 'max-age=3600' : 'no-store',
-    // Uploaded files may contain scripts. This policy stops them if somebody opens the file itself.
-    'content-security-policy':
-      type === 'text/html'
-        ? "default-src 'self'; img-src 'self' data:; require-trusted-types-for 'script'; trusted-types"
-        : "default-src 'none'; style-src 'unsafe-inline'; media-src 'self'; sandbox",
+    'cache-control': isPictureOrVideo ? 'max-age=3600' : 'no-store',
+    'content-security-policy': type === 'text/html' ? PAGE_POLICY : FILE_POLICY,
     ...headers,
   });
   response.end(content);

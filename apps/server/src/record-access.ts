@@ -1,9 +1,9 @@
 import { refuseUnless, type Session, type UntrustedId } from './handlers';
 
-/** A check whether the person has a right to a record, and the message if they don’t. */
+/** A check whether the person has a certain right to a record, and the message if they don’t have it. */
 type Right<Kept> = readonly [may: (session: Session, record: Kept) => unknown, refusal: string];
 
-/** A record in which nothing can be changed, at any depth. Objects with methods keep their type. */
+/** The type of a record that can’t be changed, and neither can anything in it. Objects with methods keep their type. */
 export type DeepReadonly<Kept> = Kept extends string | number | boolean | null | undefined
   ? Kept
   : Kept extends (infer One)[]
@@ -39,13 +39,13 @@ export const defineRecordAccess =
     return record as Wish extends 'see' ? DeepReadonly<Kept> : Kept;
   };
 
-/** Whether a request names no record yet. The app sends -1 then. */
+/** Whether a request is about a new record, which has no id yet. The app sends -1 then. */
 export const isMissingId = (requestedId: UntrustedId | number | undefined): boolean =>
   Number(requestedId ?? -1) < 1;
 
 /**
- * Compares an id from a request. Use it only for lists that have been reduced to what the person may see. An id of 0
- * never matches.
+ * Compares an id from a request with the id of a record. Use this function only to search in records that the person may
+ * see. An id of 0 never matches.
  */
 export const matchesId = (requestedId: UntrustedId | number | undefined, id: number): boolean =>
   id > 0 && Number(requestedId) === id;
@@ -56,6 +56,6 @@ export function matchesAnyId(requestedIds: readonly (UntrustedId | number)[] = [
   return (id) => ids.has(id);
 }
 
-/** Whether a record is newer than the last one that the device has. */
+/** Whether a record is newer than the latest one that the device already has. */
 export const isNewerId = (latestKnownId: UntrustedId | undefined, id: number): boolean =>
   id > Number(latestKnownId ?? 0);

@@ -6,9 +6,9 @@ import { runInBackground } from './background';
 import { audienceOf, Refusal, refuseUnless, Session } from './handlers';
 import { doesPassAllow } from './passes';
 import { checkedForm, checkedRequest } from './shapes';
-import type { World } from './world';
+import type { Pass, World } from './world';
 
-/** A request as the server received it, without the sender’s credential. */
+/** A request that the server has received, for tests. It contains no credential. */
 export interface ReceivedRequest {
   method: string;
   club: string;
@@ -16,13 +16,13 @@ export interface ReceivedRequest {
   fields: Record<string, unknown>;
 }
 
-/** The person who has signed in on a connection, and the credential that proved it. */
+/** A signed-in person, and the credential with which they have signed in. */
 export interface SignedInUser {
   userId: number;
   credential?: string;
 }
 
-/** What a test does to the next answer of a method. */
+/** A disturbance with which a test tries how the app reacts. */
 export interface Trouble {
   /** Milliseconds to wait before the request is handled. */
   delay?: number;
@@ -34,10 +34,10 @@ export interface Trouble {
 
 type Handler = (request: never, session: Session) => unknown;
 
-/** Methods whose reply has another name than the request. */
+/** The names of replies that differ from those of their requests. */
 const replyNames = new Map([['sendMessageMkII', 'sendMessage']]);
 
-/** Fields that the app sends with every request. They aren’t part of what a method is asked. */
+/** Fields that the app can send with any request. All other fields belong to the request’s method. */
 const ENVELOPE_FIELDS = new Set([
   'method',
   'club',
@@ -57,9 +57,9 @@ const ENVELOPE_FIELDS = new Set([
   'deviceUUID',
 ]);
 
-function createReplyFrame({ method, club, metadata }: Envelope, answer: Partial<Frame>): string {
-  const frame = { method: `r_${replyNames.get(method) ?? method}`, club: club ?? '', metadata };
-  return JSON.stringify({ ...frame, ...answer });
+function createReplyFrame({ method, club, metadata }: Envelope, reply: Partial<Frame>): string {
+  const replyName = replyNames.get(method) ?? method;
+  return JSON.stringify({ method: `r_${replyName}`, club: club ?? '', metadata, ...reply });
 }
 
 function createErrorReply(error: unknown, method: string): Partial<Frame> {
@@ -70,19 +70,32 @@ function createErrorReply(error: unknown, method: string): Partial<Frame> {
   return { responseType: 'error', responseMessage: `Something went wrong on the server: ${method}` };
 }
 
-/** Answers requests that arrive by websocket or by HTTP. */
+interface Sender {
+  /** 0 if nobody is signed in. */
+  userId: number;
+  credential: string;
+  pass?: Pass;
+}
+
+/** The lengths of the stored answers to one person’s requests. */
+interface StoredLengths {
+  total: number;
+  /** The length of each answer by its key, the oldest first. */
+  byKey: Map<string, number>;
+}
+
+/** Passes each request to the handler of its method, and returns the answer. */
 export class RequestDispatcher {
   readonly received: ReceivedRequest[] = [];
   private readonly handlers = new Map<string, Handler>();
   private readonly storedAnswers = new Map<string, Promise<string>>();
-  /** The lengths of the stored answers of each person, the oldest first. */
-  private readonly storedLengths = new Map<number, { length: number; lengths: Map<string, number> }>();
+  private readonly storedLengths = new Map<number, StoredLengths>();
   private totalStoredLength = 0;
   private readonly troubles = new Map<string, Trouble[]>();
 
   constructor(
     private readonly world: World,
-    /** How many characters of answers are stored, in case the app sends a request again. */
+    /** How many characters of answers the server keeps, in case the app repeats a request. */
     private readonly maxStoredLength = 50_000_000,
   ) {
     for (const area of areas) {
@@ -94,18 +107,19 @@ export class RequestDispatcher {
   }
 
   trouble(method: string, trouble: Trouble): void {
-    this.troubles.set(method, [...(this.troubles.get(method) ?? []), trouble]);
+    const previousTroubles = this.troubles.get(method) ?? [];
+    this.troubles.set(method, [...previousTroubles, trouble]);
   }
 
-  /** Returns the person’s id if the hash is their credential, otherwise 0. */
-  verifiedUserId(userAccountId: unknown, userHash: unknown): number {
-    const id = Number(userAccountId);
-    return id && this.world.ownerOf(String(userHash)) === id ? id : 0;
+  /** Returns the person’s id if the credential is theirs, and otherwise 0. */
+  verifiedUserId(userAccountId: unknown, credential: unknown): number {
+    const ownerId = this.world.ownerOf(String(credential));
+    return Number(userAccountId) === ownerId ? ownerId : 0;
   }
 
   /**
-   * Returns the answer as JSON, or undefined if a test drops it. It never throws. The `origin` gets no push about what
-   * the request changes.
+   * Returns the answer to a request as JSON, or undefined if a test drops it. It never throws. The `connection` is
+   * signed in by the request’s credential. The `origin` gets no push about the changes of this request.
    */
   async answer(
     request: Record<string, unknown>,
@@ -120,98 +134,118 @@ export class RequestDispatcher {
       return createReplyFrame({ method: '' }, createErrorReply(error, 'a request'));
     }
     try {
-      return await this.answerTo(envelope, request, connection, origin);
+      return await this.answerEnvelope(envelope, request, connection, origin);
     } catch (error) {
       return createReplyFrame(envelope, createErrorReply(error, envelope.method));
     }
   }
 
-  private async answerTo(
+  private async answerEnvelope(
     envelope: Envelope,
-    asked: Record<string, unknown>,
+    request: Record<string, unknown>,
     connection: SignedInUser | undefined,
     origin: SignedInUser | undefined,
   ): Promise<string | undefined> {
-    const { method, metadata, userHash, apiKey } = envelope;
-    const { uuid, waited } = metadata ?? {};
+    const { method, metadata, userHash } = envelope;
     const club = envelope.club ?? '';
-    const shown = userHash || apiKey || '';
-    const pass = this.world.passFor(shown);
-    const credential = pass ? shown : userHash || connection?.credential || '';
-    // The request may name another person in `userAccountId`, so only the credential says who sends it.
-    const userId =
-      pass?.userAccountId ?? (userHash ? this.world.ownerOf(userHash) : (connection?.userId ?? 0));
-    refuseUnless(userId || !userHash, SIGNED_OUT_MESSAGE);
-    const handler = this.handlers.get(method);
-    refuseUnless(
-      !pass || doesPassAllow(pass, method, club, handler && audienceOf(handler)),
-      'This page may only show what it was made for',
-    );
-    // A pass doesn’t sign anybody in on the connection. Each request has to bring it again.
-    if (connection && userId && !pass) {
-      if (connection.userId !== userId) {
-        this.world.recordActivity(userId);
-      }
-      Object.assign(connection, { userId, credential });
+    const { userId, credential, pass } = this.identifySender(envelope, connection);
+    const isCredentialInvalid = !!userHash && !userId;
+    refuseUnless(!isCredentialInvalid, SIGNED_OUT_MESSAGE);
+    if (pass) {
+      this.checkPass(pass, method, club);
+    } else if (connection && userId) {
+      this.signInConnection(connection, userId, credential);
     }
 
     const trouble = this.troubles.get(method)?.shift();
-    const fields = Object.fromEntries(Object.entries(asked).filter(([name]) => !ENVELOPE_FIELDS.has(name)));
-    this.received.push({ method, club, userAccountId: userId, fields });
+    this.received.push({ method, club, userAccountId: userId, fields: fieldsOfMethod(request) });
     if (trouble?.delay) {
       await wait(trouble.delay);
     }
     if (trouble?.refuse) throw new Refusal(trouble.refuse);
 
-    // The app repeats a request if it gets no answer. The repeated request gets the stored answer, and isn’t handled
-    // twice.
-    const key = `${userId} ${method} ${uuid}`;
-    let answer = uuid ? this.storedAnswers.get(key) : undefined;
-    if (!answer) {
-      // Ignore an origin that belongs to somebody else. Otherwise people could keep pushes from others.
-      const own = origin?.userId === userId ? origin : undefined;
-      const session = new Session(this.world, userId, club, own, credential, pass, waited);
-      const begun = this.runHandler(envelope, asked, session);
-      if (uuid) {
-        runInBackground(() => this.storeAnswer(userId, key, begun));
-      }
-      answer = begun;
-    }
-    const text = await answer;
-    return trouble?.drop ? undefined : text;
+    // Ignore an origin that belongs to somebody else. Otherwise people could stop pushes to others.
+    const ownOrigin = origin?.userId === userId ? origin : undefined;
+    const session = new Session(this.world, userId, club, ownOrigin, credential, pass, metadata?.waited);
+    const answer = await this.answerOnce(envelope, request, session);
+    return trouble?.drop ? undefined : answer;
   }
 
-  /**
-   * Stores an answer for repeated requests. When the memory is full, the person with the most stored text loses their
-   * oldest answer first, so that nobody can push out the answers of others.
-   */
+  /** Finds out who sends a request. Only the credential says this, because people could write any `userAccountId`. */
+  private identifySender({ userHash, apiKey }: Envelope, connection?: SignedInUser): Sender {
+    const sentCredential = userHash || apiKey || '';
+    const pass = this.world.passFor(sentCredential);
+    if (pass) return { userId: pass.userAccountId, credential: sentCredential, pass };
+    if (userHash) return { userId: this.world.ownerOf(userHash), credential: userHash };
+
+    return { userId: connection?.userId ?? 0, credential: connection?.credential ?? '' };
+  }
+
+  private checkPass(pass: Pass, method: string, club: string): void {
+    const handler = this.handlers.get(method);
+    const audience = handler && audienceOf(handler);
+    const isAllowed = doesPassAllow(pass, method, club, audience);
+    refuseUnless(isAllowed, 'This page may only show what it was made for');
+  }
+
+  private signInConnection(connection: SignedInUser, userId: number, credential: string): void {
+    const isNewUser = connection.userId !== userId;
+    if (isNewUser) {
+      this.world.recordActivity(userId);
+    }
+    Object.assign(connection, { userId, credential });
+  }
+
+  /** The app repeats a request if it gets no answer. Then this returns the stored answer, and does nothing twice. */
+  private answerOnce(envelope: Envelope, request: object, session: Session): Promise<string> {
+    const { method, metadata } = envelope;
+    if (!metadata?.uuid) return this.runHandler(envelope, request, session);
+
+    const key = `${session.userId} ${method} ${metadata.uuid}`;
+    const storedAnswer = this.storedAnswers.get(key);
+    if (storedAnswer) return storedAnswer;
+
+    const answer = this.runHandler(envelope, request, session);
+    runInBackground(() => this.storeAnswer(session.userId, key, answer));
+    return answer;
+  }
+
   private async storeAnswer(userId: number, key: string, answer: Promise<string>) {
     this.storedAnswers.set(key, answer);
     const { length } = await answer;
-    const share = this.storedLengths.get(userId) ?? { length: 0, lengths: new Map<string, number>() };
-    this.storedLengths.set(userId, share);
-    share.lengths.set(key, length);
-    share.length += length;
+    const lengthsOfUser = this.storedLengths.get(userId) ?? { total: 0, byKey: new Map<string, number>() };
+    this.storedLengths.set(userId, lengthsOfUser);
+    lengthsOfUser.byKey.set(key, length);
+    lengthsOfUser.total += length;
     this.totalStoredLength += length;
     while (this.totalStoredLength > this.maxStoredLength) {
-      const largest = [...this.storedLengths.values()].reduce((one, other) =>
-        other.length > one.length ? other : one,
-      );
-      const [[oldest, freed] = ['', 0]] = largest.lengths;
-      this.storedAnswers.delete(oldest);
-      largest.lengths.delete(oldest);
-      largest.length -= freed;
-      this.totalStoredLength -= freed;
+      this.removeOldAnswer();
     }
   }
 
-  private async runHandler(envelope: Envelope, asked: object, session: Session): Promise<string> {
+  /**
+   * Removes the oldest answer of the person with the longest stored answers. So nobody can push out the answers of
+   * others.
+   */
+  private removeOldAnswer(): void {
+    const longestLengths = [...this.storedLengths.values()].reduce((longest, lengths) =>
+      lengths.total > longest.total ? lengths : longest,
+    );
+    const [oldestAnswer] = longestLengths.byKey;
+    const [key, length] = oldestAnswer ?? ['', 0];
+    this.storedAnswers.delete(key);
+    longestLengths.byKey.delete(key);
+    longestLengths.total -= length;
+    this.totalStoredLength -= length;
+  }
+
+  private async runHandler(envelope: Envelope, sentRequest: object, session: Session): Promise<string> {
     const { method } = envelope;
     try {
       const handler = this.handlers.get(method);
       if (!handler) throw new Refusal(`The local server does not know ${method} yet`);
       this.checkAudience(handler, session);
-      const request = checkedRequest(method, { ...asked, club: session.club });
+      const request = checkedRequest(method, { ...sentRequest, club: session.club });
       const responseData = await handler(request as never, session);
       for (const { after } of areas) {
         runInBackground(() => after?.(session));
@@ -222,13 +256,21 @@ export class RequestDispatcher {
     }
   }
 
+  /** Refuses a request from somebody who may not call this handler. */
   private checkAudience(handler: object, session: Session) {
     const audience = audienceOf(handler);
-    if (audience !== 'anyone') {
-      void session.user;
-    }
-    if (audience !== 'waiting' && audience !== 'member') return;
-    const { waiting } = session.member;
-    if (audience === 'member' && waiting) throw new Refusal('The club has to accept you first');
+    if (audience === 'anyone') return;
+
+    refuseUnless(session.user, 'Please sign in');
+    if (audience === 'account') return;
+
+    // `session.member` refuses people who aren’t in the club.
+    const isAccepted = !session.member.waiting;
+    refuseUnless(isAccepted || audience === 'waiting', 'The club has to accept you first');
   }
+}
+
+function fieldsOfMethod(request: Record<string, unknown>): Record<string, unknown> {
+  const fields = Object.entries(request).filter(([name]) => !ENVELOPE_FIELDS.has(name));
+  return Object.fromEntries(fields);
 }

@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { Refusal } from './handlers';
 
-/** The type that a value must have. Numbers are indexes into `Shapes.shapes`. */
+/** The type that a value in a request must have. Types within it are numbers: their places in `Shapes.shapes`. */
 export type Shape =
   | 'unknown'
   | 'string'
@@ -19,11 +19,11 @@ export type Shape =
 
 interface Fields {
   fields: Record<string, { shape: number; optional?: true }>;
-  /** The type of all fields that aren’t named. Without it, such fields are removed. */
+  /** The type of all fields that `fields` doesn’t name. Without such a type, they are removed from the request. */
   others?: number;
 }
 
-/** The file that `tools/shapes.js` writes. */
+/** The types of all requests, as `tools/shapes.js` writes them to a file. */
 interface Shapes {
   stamp: string;
   requests: Record<string, number>;
@@ -37,7 +37,7 @@ const WRONG_TYPE_MESSAGE = 'This can’t be what was sent';
 const MAX_LIST_LENGTH = 10_000;
 /** How deeply records may be nested. */
 const MAX_DEPTH = 30;
-/** The largest number in a request. As a time it is in the year 2286. */
+/** The largest number in a request. As a timestamp, it is in the year 2286. */
 const MAX_NUMBER = 1e13;
 
 const SHAPES_FILE = '.cache/shapes.json';
@@ -67,18 +67,11 @@ export function parseForm<Name extends keyof Forms>(name: Name, text: string | B
   return checkedForm(name, sent);
 }
 
-/** The types of all requests. They are read from the source code once, and again when it has changed. */
+/** Returns the types of all requests. They are read from the source code, and stored in a file until it changes. */
 export function shapesOfTypes(): Shapes {
   if (loadedShapes) return loadedShapes;
 
-  const folder = 'apps/libs/common/src';
-  const names = readdirSync(folder, { recursive: true }).map((name) => `${folder}/${String(name)}`);
-  const hash = createHash('sha256');
-  for (const name of ['tools/shapes.js', ...names.sort()]) {
-    const { size, mtimeMs } = statSync(name);
-    hash.update(`${name} ${size} ${mtimeMs}\n`);
-  }
-  const stamp = hash.digest('hex');
+  const stamp = stampOfSourceCode();
   loadedShapes = readShapesFile(stamp);
   if (loadedShapes) return loadedShapes;
 
@@ -90,6 +83,19 @@ export function shapesOfTypes(): Shapes {
   return loadedShapes;
 }
 
+/** Returns a text that changes whenever somebody changes the source code of the types. */
+function stampOfSourceCode(): string {
+  const folder = 'apps/libs/common/src';
+  const files = readdirSync(folder, { recursive: true }).map((name) => `${folder}/${String(name)}`);
+  const hash = createHash('sha256');
+  for (const file of ['tools/shapes.js', ...files.sort()]) {
+    const { size, mtimeMs } = statSync(file);
+    hash.update(`${file} ${size} ${mtimeMs}\n`);
+  }
+  return hash.digest('hex');
+}
+
+/** Returns the stored types, unless the source code has changed since. */
 function readShapesFile(stamp: string): Shapes | undefined {
   try {
     const shapes = JSON.parse(readFileSync(SHAPES_FILE, 'utf8')) as Shapes;
@@ -99,93 +105,135 @@ function readShapesFile(stamp: string): Shapes | undefined {
   }
 }
 
-function checkValue(name: string, place: number | undefined, sent: unknown): unknown {
-  if (place === undefined) throw new Refusal(`Nobody can ask for ${name}`);
+function checkValue(name: string, shapeIndex: number | undefined, value: unknown): unknown {
+  if (shapeIndex === undefined) throw new Refusal(`Nobody can ask for ${name}`);
 
-  const { shapes } = shapesOfTypes();
-  return take([place], sent, [name], MAX_TEXT_LENGTH);
+  const checker = new ShapeChecker(shapesOfTypes().shapes);
+  return checker.check([shapeIndex], value, [name], MAX_TEXT_LENGTH);
+}
 
-  /** Checks a value that may have one of several types. */
-  function take(places: number[], value: unknown, way: string[], longest: number): unknown {
-    checkSize(value, way, longest);
-    const may = places.flatMap(choices);
-    if (may.includes('unknown')) {
-      if (value && typeof value === 'object') {
-        for (const [field, one] of Object.entries(value)) {
-          take(places, one, [...way, field], longest);
-        }
-      }
+/** Compares values with their types. A `path` is the place of a value in the request, for the error message. */
+class ShapeChecker {
+  constructor(private readonly shapes: readonly Shape[]) {}
+
+  /** Checks a value that must have one of several types. Returns it without the fields that its type doesn’t have. */
+  check(shapeIndexes: number[], value: unknown, path: string[], maxLength: number): unknown {
+    checkSize(value, path, maxLength);
+    const shapes = shapeIndexes.flatMap((index) => this.alternativesOf(index));
+    if (shapes.includes('unknown')) {
+      checkSizesWithin(value, path, maxLength);
       return value;
     }
+
     if (Array.isArray(value)) {
-      const lists = may.flatMap((one) => (typeof one === 'object' && 'list' in one ? [one.list] : []));
-      if (lists.length) return value.map((one, at) => take(lists, one, [...way, String(at)], longest));
-    } else if (value && typeof value === 'object') {
-      const records = may.filter((one): one is Fields => typeof one === 'object' && 'fields' in one);
-      if (records.length) return takeFields(records, value, way, longest);
-    } else if (may.some((shape) => isOfSimpleShape(shape, value))) return value;
-    throw new Refusal(`${WRONG_TYPE_MESSAGE}: ${way.join('.')}`);
-  }
-
-  function choices(place: number): Shape[] {
-    const shape = shapes[place]!;
-    return typeof shape === 'object' && 'any' in shape ? shape.any.flatMap(choices) : [shape];
-  }
-
-  /**
-   * Checks a record that may have one of several types. Only the types whose required fields are all there are
-   * considered.
-   */
-  function takeFields(records: Fields[], value: object, way: string[], longest: number): unknown {
-    const sent = new Map(Object.entries(value).filter(([, one]) => one !== undefined));
-    const unfit = ({ fields }: Fields) =>
-      Object.entries(fields).find(([field, { shape, optional }]) =>
-        sent.has(field) ? hasOtherFixedValue(shapes[shape]!, sent.get(field)) : !optional,
-      )?.[0];
-    const fitting = records.filter((record) => !unfit(record));
-    if (!fitting.length) {
-      const field = unfit(records[0]!)!;
-      throw new Refusal(
-        `${sent.has(field) ? WRONG_TYPE_MESSAGE : 'This is missing'}: ${[...way, field].join('.')}`,
+      const entryShapes = shapes.flatMap((shape) =>
+        typeof shape === 'object' && 'list' in shape ? [shape.list] : [],
       );
+      if (entryShapes.length) {
+        return value.map((entry, index) =>
+          this.check(entryShapes, entry, [...path, String(index)], maxLength),
+        );
+      }
+    } else if (value && typeof value === 'object') {
+      const recordTypes = shapes.filter(
+        (shape): shape is Fields => typeof shape === 'object' && 'fields' in shape,
+      );
+      if (recordTypes.length) return this.checkRecord(recordTypes, value, path, maxLength);
+    } else if (shapes.some((shape) => isOfSimpleShape(shape, value))) {
+      return value;
+    }
+    throw new Refusal(`${WRONG_TYPE_MESSAGE}: ${path.join('.')}`);
+  }
+
+  /** The types of which a value must have one, such as both parts of `string | number`. */
+  private alternativesOf(shapeIndex: number): Shape[] {
+    const shape = this.shapes[shapeIndex]!;
+    const isUnion = typeof shape === 'object' && 'any' in shape;
+    return isUnion ? shape.any.flatMap((index) => this.alternativesOf(index)) : [shape];
+  }
+
+  private checkRecord(types: Fields[], record: object, path: string[], maxLength: number): unknown {
+    const sentFields = new Map(Object.entries(record).filter(([, value]) => value !== undefined));
+    const possibleTypes = types.filter((type) => !this.findWrongField(type, sentFields));
+    if (!possibleTypes.length) {
+      const wrongField = this.findWrongField(types[0]!, sentFields)!;
+      const message = sentFields.has(wrongField) ? WRONG_TYPE_MESSAGE : 'This is missing';
+      throw new Refusal(`${message}: ${[...path, wrongField].join('.')}`);
     }
 
-    const taken = [...sent].flatMap(([field, one]) => {
-      const places = fitting.flatMap(({ fields, others }) => {
-        const place = Object.hasOwn(fields, field) ? fields[field]!.shape : others;
-        return place === undefined || shapes[place] === 'never' ? [] : [place];
-      });
-      return places.length
-        ? [[field, take(places, one, [...way, field], maxLengthOf(field, longest))] as const]
-        : [];
-    });
-    return Object.fromEntries(taken);
+    const checkedFields: [string, unknown][] = [];
+    for (const [name, value] of sentFields) {
+      const shapeIndexes = possibleTypes.flatMap((type) => this.shapeOfField(type, name) ?? []);
+      const isKnownField = shapeIndexes.length > 0;
+      if (isKnownField) {
+        const maxFieldLength = maxLengthOf(name, maxLength);
+        checkedFields.push([name, this.check(shapeIndexes, value, [...path, name], maxFieldLength)]);
+      }
+    }
+    return Object.fromEntries(checkedFields);
+  }
+
+  /** Returns the first field that is missing, or whose fixed value shows that the record has another type. */
+  private findWrongField({ fields }: Fields, sentFields: Map<string, unknown>): string | undefined {
+    for (const [name, { shape, optional }] of Object.entries(fields)) {
+      const isWrong = sentFields.has(name)
+        ? hasOtherFixedValue(this.shapes[shape]!, sentFields.get(name))
+        : !optional;
+      if (isWrong) return name;
+    }
+    return undefined;
+  }
+
+  /** Returns undefined if the type has no such field. */
+  private shapeOfField({ fields, others }: Fields, name: string): number | undefined {
+    const shapeIndex = Object.hasOwn(fields, name) ? fields[name]!.shape : others;
+    if (shapeIndex === undefined || this.shapes[shapeIndex] === 'never') return undefined;
+
+    return shapeIndex;
   }
 }
 
-/** Whether a field’s fixed values show that a record has another type. */
+/** Whether a type allows only certain values, such as `'image' | 'video'`, and this isn’t one of them. */
 const hasOtherFixedValue = (shape: Shape, value: unknown): boolean =>
   typeof shape === 'object' && 'values' in shape && !shape.values.includes(value);
 
-/** Refuses a list that is too long, where each entry needs a lot of time or memory. */
+/** Refuses a list with too many entries, for lists whose entries need a lot of time or memory. */
 export function refuseLongList(list: readonly unknown[], maxLength: number): void {
-  if (list.length > maxLength) throw new Refusal(`That’s too many. You can choose up to ${maxLength}.`);
+  if (list.length > maxLength) {
+    throw new Refusal(`That’s too many. You can choose up to ${maxLength}.`);
+  }
 }
 
-/** Refuses values that are so long, large or deep that they could block the server for everybody else. */
-function checkSize(value: unknown, way: string[], longest: number) {
-  if (typeof value === 'string' && value.length > longest) {
-    throw new Refusal(`This text is too long. You can use up to ${longest} characters.`);
+/** Refuses a value that is so large, or so deep within the request, that it could block the server for everybody else. */
+function checkSize(value: unknown, path: string[], maxLength: number) {
+  if (typeof value === 'string' && value.length > maxLength) {
+    throw new Refusal(`This text is too long. You can use up to ${maxLength} characters.`);
   }
   if (Array.isArray(value)) {
     refuseLongList(value, MAX_LIST_LENGTH);
   }
   // Ids of other services may be larger.
-  const largest = way.at(-1)!.endsWith('Id') ? Number.MAX_VALUE : MAX_NUMBER;
-  if (way.length > MAX_DEPTH || (typeof value === 'number' && Math.abs(value) > largest)) {
-    throw new Refusal(`${WRONG_TYPE_MESSAGE}: ${way.join('.')}`);
+  const isId = path.at(-1)!.endsWith('Id');
+  const maxNumber = isId ? Number.MAX_VALUE : MAX_NUMBER;
+  const isTooLarge = typeof value === 'number' && Math.abs(value) > maxNumber;
+  const isTooDeep = path.length > MAX_DEPTH;
+  if (isTooLarge || isTooDeep) throw new Refusal(`${WRONG_TYPE_MESSAGE}: ${path.join('.')}`);
+}
+
+/** Calls `checkSize` for everything in a record or list. */
+function checkSizesWithin(value: unknown, path: string[], maxLength: number): void {
+  if (!value || typeof value !== 'object') return;
+
+  for (const [name, field] of Object.entries(value)) {
+    const fieldPath = [...path, name];
+    checkSize(field, fieldPath, maxLength);
+    checkSizesWithin(field, fieldPath, maxLength);
   }
 }
 
-const isOfSimpleShape = (shape: Shape, value: unknown): boolean =>
-  typeof shape === 'object' ? 'values' in shape && shape.values.includes(value) : typeof value === shape;
+/** Whether a text, number or other single value has this type. */
+function isOfSimpleShape(shape: Shape, value: unknown): boolean {
+  if (typeof shape !== 'object') return typeof value === shape;
+
+  return 'values' in shape && shape.values.includes(value);
+}

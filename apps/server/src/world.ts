@@ -13,7 +13,7 @@ import { Outbox } from './outbox/outbox';
 /** A club as the server stores it. */
 export type StoredClub = ServerOnly<ClubRecord>;
 
-/** A person who can sign in. It doesn’t belong to one club. */
+/** A person who can sign in. They have one account for all of their clubs. */
 export interface Account extends Pick<
   CurrentUser,
   | 'userAccountId'
@@ -30,10 +30,10 @@ export interface Account extends Pick<
   countryId: number;
   countryName: string;
   timezoneOffset: number;
-  /** -1 if a club entered the person, and they never signed up. */
+  /** When the person signed up, or -1 if a club added them and they never did. */
   registered: number;
   lastActive: number;
-  /** When this record was last changed. A sync asks for newer records. */
+  /** When this record last changed. Apps load only what has changed since their last sync. */
   edited: number;
   /** Whether this is one of Brivel’s own support staff, whom everybody can ask for help. */
   isSupportUser?: boolean;
@@ -54,7 +54,7 @@ export interface Team {
   club: string;
   name: string;
   kind: 'section' | 'team' | 'group';
-  /** The section to which it belongs, or 0. */
+  /** The section that contains this team, or 0. */
   parentId: number;
   orderIndex: number;
 }
@@ -80,7 +80,7 @@ export interface Member {
   /** Whether an administrator is excluded from the club’s money. */
   noPayments?: boolean;
   roles: TeamRole[];
-  /** The people who act and pay for this member in this club. Its registration form or its officers name them. */
+  /** The people who reply and pay for this member, as the registration form or the club’s officers say. */
   guardianIds: number[];
   joined: number;
   /** When the member first joined, if they left the club and came back. */
@@ -96,7 +96,8 @@ export interface Member {
    */
   correctedDetails?: Partial<PersonalFields>;
   /**
-   * The addresses and numbers to which the club sent invitations, before somebody with an emailed link changed them.
+   * The email addresses and phone numbers that the club invited at first, if somebody with an emailed link has changed
+   * them since.
    */
   invitedAddresses?: string[];
   /** The invited addresses and numbers that the person had confirmed before they changed how they sign in. */
@@ -107,21 +108,24 @@ export interface Member {
 }
 
 /**
- * What a pass is for. `site` tells the server of the clubs’ websites who publishes a page, `render` lets the app draw
- * such pages, `registration` opens the club’s registration form from an email, `assume` shows an administrator the app
- * as a member sees it, and `link` only tells a phone that scans a code which member it is. A pass for a public calendar
- * has no purpose.
+ * What a pass is for:
+ *
+ * - `site`: to publish pages of the club’s website
+ * - `render`: to draw such a page
+ * - `registration`: to open the club’s registration form from an email
+ * - `assume`: to show an administrator the app as a member sees it
+ * - `link`: to tell a phone that scans a QR code which member it belongs to
  */
 export type Purpose = 'site' | 'render' | 'registration' | 'assume' | 'link';
 
 /** A page of a club’s website while it is being drawn, and afterwards as visitors see it. */
 export interface DrawnPage {
   startedAt: number;
-  /** Everybody whom the page may name. */
+  /** The members whom the page may name. */
   namedUserIds: Set<number>;
   /**
-   * The page, its text, the settings, menu and sponsors of the website, and the data of its teams when it was drawn.
-   * Visitors don’t see later changes until these are published.
+   * This field and the following ones are copies from the time when the page was drawn. So visitors don’t see later
+   * changes until somebody publishes them.
    */
   record?: SitePage;
   text?: string;
@@ -140,10 +144,10 @@ export interface DrawnPage {
   hasLatestTitles?: boolean;
 }
 
-/** What a credential stands for that isn’t a person’s own: one member, one club and one purpose. */
+/** What a credential allows that isn’t for signing in, such as the one in an emailed link. */
 export interface Pass {
   userAccountId: number;
-  /** Empty if support staff look into all clubs of a person. */
+  /** The only club for which the pass is valid, or empty if support staff look at all clubs of a person. */
   club: string;
   /** Without a purpose, the pass belongs to a page that shows the club’s calendar or one event to everybody. */
   purpose?: Purpose;
@@ -170,7 +174,7 @@ interface IssuedCode {
 export interface WorldOptions {
   /** `big` adds a club of 5,000 members. Areas create more demo data for it, too. */
   size?: 'usual' | 'big';
-  /** The key for credentials. With the same key, they stay valid after a restart. */
+  /** The secret key for credentials. If it stays the same, people are still signed in after a restart. */
   key?: string;
   /** Whether test cards can pay, and administrators can mark payments as done. */
   testPayments?: boolean;
@@ -178,10 +182,11 @@ export interface WorldOptions {
   alwaysThursday?: boolean;
 }
 
+const SHORT_CODE_DIGITS = 5;
 const MAX_WRONG_TRIES = 5;
 /**
- * The number of digits of a long code. Nobody can guess it, so it allows many more wrong tries, and strangers can’t
- * lock out its owner by trying.
+ * The number of digits of a long code. Nobody can guess such a code, so it allows many more wrong tries. Otherwise
+ * strangers could lock out its owner by entering wrong codes.
  */
 const LONG_CODE_DIGITS = 8;
 const MAX_WRONG_TRIES_OF_LONG_CODE = 5000;
@@ -212,14 +217,14 @@ export class World {
   readonly outbox = new Outbox();
   /** Accounts whose email address nobody has confirmed yet. */
   readonly unverifiedAccountIds = new Set<number>();
-  /** People who are using the app for the first time, and haven’t opened a club yet. */
+  /** The ids of people who have just begun to use the app, and haven’t opened a club yet. */
   private readonly newcomers = new Set<number>();
   readonly size: 'usual' | 'big';
   readonly testPayments: boolean;
   readonly alwaysThursday: boolean;
-  /** Sends a push, and is set by the server. Without connections, it does nothing. */
+  /** Sends a push to the connected apps. `Connections` sets this function. */
   sendPush: (push: OutgoingPush) => unknown = () => 0;
-  /** The names of a person’s open connections, one for each device. */
+  /** The UUIDs of a person’s open connections, one for each device. `Connections` sets this function. */
   connectionUuidsOf: (userAccountId: number) => string[] = () => [];
 
   /** Called when somebody is no longer in a club. */
@@ -236,28 +241,27 @@ export class World {
   readonly shutdownListeners: (() => void)[] = [];
 
   /**
-   * The address of the app, or empty once the server has ended. It is set by the server, because requests could name
-   * any address.
+   * The address of the app, for links in emails. It is empty after the server has ended. Requests can’t change it,
+   * because they could name any address.
    */
   origin = '';
 
   private readonly credentialKey: string;
   private readonly startedAt = Date.now();
-  /** The demo clubs, which have people and a past from the start. */
+  /** The codes of the clubs with demo data. */
   private readonly demoClubCodes: ReadonlySet<string>;
-  /** The ids of the demo’s people by the names that they had at the start. */
+  /** The ids of the demo’s people by their original names. */
   private readonly demoUserIdsByName: ReadonlyMap<string, number>;
   private readonly sharedCredentials = new Map<number, string>();
   private readonly sharedCredentialOwners = new Map<string, number>();
   private readonly endedCredentials = new Set<string>();
-  /** Signs out connections whose credentials are no longer valid. It is set by the server. */
+  /** Signs out connections whose credentials are no longer valid. `Connections` sets this function. */
   signOutInvalidConnections: () => void = () => undefined;
   private readonly passes = new Map<string, Pass>();
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
-  /** Counts wrong codes and passwords. */
   readonly failedAttempts = new FailedAttempts();
-  /** The last one-time code for each address, number or other purpose, even if it was used or has expired. */
+  /** The last one-time code for each key, such as “reads noor@club.example”, even if it was used or has expired. */
   readonly issuedCodes = new Map<string, IssuedCode>();
 
   constructor({
@@ -328,23 +332,29 @@ export class World {
     this.accounts.set(userAccountId, account);
     // The credential also depends on the email address. Otherwise a new account could get the same id after a restart,
     // and with it the credential of somebody else.
-    const credential = createHmac('sha256', this.credentialKey).update(`${userAccountId} ${account.email}`);
-    const hash = credential.digest('hex');
-    this.sharedCredentials.set(userAccountId, hash);
-    this.sharedCredentialOwners.set(hash, userAccountId);
+    const accountKey = `${userAccountId} ${account.email}`;
+    const credential = createHmac('sha256', this.credentialKey).update(accountKey).digest('hex');
+    this.setSharedCredential(userAccountId, credential);
     return account;
   }
 
-  /** Stores when a person was last active. Other members learn about it at their next sync, but only once a day. */
+  private setSharedCredential(userAccountId: number, credential: string): void {
+    this.sharedCredentials.set(userAccountId, credential);
+    this.sharedCredentialOwners.set(credential, userAccountId);
+  }
+
+  /** Stores when a person was last active. Other members’ apps load the new time, but at most once a day. */
   recordActivity(userAccountId: number): void {
     const account = this.accounts.get(userAccountId);
     if (!account) return;
 
     const now = Date.now();
-    if (account.lastActive < 0) {
+    const wasNeverActive = account.lastActive < 0;
+    if (wasNeverActive) {
       this.newcomers.add(userAccountId);
     }
-    if (now - account.lastActive > DAY_MS) {
+    const hasOldTime = now - account.lastActive > DAY_MS;
+    if (hasOldTime) {
       account.edited = now;
     }
     account.lastActive = now;
@@ -352,16 +362,15 @@ export class World {
 
   /** Finds a demo person by name, for tests and pictures. It also finds people who have been renamed. */
   personNamed(name: string): Account {
-    const found =
-      [...this.accounts.values()].find((account) => fullName(account) === name) ??
-      this.accounts.get(this.demoUserIdsByName.get(name) ?? 0);
-    if (!found) throw new Error(`The demo clubs have no ${name}`);
-    return found;
+    const accountWithName = [...this.accounts.values()].find((account) => fullName(account) === name);
+    const account = accountWithName ?? this.accounts.get(this.demoUserIdsByName.get(name) ?? 0);
+    if (!account) throw new Error(`The demo clubs have no ${name}`);
+    return account;
   }
 
   /**
-   * The credential that all devices of an account used to share. It is still valid, so that nobody is signed out, and
-   * the app exchanges it at its start. New devices don’t get it.
+   * The credential that all devices of an account used to share. Today, each device has its own. The shared one is still
+   * valid, so that nobody is signed out, and the app replaces it when it starts.
    */
   sharedCredentialOf(userAccountId: number): string {
     return this.sharedCredentials.get(userAccountId) ?? '';
@@ -369,28 +378,27 @@ export class World {
 
   /** Creates a credential for the device on which somebody has just signed in. It is valid until they log out there. */
   createCredential(userAccountId: number): string {
-    const name = `${userAccountId}_${randomBytes(16).toString('hex')}`;
-    return `${name}_${this.signatureOf(userAccountId, name)}`;
+    const unsigned = `${userAccountId}_${randomBytes(16).toString('hex')}`;
+    return `${unsigned}_${this.signatureOf(userAccountId, unsigned)}`;
   }
 
   endCredential(credential: string): void {
-    if (this.sharedCredentialOwners.has(credential)) return;
+    const isShared = this.sharedCredentialOwners.has(credential);
+    if (isShared) return;
     this.endedCredentials.add(credential);
     this.signOutInvalidConnections();
   }
 
   /**
-   * Ends all credentials of an account, and all links in its name. The person’s clubs only see what they know now,
-   * until the person opens them again.
+   * Signs an account out on all devices, and ends all links in its name. Its clubs keep a copy of the details that they
+   * know now, and see no later changes until the person opens them again.
    */
   renewCredentials(userAccountId: number): void {
     const account = this.accounts.get(userAccountId);
     if (!account) return;
 
     this.sharedCredentialOwners.delete(this.sharedCredentialOf(userAccountId));
-    const hash = randomBytes(32).toString('hex');
-    this.sharedCredentials.set(userAccountId, hash);
-    this.sharedCredentialOwners.set(hash, userAccountId);
+    this.setSharedCredential(userAccountId, randomBytes(32).toString('hex'));
     for (const [credential, pass] of this.passes) {
       if (pass.userAccountId === userAccountId) {
         this.passes.delete(credential);
@@ -405,33 +413,43 @@ export class World {
     this.signOutInvalidConnections();
   }
 
-  /** Returns the account that a credential belongs to, or 0. A pass belongs to nobody. */
+  /** Returns the id of the person whom a credential signs in, or 0. A pass signs nobody in. */
   ownerOf(credential: string): number {
-    const [, name = '', id, seal] = /^((\d+)_[\da-f]{32})_([\da-f]{64})$/.exec(credential) ?? [];
+    const parts = /^((\d+)_[\da-f]{32})_([\da-f]{64})$/.exec(credential);
+    const [, unsigned = '', id, signature] = parts ?? [];
     const userAccountId = Number(id);
-    const holds = seal && this.accounts.has(userAccountId) && seal === this.signatureOf(userAccountId, name);
-    if (holds) return this.endedCredentials.has(credential) ? 0 : userAccountId;
+    const isSigned =
+      !!signature &&
+      this.accounts.has(userAccountId) &&
+      signature === this.signatureOf(userAccountId, unsigned);
+    if (isSigned) return this.endedCredentials.has(credential) ? 0 : userAccountId;
+
     return this.sharedCredentialOwners.get(credential) ?? 0;
   }
 
   /**
-   * Signs a credential with the account’s own secret. So it stays valid after a restart, but not for another account
-   * with the same id.
+   * Signs a credential with the account’s own secret. The credential stays valid after a restart, but not for another
+   * account that gets the same id.
    */
-  private signatureOf(userAccountId: number, name: string): string {
-    return createHmac('sha256', this.sharedCredentialOf(userAccountId)).update(name).digest('hex');
+  private signatureOf(userAccountId: number, text: string): string {
+    const secret = this.sharedCredentialOf(userAccountId);
+    return createHmac('sha256', secret).update(text).digest('hex');
   }
 
   /** Creates a credential that can only be used for the purpose of a pass. */
   issuePass(pass: Pass): string {
+    this.removeExpiredPasses();
     const credential = randomUUID();
-    for (const [old, { expiresAt = Infinity }] of this.passes) {
-      if (expiresAt < Date.now()) {
-        this.passes.delete(old);
-      }
-    }
     this.passes.set(credential, pass);
     return credential;
+  }
+
+  private removeExpiredPasses(): void {
+    for (const [credential, { expiresAt = Infinity }] of this.passes) {
+      if (expiresAt < Date.now()) {
+        this.passes.delete(credential);
+      }
+    }
   }
 
   withdrawPass(credential: string): void {
@@ -441,21 +459,22 @@ export class World {
   /** Returns the pass for a credential, unless it has expired. */
   passFor(credential: string): Pass | undefined {
     const pass = this.passes.get(credential);
-    return pass && (pass.expiresAt ?? Infinity) > Date.now() ? pass : undefined;
+    const expiresAt = pass?.expiresAt ?? Infinity;
+    return expiresAt > Date.now() ? pass : undefined;
   }
 
   addTeam(team: Omit<Team, 'teamId' | 'orderIndex'>): Team {
     const teamId = this.nextId('team');
-    const added = { teamId, orderIndex: teamId, ...team };
-    this.teams.set(teamId, added);
-    return added;
+    const newTeam = { teamId, orderIndex: teamId, ...team };
+    this.teams.set(teamId, newTeam);
+    return newTeam;
   }
 
   /** Adds a person to a club, or changes their membership if they are in it already. */
   joinClub(club: string, userAccountId: number, fields: Partial<Member> = {}): Member {
     const members = this.memberships.get(club) ?? new Map<number, Member>();
     this.memberships.set(club, members);
-    const known = members.get(userAccountId) ?? {
+    const storedMember = members.get(userAccountId) ?? {
       addressId: this.nextId('address'),
       userAccountId,
       club,
@@ -466,32 +485,32 @@ export class World {
       joined: Date.now(),
       edited: Date.now(),
     };
-    const member = Object.assign(known, fields);
+    const member = Object.assign(storedMember, fields);
     members.set(userAccountId, member);
     return member;
   }
 
   leaveClub(club: string, userAccountId: number): void {
-    const left = this.membership(club, userAccountId);
+    const formerMember = this.membership(club, userAccountId);
     this.memberships.get(club)?.delete(userAccountId);
-    for (const follow of this.memberLeftListeners) {
-      follow(club, userAccountId, left);
+    for (const listener of this.memberLeftListeners) {
+      listener(club, userAccountId, formerMember);
     }
   }
 
   /** Adds a member to a team, or changes their role in it. */
   assignToTeam(member: Member, teamId: number, role: 'Player' | 'Manager' | 'Coach' | 'Guardian' | 'Member') {
-    const known = member.roles.find((other) => other.teamId === teamId);
+    const existingRole = member.roles.find((other) => other.teamId === teamId);
     const fields = {
       name: role as string,
       isManager: role === 'Manager' || role === 'Coach',
       isPlayer: role === 'Player',
     };
-    if (known) return Object.assign(known, fields);
+    if (existingRole) return Object.assign(existingRole, fields);
 
-    const added: TeamRole = { addressLabelId: this.nextId('addressLabel'), teamId, ...fields };
-    member.roles.push(added);
-    return added;
+    const newRole: TeamRole = { addressLabelId: this.nextId('addressLabel'), teamId, ...fields };
+    member.roles.push(newRole);
+    return newRole;
   }
 
   /** Everybody in the club, also people who are waiting to be accepted. */
@@ -521,19 +540,22 @@ export class World {
   }
 
   /**
-   * The parents of a child in all clubs: people whom the family named as parents, and who are still guardians in one of
-   * the memberships in `clubs`. By default, these are the memberships that the family has opened.
+   * The ids of a child’s parents. Only people count whom the family has named as parents, and who are still guardians of
+   * the child in at least one of the `memberships`. By default, these are the clubs that the family has opened.
    */
-  parentIdsOf(userAccountId: number, clubs = this.openedMembershipsOf(userAccountId)): number[] {
+  parentIdsOf(userAccountId: number, memberships = this.openedMembershipsOf(userAccountId)): number[] {
     const { parentIds = [] } = this.accounts.get(userAccountId) ?? {};
-    return parentIds.filter((id) => clubs.some((member) => this.currentGuardianIds(member).includes(id)));
+    const guardianIds = new Set(memberships.flatMap((member) => this.currentGuardianIds(member)));
+    return parentIds.filter((id) => guardianIds.has(id));
   }
 
   /** A person’s details as this club shows them, with the corrections of its managers. */
   personIn(club: string, userAccountId: number): Account | undefined {
-    const { correctedDetails } = this.membership(club, userAccountId) ?? {};
-    const record = this.familyRecordOf(club, userAccountId);
-    return record && correctedDetails ? { ...record, ...correctedDetails } : record;
+    const person = this.familyRecordOf(club, userAccountId);
+    const member = this.membership(club, userAccountId);
+    if (!person || !member?.correctedDetails) return person;
+
+    return { ...person, ...member.correctedDetails };
   }
 
   /**
@@ -545,27 +567,34 @@ export class World {
   }
 
   /**
-   * Notes that somebody has opened the club, so that it may know them and their children. Returns the members whom it
-   * knows from now on, and the person if they are new to the app.
+   * Records that somebody has opened a club. From now on, the club sees the real details of this person and their
+   * children, and not what it has typed about them. Returns the members whose details change for the club.
    */
   recordClubOpened(club: string, userAccountId: number): Member[] {
-    const isTheirs = ({ userAccountId: id }: Member) =>
+    const isSelfOrChild = ({ userAccountId: id }: Member) =>
       id === userAccountId || this.parentIdsOf(id).includes(userAccountId);
-    const known = this.members(club).filter((member) => member.detailsTypedByClub && isTheirs(member));
-    for (const member of known) {
+    const changedMembers = this.members(club).filter(
+      (member) => member.detailsTypedByClub && isSelfOrChild(member),
+    );
+    for (const member of changedMembers) {
       delete member.detailsTypedByClub;
       delete member.confirmedAddresses;
       member.edited = Date.now();
     }
-    const own = this.newcomers.delete(userAccountId) && this.membership(club, userAccountId);
-    return own && !known.includes(own) ? [...known, own] : known;
+    // The club doesn’t know yet that a newcomer has begun to use the app.
+    const isNewcomer = this.newcomers.delete(userAccountId);
+    const ownMembership = this.membership(club, userAccountId);
+    if (isNewcomer && ownMembership && !changedMembers.includes(ownMembership)) {
+      changedMembers.push(ownMembership);
+    }
+    return changedMembers;
   }
 
   teamsOf(club: string): Team[] {
     return [...this.teams.values()].filter((team) => team.club === club);
   }
 
-  /** Whether somebody manages a team: administrators manage all teams, and managers their own and those below. */
+  /** Administrators can manage all teams. Managers can manage their own teams, and the teams in their sections. */
   canManageTeam(club: string, userAccountId: number, teamId: number): boolean {
     const member = this.membership(club, userAccountId);
     if (!member || member.waiting || this.teams.get(teamId)?.club !== club) return false;
@@ -574,18 +603,19 @@ export class World {
 
   /** Whether a member is a manager of the team or of a section above it. Being an administrator isn’t enough. */
   isManagerOfTeam(member: Pick<Member, 'roles'>, teamId: number): boolean {
-    const led = this.withSectionsAbove(teamId);
-    return member.roles.some((role) => role.isManager && led.has(role.teamId));
+    const teamAndSectionIds = this.withSectionsAbove(teamId);
+    return member.roles.some((role) => role.isManager && teamAndSectionIds.has(role.teamId));
   }
 
   /** The ids of a team and of all sections above it. */
   withSectionsAbove(teamId: number): ReadonlySet<number> {
-    const found = new Set<number>();
-    for (let team = this.teams.get(teamId); team && !found.has(team.teamId);) {
-      found.add(team.teamId);
+    const ids = new Set<number>();
+    let team = this.teams.get(teamId);
+    while (team && !ids.has(team.teamId)) {
+      ids.add(team.teamId);
       team = this.teams.get(team.parentId);
     }
-    return found;
+    return ids;
   }
 
   /** Sends a push to all connected members of a club, or only to some people. */
@@ -594,18 +624,19 @@ export class World {
   }
 
   /**
-   * Creates a one-time code that is valid for 15 minutes, and replaces the previous one. `proves` is what the code
-   * confirms, such as an email address. The secret does the same in a link.
+   * Creates a one-time code that is valid for 15 minutes, and replaces the previous one for the same `codeKey`. The key
+   * says what the code confirms, such as an email address. The secret is for a link that confirms the same.
    */
-  issueCode(codeKey: string, digits = 5): { code: string; secret: string } {
+  issueCode(codeKey: string, digits = SHORT_CODE_DIGITS): { code: string; secret: string } {
     const code = String(randomInt(10 ** digits)).padStart(digits, '0');
     const secret = randomBytes(16).toString('hex');
     const now = Date.now();
-    const before = this.issuedCodes.get(codeKey)?.sendTimes.filter((time) => time > now - HOUR_MS) ?? [];
+    const previousSendTimes = this.issuedCodes.get(codeKey)?.sendTimes ?? [];
+    const recentSendTimes = previousSendTimes.filter((time) => time > now - HOUR_MS);
     const issued = {
       code,
       secret,
-      sendTimes: [...before, now],
+      sendTimes: [...recentSendTimes, now],
       expiresAt: now + 15 * MINUTE_MS,
       isUsed: false,
       wrongTries: 0,
@@ -616,52 +647,61 @@ export class World {
 
   /** How many digits a new code needs. After many wrong tries, it is longer. */
   nextCodeLength(codeKey: string): number {
-    return this.failedAttempts.areTooMany(codeKey) ? LONG_CODE_DIGITS : 5;
+    return this.failedAttempts.areTooMany(codeKey) ? LONG_CODE_DIGITS : SHORT_CODE_DIGITS;
   }
 
-  /** The length of the current code, if it is still valid. A short code no longer counts after a wrong try. */
+  /** The length of the current code, if somebody can still use it. A short code must not have been tried in vain. */
   usableCodeLength(codeKey: string): number | undefined {
     const issued = this.issuedCodes.get(codeKey);
-    const isLong = issued?.code.length === LONG_CODE_DIGITS;
-    const isUntried =
-      !!issued && (isLong ? issued.wrongTries < MAX_WRONG_TRIES_OF_LONG_CODE : !issued.wrongTries);
-    const holds = isUntried && !issued.isUsed && issued.expiresAt > Date.now();
-    return holds ? issued.code.length : undefined;
+    if (!issued || issued.isUsed || issued.expiresAt <= Date.now()) return undefined;
+
+    const maxWrongTries = isLongCode(issued) ? MAX_WRONG_TRIES_OF_LONG_CODE : 1;
+    return issued.wrongTries < maxWrongTries ? issued.code.length : undefined;
   }
 
   /**
-   * Whether an address must wait for another code, because it got several in the last hour and the latest is still
-   * valid.
+   * Whether an address has to wait for a new code, because it has received several in the last hour, and can still use
+   * the latest.
    */
   mustWaitForCode(codeKey: string): boolean {
-    const { code = '', sendTimes = [], isUsed, wrongTries = 0 } = this.issuedCodes.get(codeKey) ?? {};
-    const isLong = code.length >= LONG_CODE_DIGITS;
-    const most = isLong ? MAX_WRONG_TRIES_OF_LONG_CODE : MAX_WRONG_TRIES;
-    const holds = !isUsed && wrongTries < most && (isLong || !this.failedAttempts.areTooMany(codeKey));
-    return (
-      holds && sendTimes.length >= CODES_WITHOUT_WAITING && (sendTimes.at(-1) ?? 0) > Date.now() - MINUTE_MS
-    );
+    const issued = this.issuedCodes.get(codeKey);
+    if (!issued || issued.isUsed || issued.wrongTries >= maxWrongTriesOf(issued)) return false;
+
+    const isLockedOut = !isLongCode(issued) && this.failedAttempts.areTooMany(codeKey);
+    if (isLockedOut) return false;
+
+    const lastSentAt = issued.sendTimes.at(-1) ?? 0;
+    const isRecent = lastSentAt > Date.now() - MINUTE_MS;
+    return isRecent && issued.sendTimes.length >= CODES_WITHOUT_WAITING;
   }
 
-  /** Returns what the secret in a link confirms, unless a newer code has replaced it. */
+  /** Returns what the secret in a link confirms, such as an email address, unless a newer code has replaced it. */
   codeKeyOfSecret(secret: string): string | undefined {
-    return [...this.issuedCodes].find(([, issued]) => issued.secret === secret)?.[0];
+    for (const [codeKey, issued] of this.issuedCodes) {
+      if (issued.secret === secret) return codeKey;
+    }
+    return undefined;
   }
 
-  /** Checks a code or the secret of a link. Each can be used once. */
+  /**
+   * Checks a code, or the secret of a link. Each can be used once. The result is `ended` after too many wrong tries with
+   * this code, and `busy` after too many with all codes of the last hour.
+   */
   redeemCode(codeKey: string, enteredCode: string): 'right' | 'wrong' | 'used' | 'old' | 'ended' | 'busy' {
     const issued = this.issuedCodes.get(codeKey);
-    const isLink = !!issued && enteredCode === issued.secret;
-    const isLong = !!issued && issued.code.length >= LONG_CODE_DIGITS;
-    if (!isLink && !isLong && this.failedAttempts.areTooMany(codeKey)) return 'busy';
+    const isFromLink = !!issued && enteredCode === issued.secret;
+    const isLong = !!issued && isLongCode(issued);
+    if (!isFromLink && !isLong && this.failedAttempts.areTooMany(codeKey)) return 'busy';
 
-    const most = isLong ? MAX_WRONG_TRIES_OF_LONG_CODE : MAX_WRONG_TRIES;
-    if (!isLink && issued && issued.wrongTries >= most) return 'ended';
-    if (!isLink && enteredCode !== issued?.code) {
+    if (!issued) {
       this.failedAttempts.add(codeKey);
-      if (issued) {
-        issued.wrongTries++;
-      }
+      return 'wrong';
+    }
+    if (!isFromLink && issued.wrongTries >= maxWrongTriesOf(issued)) return 'ended';
+
+    if (!isFromLink && enteredCode !== issued.code) {
+      this.failedAttempts.add(codeKey);
+      issued.wrongTries++;
       return 'wrong';
     }
     if (issued.isUsed) return 'used';
@@ -673,10 +713,12 @@ export class World {
   }
 }
 
-/**
- * Counts wrong tries for each address or account separately, so that nobody is locked out by guesses at somebody else’s
- * code.
- */
+const isLongCode = ({ code }: IssuedCode): boolean => code.length >= LONG_CODE_DIGITS;
+
+const maxWrongTriesOf = (issued: IssuedCode): number =>
+  isLongCode(issued) ? MAX_WRONG_TRIES_OF_LONG_CODE : MAX_WRONG_TRIES;
+
+/** Counts the wrong codes and passwords of the last hour, separately for each address or account. */
 class FailedAttempts {
   private readonly times = new Map<string, number[]>();
 
@@ -685,9 +727,10 @@ class FailedAttempts {
   }
 
   add(key: string): void {
-    for (const known of this.times.keys()) {
-      if (!this.recentTimes(known).length) {
-        this.times.delete(known);
+    for (const storedKey of this.times.keys()) {
+      const isOutdated = !this.recentTimes(storedKey).length;
+      if (isOutdated) {
+        this.times.delete(storedKey);
       }
     }
     this.times.set(key, [...this.recentTimes(key), Date.now()]);
@@ -698,7 +741,8 @@ class FailedAttempts {
   }
 
   private recentTimes(key: string): number[] {
-    return (this.times.get(key) ?? []).filter((time) => time > Date.now() - HOUR_MS);
+    const times = this.times.get(key) ?? [];
+    return times.filter((time) => time > Date.now() - HOUR_MS);
   }
 }
 
@@ -707,19 +751,19 @@ export interface OutgoingPush {
   club: string;
   data: unknown;
   userIds?: number[];
-  /** Sends the push only to the browser that shows this QR code and waits to be signed in. */
+  /** If this is set, only the browser that shows this QR code gets the push. Somebody is signing in there. */
   qrId?: string;
-  /** The connection whose request caused the push, and that doesn’t need it. */
+  /** The connection that caused the push. It gets no push, because it has the reply. */
   excludedConnection?: unknown;
 }
 
 const statesOfWorlds = new WeakMap<World, unknown[]>();
-/** The data of all areas that have been used so far. */
+/** The data of all areas that have been used so far, for tests that look into all of it. */
 export const statesOf = (world: World): readonly unknown[] => statesOfWorlds.get(world) ?? [];
 
 /**
- * The records of an area. Demo data is created when somebody first asks for them, so an area can use the demo data of
- * another.
+ * Creates a function that returns an area’s data in a world. The data, with its demo records, is created when it is first
+ * needed, so that an area can use the data of another.
  *
  *     export const eventsOf = areaState((world) => demoEvents(world));
  *     // in a handler, of any area
@@ -727,15 +771,15 @@ export const statesOf = (world: World): readonly unknown[] => statesOfWorlds.get
  */
 export function areaState<State>(createState: (world: World) => State): (world: World) => State {
   const states = new WeakMap<World, State>();
-  const seeding = new WeakSet<World>();
+  const worldsInCreation = new WeakSet<World>();
   return (world) => {
-    if (!states.has(world)) {
-      if (seeding.has(world)) throw new Error('Two areas wait for the demo data of each other');
-      seeding.add(world);
-      const state = createState(world);
-      states.set(world, state);
-      statesOfWorlds.set(world, [...statesOf(world), state]);
-    }
-    return states.get(world) as State;
+    if (states.has(world)) return states.get(world) as State;
+
+    if (worldsInCreation.has(world)) throw new Error('Two areas wait for the demo data of each other');
+    worldsInCreation.add(world);
+    const state = createState(world);
+    states.set(world, state);
+    statesOfWorlds.set(world, [...statesOf(world), state]);
+    return state;
   };
 }

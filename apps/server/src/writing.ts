@@ -1,12 +1,12 @@
 import { mergeChanges } from '@common/merge-changes';
 import type { Rights } from '@common/rights';
 import type { Writers } from '@common/writers';
-import { refuseUnless } from './handlers';
+import { Refusal } from './handlers';
 
 /**
- * Returns the changes that somebody may make. Fields that only the server may write are always left out. Other
- * forbidden fields are refused with `refusal`, or left out if there is none, for records that the app always sends
- * whole.
+ * Returns the changes that somebody may make. Fields that only the server may write are left out. If another field is
+ * forbidden, the request is refused with the message `refusal`. Without a message, the field is left out, too. This is
+ * for records that the app always sends as a whole.
  */
 export function allowedChanges<Fields extends object, Who extends string = never>(
   changes: { readonly [Name in keyof Fields]?: unknown },
@@ -15,18 +15,19 @@ export function allowedChanges<Fields extends object, Who extends string = never
   refusal?: string,
 ): Partial<Fields> {
   const allowed = Object.entries(changes).filter(([name]) => {
-    const who = Object.hasOwn(writers, name) ? writers[name as keyof Fields] : 'nobody';
-    if (who === 'nobody') return false;
-    const isTheirs = isWriter(who as keyof Rights | Who);
-    refuseUnless(isTheirs || !refusal, refusal ?? '');
-    return isTheirs;
+    const writer = Object.hasOwn(writers, name) ? writers[name as keyof Fields] : 'nobody';
+    if (writer === 'nobody') return false;
+
+    const isAllowed = isWriter(writer as keyof Rights | Who);
+    if (!isAllowed && refusal) throw new Refusal(refusal);
+    return isAllowed;
   });
   return Object.fromEntries(allowed) as Partial<Fields>;
 }
 
 /**
- * Applies only the fields that the person has changed since `before`. The app sends records within a record whole, and
- * somebody else may have changed other fields meanwhile.
+ * Keeps what others have changed since the person loaded the record. `before` is the record as the person saw it, so only
+ * the differences from it are their own changes.
  */
 export function mergeIntoLatest<Fields extends object>(
   latest: Partial<Fields>,

@@ -2,8 +2,8 @@ import { eventStart } from '@common/events';
 import { fullName } from '@common/members';
 import { DAY_MS, MINUTE_MS } from '@common/time';
 import { Dice } from '../demo/tools';
-import { eventsOf } from '../events/state';
-import type { World } from '../world';
+import { eventsOf, type KeptEvent } from '../events/state';
+import type { Member, World } from '../world';
 import type { StoredCheckIn } from './locations';
 
 const visitors = [
@@ -13,64 +13,79 @@ const visitors = [
   ['Dev Chandrasekaran', '07700 900604', 'dev@visitor.example'],
 ] as const;
 
-/** Makes up who was at the club’s venues in the last two weeks. */
+const DAYS_WITH_CHECK_INS = 14;
+
+/** Makes up the check-ins at the club’s venues in the last two weeks. */
 export function demoCheckIns(world: World, club: string): StoredCheckIn[] {
   const dice = new Dice(24);
-  const events = [...eventsOf(world)(club).values()].filter(
-    (event) =>
-      event.locationAddress?.kestroUrl &&
-      eventStart(event) < Date.now() &&
-      eventStart(event) > Date.now() - 14 * DAY_MS,
-  );
-  return events
-    .flatMap((event) => {
-      const arrival = () => eventStart(event) - dice.between(1, 40) * MINUTE_MS;
-      const place = {
-        eventFixtureId: event.eventFixtureId,
-        venueName: event.locationAddress?.venueName ?? '',
-        addressId: event.locationAddress?.addressId,
-        symptomFree: true,
-        riskAware: true,
-      };
-      const members = world
-        .demoMembers(club)
-        .filter(({ roles }) => roles.some(({ teamId }) => event.contactLabelIds.includes(teamId)))
-        .filter(() => dice.chance(0.35))
-        .flatMap(({ userAccountId }): StoredCheckIn[] => {
-          const account = world.accounts.get(userAccountId);
-          if (!account) return [];
-          const number = account.mobiles[0]?.number ?? '';
-          const isSelf = dice.chance(0.7);
-          return [
-            {
-              ...place,
-              userAccountId,
-              name: fullName(account),
-              email: account.email,
-              number,
-              mobileNumber: number,
-              checkInTime: arrival(),
-              selfCheckIn: isSelf,
-              managerCheckIn: !isSelf && dice.chance(0.5),
-              checkInType: 'APP',
-            },
-          ];
-        });
-      const [name, number, email] = dice.pick(visitors);
-      const visitor: StoredCheckIn = {
-        ...place,
-        userAccountId: 0,
-        name,
+  const hasCheckIns = (event: KeptEvent) => {
+    const start = eventStart(event);
+    const isRecent = start < Date.now() && start > Date.now() - DAYS_WITH_CHECK_INS * DAY_MS;
+    return isRecent && !!event.locationAddress?.kestroUrl;
+  };
+  const events = [...eventsOf(world)(club).values()].filter(hasCheckIns);
+  const checkIns = events.flatMap((event) => [
+    ...demoMemberCheckIns(world, club, event, dice),
+    demoVisitorCheckIn(event, dice),
+  ]);
+  return checkIns.sort((one, other) => one.checkInTime - other.checkInTime);
+}
+
+function demoMemberCheckIns(world: World, club: string, event: KeptEvent, dice: Dice): StoredCheckIn[] {
+  const isInTeam = ({ roles }: Member) => roles.some(({ teamId }) => event.contactLabelIds.includes(teamId));
+  const presentMembers = world
+    .demoMembers(club)
+    .filter(isInTeam)
+    .filter(() => dice.chance(0.35));
+  return presentMembers.flatMap(({ userAccountId }): StoredCheckIn[] => {
+    const account = world.accounts.get(userAccountId);
+    if (!account) return [];
+
+    const number = account.mobiles[0]?.number ?? '';
+    const isSelfCheckIn = dice.chance(0.7);
+    return [
+      {
+        ...venueFieldsOf(event),
+        userAccountId,
+        name: fullName(account),
+        email: account.email,
         number,
         mobileNumber: number,
-        email,
-        checkInTime: arrival(),
-        clubMarketing: !!email && dice.chance(0.6),
-        selfCheckIn: true,
-        managerCheckIn: false,
-        checkInType: 'WEB',
-      };
-      return [...members, visitor];
-    })
-    .sort((one, other) => one.checkInTime - other.checkInTime);
+        checkInTime: arrivalTime(event, dice),
+        selfCheckIn: isSelfCheckIn,
+        managerCheckIn: !isSelfCheckIn && dice.chance(0.5),
+        checkInType: 'APP',
+      },
+    ];
+  });
 }
+
+function demoVisitorCheckIn(event: KeptEvent, dice: Dice): StoredCheckIn {
+  const [name, number, email] = dice.pick(visitors);
+  return {
+    ...venueFieldsOf(event),
+    userAccountId: 0,
+    name,
+    number,
+    mobileNumber: number,
+    email,
+    checkInTime: arrivalTime(event, dice),
+    clubMarketing: !!email && dice.chance(0.6),
+    selfCheckIn: true,
+    managerCheckIn: false,
+    checkInType: 'WEB',
+  };
+}
+
+function arrivalTime(event: KeptEvent, dice: Dice): number {
+  const minutesBeforeStart = dice.between(1, 40);
+  return eventStart(event) - minutesBeforeStart * MINUTE_MS;
+}
+
+const venueFieldsOf = ({ eventFixtureId, locationAddress }: KeptEvent) => ({
+  eventFixtureId,
+  venueName: locationAddress?.venueName ?? '',
+  addressId: locationAddress?.addressId,
+  symptomFree: true,
+  riskAware: true,
+});

@@ -11,24 +11,30 @@ import { stringOrEmpty } from '../values';
 import { areaState, type World } from '../world';
 import { demoCheckIns } from './demo';
 
+/** The longest name, email address or phone number in a check-in. */
+export const MAX_CONTACT_LENGTH = 200;
+
 export interface StoredCheckIn extends CheckInReportRow {
   /** The id of the venue. Its name may change later. */
   addressId?: number;
-  /** When the person began to check in, by the clock of their device. */
+  /** When the person opened the form, by the clock of their device. */
   startedAt?: number;
 }
 
 /** The check-ins at the venues of each club. */
 export const checkInsOf = areaState((world) => {
-  const clubs = new Map<string, StoredCheckIn[]>();
+  const checkInsByClub = new Map<string, StoredCheckIn[]>();
   return (club: string): StoredCheckIn[] => {
-    const rows = clubs.get(club) ?? demoCheckIns(world, club);
-    clubs.set(club, rows);
-    return rows;
+    const checkIns = checkInsByClub.get(club) ?? demoCheckIns(world, club);
+    checkInsByClub.set(club, checkIns);
+    return checkIns;
   };
 });
 
-/** What everybody may see who scans the code of a venue. It contains no invited people, notes or settings. */
+/**
+ * Returns the data for the check-in page of a venue. Everybody who scans the venue’s QR code sees this page, so it gets no
+ * invited people, notes or settings.
+ */
 export function locationData(world: World, kestroUrl: unknown): CheckInLocationData {
   const location = venueAt(world, kestroUrl);
   const record = location && world.clubs.get(location.calendar.club);
@@ -50,6 +56,7 @@ export function locationData(world: World, kestroUrl: unknown): CheckInLocationD
   };
 }
 
+/** Returns the details of an event that everybody may see. */
 export function venueEvent({ world, club }: Calendar, event: KeptEvent): VenueEvent {
   const labels = labelsById(labelsOf(world, club));
   const { eventFixtureId, eventType, title, homeFixture, startDate, matchTime, endDate = -1 } = event;
@@ -75,26 +82,24 @@ export type SentCheckIn = Omit<CheckInData, 'userAccountId' | 'eventFixtureId'> 
   eventFixtureId: UntrustedId | number;
 };
 
-/** Checks somebody in at a venue. `userId` is 0 for visitors without an account, who can’t check in as a member. */
+/** Checks somebody in at a venue. For visitors who aren’t signed in, `userId` is 0. */
 export function checkInAtVenue(world: World, data: SentCheckIn, userId: number): CheckInReportRow {
   const location = venueAt(world, data.kestroUrl);
   refuseUnless(location, 'We can’t find this check-in location');
   const { calendar, venue } = location;
   const { name, number, checkIn = 0 } = data;
   refuseUnless(typeof name === 'string' && name.trim(), 'A check-in needs a name');
-  const userAccountId = isMissingId(data.userAccountId)
-    ? 0
-    : ownOrDependantId(calendar, userId, data.userAccountId);
-  const event = todaysEvents(location).find((one) => matchesId(data.eventFixtureId, one.eventFixtureId));
+  const isVisitor = isMissingId(data.userAccountId);
+  const userAccountId = isVisitor ? 0 : ownOrDependantId(calendar, userId, data.userAccountId);
+  const event = todaysEvents(location).find(({ eventFixtureId: id }) => matchesId(data.eventFixtureId, id));
   refuseUnless(event || isMissingId(data.eventFixtureId), 'This event doesn’t take place here today');
   const { eventFixtureId = 0 } = event ?? {};
-  const rows = checkInsOf(world)(calendar.club);
-  const row: StoredCheckIn = {
+  const newCheckIn: StoredCheckIn = {
     userAccountId,
-    name: stringOrEmpty(name, 200).trim(),
-    email: stringOrEmpty(data.email, 200),
-    number: stringOrEmpty(number, 200),
-    mobileNumber: stringOrEmpty(number, 200),
+    name: stringOrEmpty(name, MAX_CONTACT_LENGTH).trim(),
+    email: stringOrEmpty(data.email, MAX_CONTACT_LENGTH),
+    number: stringOrEmpty(number, MAX_CONTACT_LENGTH),
+    mobileNumber: stringOrEmpty(number, MAX_CONTACT_LENGTH),
     eventFixtureId,
     checkInTime: Date.now(),
     symptomFree: data.symptomFree === true,
@@ -108,76 +113,87 @@ export function checkInAtVenue(world: World, data: SentCheckIn, userId: number):
     checkInType: userId ? 'APP' : 'WEB',
     startedAt: checkIn,
   };
-  // A parent may bring two children who aren’t members of this club. Both have the parent’s phone number, so only their
-  // names tell them apart.
-  const isVisitor = isMissingId(data.userAccountId);
-  // The person may send the form again with corrections. The time at which they began identifies the first attempt,
-  // together with the name, phone number or email address. A father and son may have the same name.
-  const known = rows.find(
-    (one) =>
-      checkIn > 0 &&
-      one.startedAt === checkIn &&
-      one.userAccountId === userAccountId &&
-      (one.name === row.name ||
-        ((isVisitor || userAccountId > 0) &&
-          ((!!row.number && one.number === row.number) || (!!row.email && one.email === row.email)))),
-  );
-  const wasThere = !!known && known.eventFixtureId === eventFixtureId;
-  if (known) {
-    Object.assign(known, { ...row, checkInTime: known.checkInTime });
+  // The person may send the form again, with corrections. Then the first check-in is replaced.
+  const checkIns = checkInsOf(world)(calendar.club);
+  const previousCheckIn = checkIns.find((known) => isSameCheckIn(known, newCheckIn, isVisitor));
+  const wasAtEvent = previousCheckIn?.eventFixtureId === eventFixtureId;
+  if (previousCheckIn) {
+    Object.assign(previousCheckIn, { ...newCheckIn, checkInTime: previousCheckIn.checkInTime });
   } else {
-    rows.push(row);
+    checkIns.push(newCheckIn);
   }
-  if (event && !wasThere) {
+  if (event && !wasAtEvent) {
     pushAttendance(calendar, event);
   }
-  return toReportRow(calendar, row);
+  return toReportRow(calendar, newCheckIn);
 }
 
-/** Updates the list of managers who are marking who is present. */
+/**
+ * Whether two check-ins come from the same form. This is so if the form was opened at the same time, and the name, phone
+ * number or email address is the same.
+ */
+function isSameCheckIn(previous: StoredCheckIn, next: StoredCheckIn, isVisitor: boolean): boolean {
+  const { startedAt = 0, userAccountId, name, number, email } = next;
+  const isSameForm = startedAt > 0 && previous.startedAt === startedAt;
+  if (!isSameForm || previous.userAccountId !== userAccountId) return false;
+  if (previous.name === name) return true;
+
+  // A parent may bring two children who aren’t members of this club. Both have the parent’s phone number, so only their
+  // names tell them apart.
+  const isChildFromElsewhere = !isVisitor && userAccountId === 0;
+  if (isChildFromElsewhere) return false;
+
+  const hasSameNumber = !!number && previous.number === number;
+  const hasSameEmail = !!email && previous.email === email;
+  return hasSameNumber || hasSameEmail;
+}
+
+/** Tells the managers of an event that somebody has checked in, as they may be marking who is present. */
 export function pushAttendance({ world, club }: Calendar, event: KeptEvent): void {
   world.push('pushEventUpdate', club, { eventFixture: told(event) }, managersOf(world, club, event));
 }
 
-/** Prepares a check-in for sending. People who aren’t accepted members appear as visitors. */
-export function toReportRow(calendar: Calendar, kept: StoredCheckIn): CheckInReportRow {
-  const member = calendar.world.membership(calendar.club, kept.userAccountId);
-  const userAccountId = member && !member.waiting ? kept.userAccountId : 0;
-  const row = { ...kept, userAccountId, startedAt: undefined, addressId: undefined };
+/** Returns a copy of a check-in that can be sent. People who aren’t accepted members appear as visitors. */
+export function toReportRow(calendar: Calendar, checkIn: StoredCheckIn): CheckInReportRow {
+  const member = calendar.world.membership(calendar.club, checkIn.userAccountId);
+  const isAcceptedMember = !!member && !member.waiting;
+  const userAccountId = isAcceptedMember ? checkIn.userAccountId : 0;
+  const row = { ...checkIn, userAccountId, startedAt: undefined, addressId: undefined };
   const event = calendar.events.get(row.eventFixtureId);
   return event ? { ...row, eventFixture: venueEvent(calendar, event) } : row;
 }
 
 /**
- * Today’s events at a venue, and those that began earlier and are still going on. Cancelled events and drafts are left
- * out.
+ * Today’s events at a venue, and earlier events that are still going on. Cancelled events and drafts are left out.
  */
 function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calendar }): KeptEvent[] {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
   const today = DateTime.now().setZone(zone).startOf('day');
-  const isToday = (event: KeptEvent) =>
-    eventStart(event) < +today
-      ? !hasEnded(event, +today)
-      : DateTime.fromMillis(eventStart(event), { zone }).hasSame(today, 'day');
+  const isToday = (event: KeptEvent) => {
+    const start = eventStart(event);
+    const beganEarlier = start < today.toMillis();
+    if (beganEarlier) return !hasEnded(event, today.toMillis());
+    return DateTime.fromMillis(start, { zone }).hasSame(today, 'day');
+  };
+  const isAtVenue = (event: KeptEvent) => event.locationAddress?.addressId === venue.addressId;
+  const isPublished = (event: KeptEvent) => !isCancelled(event) && !event.publishOptions?.draftEvent;
   return [...calendar.events.values()]
-    .filter(
-      (event) =>
-        event.locationAddress?.addressId === venue.addressId &&
-        isToday(event) &&
-        !isCancelled(event) &&
-        !event.publishOptions?.draftEvent,
-    )
+    .filter((event) => isAtVenue(event) && isToday(event) && isPublished(event))
     .sort((one, other) => eventStart(one) - eventStart(other));
 }
 
 /**
- * Returns the account for a check-in: the person’s own, or that of a dependant in this club. Everybody else is a
- * visitor, and gets 0.
+ * Returns the requested id if it belongs to the person, or to a dependant of theirs in this club. Otherwise it returns 0,
+ * which stands for a visitor.
  */
-function ownOrDependantId({ world, club }: Calendar, userId: number, named: UntrustedId | number): number {
-  if (matchesId(named, userId)) return userId;
-  const child = world
-    .members(club)
-    .find((one) => matchesId(named, one.userAccountId) && one.guardianIds.includes(userId));
-  return child?.userAccountId ?? 0;
+function ownOrDependantId(
+  { world, club }: Calendar,
+  userId: number,
+  requestedId: UntrustedId | number,
+): number {
+  if (matchesId(requestedId, userId)) return userId;
+
+  const dependants = world.members(club).filter(({ guardianIds }) => guardianIds.includes(userId));
+  const requestedDependant = dependants.find((member) => matchesId(requestedId, member.userAccountId));
+  return requestedDependant?.userAccountId ?? 0;
 }

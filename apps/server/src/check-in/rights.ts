@@ -4,11 +4,12 @@ import type { Session } from '../handlers';
 import { checkInsOf } from './locations';
 
 /**
- * Whether the person may write to these people because they have checked in, for example after somebody fell ill. Only
- * people who manage the check-in may do so.
+ * Whether all of these people have checked in at the club. Only officers who manage the check-in learn this. They may
+ * write to these people, for example after somebody fell ill.
  */
 export function haveCheckedIn(session: Session, userAccountIds: readonly number[]): boolean {
   if (!canManageCheckIn(new View(session).me)) return false;
-  const came = new Set(checkInsOf(session.world)(session.club).map(({ userAccountId }) => userAccountId));
-  return userAccountIds.every((id) => came.has(id));
+  const checkIns = checkInsOf(session.world)(session.club);
+  const checkedInIds = new Set(checkIns.map(({ userAccountId }) => userAccountId));
+  return userAccountIds.every((id) => checkedInIds.has(id));
 }

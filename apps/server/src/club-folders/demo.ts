@@ -10,8 +10,8 @@ import type { Folders, StoredFolder } from './folders';
 import { documentParagraphs } from './texts';
 
 /**
- * The demo’s documents, with their folders by indentation. Only the teams in brackets can open a folder. After "=" is
- * the drawing or the video for the file.
+ * The documents of the demo clubs. The indentation shows which folder contains them. If a folder’s name ends with teams
+ * in brackets, only these can open it. The name after "=" is that of the drawing or video for a file.
  */
 const documents: Record<string, string> = {
   saltmarsh: `
@@ -82,32 +82,42 @@ const documents: Record<string, string> = {
       Emergency action plan.pdf`,
 };
 
-/** Drills that new clubs can get for free. The app recognises these folders by their ids. */
+/** Folders with drills, which clubs can get for free. The app knows the ids of these folders. */
 const freePacks = [
   { sessionFolderId: 13981681, freeFolderCode: 'cricketPack', folderName: 'FREE Cricket Drills', count: 13 },
   { sessionFolderId: 13996909, freeFolderCode: 'rugbyPack', folderName: 'FREE Rugby Drills', count: 15 },
 ];
 
+/** The folder that contains the free packs. It belongs to Brivel, and nobody can open it. */
+const BRIVELS_FOLDER_ID = 13_000_000;
+
+/** Creates the folders and files of all demo clubs. */
 export function seedFolders(world: World, folders: Folders): void {
   for (const [club, outline] of Object.entries(documents)) {
     new DemoFolderBuilder(world, folders, club).addOutline(outline);
   }
   for (const { count, ...pack } of freePacks) {
-    // The parent folder belongs to Brivel, and nobody can open it.
-    const folder = folders.addFolder({ ...pack, dravoVoucherId: 0, parentSessionFolderId: 13000000 });
-    const cabinet = new DemoFolderBuilder(world, folders, '');
+    const folder = folders.addFolder({
+      ...pack,
+      dravoVoucherId: 0,
+      parentSessionFolderId: BRIVELS_FOLDER_ID,
+    });
+    const builder = new DemoFolderBuilder(world, folders, '');
     for (let drill = 1; drill <= count; drill++) {
-      cabinet.addFile(folder, `Drill ${drill}.pdf`);
+      builder.addFile(folder, `Drill ${drill}.pdf`);
     }
   }
   if (world.size === 'big') {
-    const cabinet = new DemoFolderBuilder(world, folders, 'saltmarsh');
-    const [archive] = cabinet.addOutline('Archive');
-    for (let number = 1; archive && number <= 500; number++) {
-      cabinet.addFile(archive, number % 5 ? `Team sheet ${number}.pdf` : `Photo ${number}.jpg = boots`);
+    const builder = new DemoFolderBuilder(world, folders, 'saltmarsh');
+    const [archive] = builder.addOutline('Archive');
+    for (let number = 1; archive && number <= FILES_IN_BIG_ARCHIVE; number++) {
+      const isPhoto = number % 5 === 0;
+      builder.addFile(archive, isPhoto ? `Photo ${number}.jpg = boots` : `Team sheet ${number}.pdf`);
     }
   }
 }
+
+const FILES_IN_BIG_ARCHIVE = 500;
 
 /** Creates the documents of one club. */
 class DemoFolderBuilder {
@@ -130,56 +140,59 @@ class DemoFolderBuilder {
   /** Creates the folders and files of an outline. Returns the last folder at each level. */
   addOutline(outline: string): StoredFolder[] {
     const lines = outline.split('\n').filter((line) => line.trim());
-    const margin = Math.min(...lines.map((line) => line.search(/\S/)));
+    const indentationOf = (line: string) => line.search(/\S/);
+    const margin = Math.min(...lines.map(indentationOf));
     const path = [this.folders.topFolderOf(this.dravoVoucherId)];
     for (const line of lines) {
-      const depth = (line.search(/\S/) - margin) / 2;
+      const depth = (indentationOf(line) - margin) / 2;
       const parent = path[depth] as StoredFolder;
-      if (/\.(pdf|jpg|mp4)\b/.test(line)) {
+      const isFile = /\.(pdf|jpg|mp4)\b/.test(line);
+      if (isFile) {
         this.addFile(parent, line.trim());
       } else {
-        path.splice(depth + 1, Infinity, this.addFolder(parent, line.trim()));
+        const folder = this.addFolder(parent, line.trim());
+        path.splice(depth + 1, Infinity, folder);
       }
     }
     return path.slice(1);
   }
 
   addFile(folder: StoredFolder, line: string): void {
-    const [name = '', scene] = line.split(' = ');
+    const [name = '', drawingName] = line.split(' = ');
     const title = name.replace(/\.\w+$/, '');
     const day = new Date(daysFromToday(-this.dice.between(3, 700))).toLocaleDateString('en-GB');
-    const about = {
+    const details = {
       sessionFolderId: folder.sessionFolderId,
       title,
       madeDate: day,
       created: day,
       authorId: this.dice.pick(this.authors) ?? 0,
     };
-    const place = `clubs/${this.dravoVoucherId}/documents/${randomUUID()}`;
+    const directory = `clubs/${this.dravoVoucherId}/documents/${randomUUID()}`;
     const storage = storageOf(this.world);
-    const picture = { ...about, imageSource: `storage/${place}/thumbnails/b.png` };
+    const mediaDetails = { ...details, imageSource: `storage/${directory}/thumbnails/b.png` };
     if (name.endsWith('.mp4')) {
-      const path = storeFilm(this.world, place, scene as FilmName);
-      this.folders.addMedia({ ...picture, mimeType: 'video/mp4', externalFilePath: path });
-    } else if (scene) {
-      const path = `${place}/originals/original.svg`;
-      storage.save(path, 'image/svg+xml', photo(scene) ?? '');
-      this.folders.addMedia({ ...picture, mimeType: 'image/svg+xml', externalFilePath: path });
+      const path = storeFilm(this.world, directory, drawingName as FilmName);
+      this.folders.addMedia({ ...mediaDetails, mimeType: 'video/mp4', externalFilePath: path });
+    } else if (drawingName) {
+      const path = `${directory}/originals/original.svg`;
+      storage.save(path, 'image/svg+xml', photo(drawingName) ?? '');
+      this.folders.addMedia({ ...mediaDetails, mimeType: 'image/svg+xml', externalFilePath: path });
     } else {
-      const path = `${place}/document.pdf`;
+      const path = `${directory}/document.pdf`;
       const { title: clubName = 'Brivel' } = this.world.clubs.get(this.club) ?? {};
       storage.saveWhenNeeded(
         path,
         () => new FileResponse('application/pdf', createPdf(title, documentParagraphs(title, clubName))),
       );
-      this.folders.addSession({ ...about, externalFilePath: path, resourceLocation: path, pdfUrl: path });
+      this.folders.addSession({ ...details, externalFilePath: path, resourceLocation: path, pdfUrl: path });
     }
   }
 
   private addFolder(parent: StoredFolder, line: string): StoredFolder {
-    const [, folderName = line, locks = ''] = /^(.*?)(?: \[(.*)\])?$/.exec(line) ?? [];
+    const [, folderName = line, teamNames = ''] = /^(.*?)(?: \[(.*)\])?$/.exec(line) ?? [];
     const teams = this.world.teamsOf(this.club);
-    const contactLabelIds = locks
+    const contactLabelIds = teamNames
       .split(', ')
       .flatMap((name) => teams.find((team) => team.name === name)?.teamId ?? []);
     return this.folders.addFolder({

@@ -63,17 +63,18 @@ export class Folders {
   }
 
   contentsOf({ sessionFolderId }: SessionFolder): FolderContents & { folders: StoredFolder[] } {
-    const isHere = (file: { sessionFolderId: number }) => file.sessionFolderId === sessionFolderId;
+    const isInFolder = (file: { sessionFolderId: number }) => file.sessionFolderId === sessionFolderId;
+    const subfolders = [...this.folders.values()].filter(
+      (folder) => folder.parentSessionFolderId === sessionFolderId,
+    );
     return {
-      folders: [...this.folders.values()].filter(
-        (folder) => folder.parentSessionFolderId === sessionFolderId,
-      ),
-      sessions: [...this.sessions.values()].filter(isHere),
-      media: [...this.media.values()].filter(isHere),
+      folders: subfolders,
+      sessions: [...this.sessions.values()].filter(isInFolder),
+      media: [...this.media.values()].filter(isInFolder),
     };
   }
 
-  /** Returns the folder and all folders that contain it, from the inside out. */
+  /** Returns the folder, the folder that contains it, and so on up to the club’s top folder. */
   withParents(folder: StoredFolder): StoredFolder[] {
     const parent = this.folders.get(folder.parentSessionFolderId);
     return parent ? [folder, ...this.withParents(parent)] : [folder];

@@ -1,16 +1,16 @@
 import { cleanFolderName } from '@common/folders';
 import { mergeChanges } from '@common/merge-changes';
 import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
-import { type Handlers, refuseUnless } from '../handlers';
+import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { matchesAnyId, matchesId } from '../record-access';
 import type { StoredFolder } from './folders';
 import { FolderAccess } from './record-access';
 
 export default (): Handlers<ClubFoldersMethods> => ({
   getFolder: ({ sessionFolderId }, session) => {
-    const desk = new FolderAccess(session);
-    const folder = desk.openFolder(sessionFolderId);
-    const { folders, ...files } = desk.storage.contentsOf(folder);
+    const access = new FolderAccess(session);
+    const folder = access.openFolder(sessionFolderId);
+    const { folders, ...files } = access.storage.contentsOf(folder);
     return {
       sessionFolderId: folder.sessionFolderId,
       docs: { folders: folders.map(toSessionFolder), ...files },
@@ -18,91 +18,110 @@ export default (): Handlers<ClubFoldersMethods> => ({
   },
 
   findFolder: ({ sessionFolderId }, session) => {
-    const desk = new FolderAccess(session);
-    const folder = desk.findFolder(sessionFolderId);
+    const access = new FolderAccess(session);
+    const folder = access.findFolder(sessionFolderId);
     if (folder) return { folder: toSessionFolder(folder) };
-    const other = desk.otherClubOf(sessionFolderId);
-    return other ? { expectedDravoVoucherId: other } : {};
+
+    const otherClubId = access.otherClubOf(sessionFolderId);
+    return otherClubId ? { expectedDravoVoucherId: otherClubId } : {};
   },
 
   addFolder: ({ parentSessionFolderId, folderName }, session) => {
-    const desk = new FolderAccess(session);
-    const parent = desk.openFolderToFill(parentSessionFolderId);
-    refuseUnless(cleanFolderName(folderName), 'A folder needs a name');
-    const folder = desk.storage.addFolder({
+    const access = new FolderAccess(session);
+    const parent = access.openFolderToFill(parentSessionFolderId);
+    const cleanName = cleanFolderName(folderName);
+    refuseUnless(cleanName, 'A folder needs a name');
+    const folder = access.storage.addFolder({
       dravoVoucherId: parent.dravoVoucherId,
       parentSessionFolderId: parent.sessionFolderId,
-      folderName: cleanFolderName(folderName),
+      folderName: cleanName,
       authorId: session.userId,
     });
     return { folder: toSessionFolder(folder) };
   },
 
-  updateFolder: (
-    { sessionFolderId, folderName, parentSessionFolderId, contactLabelIds, before },
-    session,
-  ) => {
-    const desk = new FolderAccess(session);
-    const folder = desk.openFolderToChange(sessionFolderId);
-    const changed = { ...folder };
+  updateFolder: (request, session) => {
+    const { sessionFolderId, folderName, parentSessionFolderId, contactLabelIds } = request;
+    const access = new FolderAccess(session);
+    const folder = access.openFolderToChange(sessionFolderId);
+    const changedFolder = { ...folder };
     if (folderName !== undefined) {
-      changed.folderName = cleanFolderName(folderName);
-      refuseUnless(changed.folderName, 'A folder needs a name');
+      changedFolder.folderName = cleanFolderName(folderName);
+      refuseUnless(changedFolder.folderName, 'A folder needs a name');
     }
     const isMoved = parentSessionFolderId && !matchesId(parentSessionFolderId, folder.parentSessionFolderId);
     if (isMoved) {
-      const parent = desk.openFolderToFill(parentSessionFolderId);
-      refuseUnless(!desk.storage.withParents(parent).includes(folder), 'A folder can’t be inside itself');
-      changed.parentSessionFolderId = parent.sessionFolderId;
+      const parent = access.openFolderToFill(parentSessionFolderId);
+      const isInsideItself = access.storage.withParents(parent).includes(folder);
+      refuseUnless(!isInsideItself, 'A folder can’t be inside itself');
+      changedFolder.parentSessionFolderId = parent.sessionFolderId;
     }
     if (contactLabelIds) {
-      const teamIds = session.world.teamsOf(session.club).map(({ teamId }) => teamId);
-      // Deleted teams stay in the list. If it became empty, everybody could open the folder.
-      const known = [...new Set([...teamIds, ...folder.contactLabelIds])];
-      const chosen = known.filter(matchesAnyId(contactLabelIds));
-      refuseUnless(chosen.length === new Set(contactLabelIds).size, 'We can’t find this team');
-      const seen = before && known.filter(matchesAnyId(before.contactLabelIds));
-      changed.contactLabelIds = mergeChanges(seen, chosen, folder.contactLabelIds);
-      changed.isEncrypted = changed.contactLabelIds.length > 0;
+      const previousIds = request.before?.contactLabelIds;
+      changedFolder.contactLabelIds = changedTeamIds(session, folder, contactLabelIds, previousIds);
+      changedFolder.isEncrypted = changedFolder.contactLabelIds.length > 0;
       refuseUnless(
-        desk.canOpen(changed),
+        access.canOpen(changedFolder),
         'Choose a team of yours, too: you could not open the folder yourself',
       );
     }
-    return { folder: toSessionFolder(Object.assign(folder, changed)) };
+    Object.assign(folder, changedFolder);
+    return { folder: toSessionFolder(folder) };
   },
 
   deleteFolder: ({ sessionFolderId }, session) => {
-    const desk = new FolderAccess(session);
-    const folder = desk.openFolderToChange(sessionFolderId);
-    const { folders, sessions, media } = desk.storage.contentsOf(folder);
-    const file = sessions[0]?.sessionEntityId ?? media[0]?.customPracticeId;
-    if (file) return { sessionEntityId: file };
-    if (folders.length) return { subFolderIds: folders.map((inside) => inside.sessionFolderId) };
+    const access = new FolderAccess(session);
+    const folder = access.openFolderToChange(sessionFolderId);
+    const { folders, sessions, media } = access.storage.contentsOf(folder);
+    // Only an empty folder can be deleted. The app shows what is still in it.
+    const fileId = sessions[0]?.sessionEntityId ?? media[0]?.customPracticeId;
+    if (fileId) return { sessionEntityId: fileId };
+    if (folders.length) return { subFolderIds: folders.map((subfolder) => subfolder.sessionFolderId) };
 
-    desk.storage.folders.delete(folder.sessionFolderId);
+    access.storage.folders.delete(folder.sessionFolderId);
     return { success: true };
   },
 
   moveFolderFile: ({ sessionFolderId, ...key }, session) => {
-    const desk = new FolderAccess(session);
-    const file = desk.openFileToChange(key);
-    file.sessionFolderId = desk.openFolderToFill(sessionFolderId).sessionFolderId;
+    const access = new FolderAccess(session);
+    const file = access.openFileToChange(key);
+    const newFolder = access.openFolderToFill(sessionFolderId);
+    file.sessionFolderId = newFolder.sessionFolderId;
     return { moved: true };
   },
 
   deleteFolderFile: (key, session) => {
-    const desk = new FolderAccess(session);
-    const file = desk.openFileToChange(key);
+    const access = new FolderAccess(session);
+    const file = access.openFileToChange(key);
     if ('sessionEntityId' in file) {
-      desk.storage.sessions.delete(file.sessionEntityId);
+      access.storage.sessions.delete(file.sessionEntityId);
     } else {
-      desk.storage.media.delete(file.customPracticeId);
+      access.storage.media.delete(file.customPracticeId);
     }
     return { deleted: true };
   },
 });
 
+/**
+ * Returns the ids of the teams that can open a folder after a change. `previousIds` are those that the person saw before
+ * they changed them. If somebody else has changed them since, both changes are combined.
+ */
+function changedTeamIds(
+  { world, club }: Session,
+  folder: StoredFolder,
+  requestedIds: readonly UntrustedId[],
+  previousIds: readonly UntrustedId[] | undefined,
+): number[] {
+  const teamIds = world.teamsOf(club).map(({ teamId }) => teamId);
+  // Deleted teams stay in the list. If it became empty, everybody could open the folder.
+  const possibleIds = [...new Set([...teamIds, ...folder.contactLabelIds])];
+  const chosenIds = possibleIds.filter(matchesAnyId(requestedIds));
+  refuseUnless(chosenIds.length === new Set(requestedIds).size, 'We can’t find this team');
+  const seenIds = previousIds && possibleIds.filter(matchesAnyId(previousIds));
+  return mergeChanges(seenIds, chosenIds, folder.contactLabelIds);
+}
+
+/** Returns a copy of a folder that can be sent. */
 function toSessionFolder({ dravoVoucherId, freeFolderCode, ...folder }: StoredFolder): SessionFolder {
   void [dravoVoucherId, freeFolderCode];
   return folder;

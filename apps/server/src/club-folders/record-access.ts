@@ -7,7 +7,10 @@ import { type Folders, foldersOf, type StoredFolder } from './folders';
 /** A folder’s id from a request or from the server. 0 is the club’s top folder. */
 type FolderId = UntrustedId | number | undefined;
 
-/** What the person may see and change of a club’s documents. This is the only way from an id to a folder or file. */
+/**
+ * Opens the club’s folders and files, if the person may see or change them. Handlers use this class whenever a request
+ * contains the id of a folder or file.
+ */
 export class FolderAccess {
   readonly storage: Folders;
   private readonly labelIds: Set<number>;
@@ -15,41 +18,44 @@ export class FolderAccess {
   constructor(private readonly session: Session) {
     const { world, club, member } = session;
     this.storage = foldersOf(world);
-    const places = member.roles.map(({ teamId, isManager }) => ({
+    const roles = member.roles.map(({ teamId, isManager }) => ({
       contactLabelId: teamId,
       deletedTimestamp: -1,
       clubRole: { isManager },
     }));
-    const labels = world.teamsOf(club).map(({ teamId, parentId }) => {
-      return [teamId, { contactLabelId: teamId, parentContactLabelId: parentId }] as const;
-    });
-    this.labelIds = memberLabelIds(places, new Map(labels));
+    const labelsById = new Map(
+      world
+        .teamsOf(club)
+        .map(({ teamId, parentId }) => [teamId, { contactLabelId: teamId, parentContactLabelId: parentId }]),
+    );
+    this.labelIds = memberLabelIds(roles, labelsById);
   }
 
-  /** Finds a folder, if the person may know that it exists. Everything in a locked folder is hidden, too. */
-  findFolder(named: FolderId): StoredFolder | undefined {
+  /** Finds a folder, if the person may know that it exists. So it mustn’t be in a folder that they can’t open. */
+  findFolder(folderId: FolderId): StoredFolder | undefined {
     const { dravoVoucherId } = this.session.clubRecord;
-    if (!Number(named ?? 0)) return this.storage.topFolderOf(dravoVoucherId);
+    const isTopFolder = !Number(folderId ?? 0);
+    if (isTopFolder) return this.storage.topFolderOf(dravoVoucherId);
 
-    const folder = this.storage.folders.get(Number(named));
+    const folder = this.storage.folders.get(Number(folderId));
     if (folder?.freeFolderCode) return this.hasFreePack(folder.freeFolderCode) ? folder : undefined;
     if (folder?.dravoVoucherId !== dravoVoucherId) return undefined;
 
     const [, ...parents] = this.storage.withParents(folder);
-    return parents.every((parent) => this.canOpen(parent)) ? folder : undefined;
+    const isHidden = !parents.every((parent) => this.canOpen(parent));
+    return isHidden ? undefined : folder;
   }
 
-  /** The other club to which a folder belongs, if there is one. */
-  otherClubOf(named: FolderId): number | undefined {
-    const { dravoVoucherId } = this.storage.folders.get(Number(named)) ?? {};
-    return dravoVoucherId && dravoVoucherId !== this.session.clubRecord.dravoVoucherId
-      ? dravoVoucherId
-      : undefined;
+  /** Returns the id of another club if the folder belongs to that club. */
+  otherClubOf(folderId: FolderId): number | undefined {
+    const { dravoVoucherId } = this.storage.folders.get(Number(folderId)) ?? {};
+    const isOwnClub = dravoVoucherId === this.session.clubRecord.dravoVoucherId;
+    return dravoVoucherId && !isOwnClub ? dravoVoucherId : undefined;
   }
 
-  openFolder(named: FolderId): StoredFolder {
-    const folder = this.findFolder(named);
-    // The same message for both cases, so that people don’t learn whether a folder exists.
+  openFolder(folderId: FolderId): StoredFolder {
+    const folder = this.findFolder(folderId);
+    // This message doesn’t say whether such a folder exists.
     refuseUnless(folder, 'It was deleted, or you can’t open it');
     refuseUnless(this.canOpen(folder), 'You can’t open this folder');
     return folder;
@@ -59,18 +65,19 @@ export class FolderAccess {
    * Opens a folder to change it. Administrators can do this, and managers if they can open it. The top folder and free
    * packs can’t be changed.
    */
-  openFolderToChange(named: FolderId): StoredFolder {
-    const folder = this.openFolder(named);
-    const changes = folder.parentSessionFolderId > 0 && !folder.freeFolderCode;
-    refuseUnless(changes && this.session.isAdminOrTeamManager, 'You can’t change this folder');
+  openFolderToChange(folderId: FolderId): StoredFolder {
+    const folder = this.openFolder(folderId);
+    const isTopFolder = folder.parentSessionFolderId <= 0;
+    const isChangeable = !isTopFolder && !folder.freeFolderCode;
+    refuseUnless(isChangeable && this.session.isAdminOrTeamManager, 'You can’t change this folder');
     return folder;
   }
 
-  /** Opens a folder to put something into it. */
-  openFolderToFill(named: FolderId): StoredFolder {
-    const folder = this.openFolder(named);
-    const writes = !folder.freeFolderCode && this.session.isAdminOrTeamManager;
-    refuseUnless(writes, 'You can’t add to this folder');
+  /** Opens a folder to add a file or folder to it. */
+  openFolderToFill(folderId: FolderId): StoredFolder {
+    const folder = this.openFolder(folderId);
+    const isFreePack = !!folder.freeFolderCode;
+    refuseUnless(!isFreePack && this.session.isAdminOrTeamManager, 'You can’t add to this folder');
     return folder;
   }
 
@@ -92,7 +99,6 @@ export class FolderAccess {
     return file;
   }
 
-  /** Opens a file to change it. */
   openFileToChange(key: WithUntrustedIds<FolderFileKey>): SessionEntity | CustomPractice {
     const file = this.openFile(key);
     this.openFolderToFill(file.sessionFolderId);
@@ -103,12 +109,13 @@ export class FolderAccess {
     return this.session.isAdministrator || isFolderOpenTo(folder, this.labelIds);
   }
 
-  /** Whether the club has a free pack. It is for the whole club, whoever accepted the offer. */
+  /** Whether any of the club’s members has accepted the offer of this free pack. Then all of them can open it. */
   private hasFreePack(code: string): boolean {
     const { world, clubRecord } = this.session;
-    return [...marksOf(world).attributes.values()].some(
-      ({ dravoVoucherId, name, value }) =>
-        dravoVoucherId === clubRecord.dravoVoucherId && name === packOffer && value === code,
-    );
+    const attributes = [...marksOf(world).attributes.values()];
+    return attributes.some(({ dravoVoucherId, name, value }) => {
+      const isOfClub = dravoVoucherId === clubRecord.dravoVoucherId;
+      return isOfClub && name === packOffer && value === code;
+    });
   }
 }

@@ -1,4 +1,4 @@
-/** The texts of documents, by a word in their title. */
+/** The texts of the demo documents, by words in their titles. */
 const paragraphsByTitle: [RegExp, string[]][] = [
   [
     /safeguard|conduct|equality/i,
@@ -50,5 +50,6 @@ const defaultParagraphs = [
 ];
 
 export function documentParagraphs(title: string, club: string): string[] {
-  return [club, ...(paragraphsByTitle.find(([words]) => words.test(title))?.[1] ?? defaultParagraphs)];
+  const [, paragraphs = defaultParagraphs] = paragraphsByTitle.find(([words]) => words.test(title)) ?? [];
+  return [club, ...paragraphs];
 }

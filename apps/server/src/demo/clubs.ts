@@ -13,18 +13,45 @@ export function seedClubs(world: World): void {
   const tern = addClub(world, 'tern', 'Tern Point Netball & Basketball Association', ['#ffe27a', '#0a6b70']);
   const hollowood = addClub(world, 'hollowood', 'Hollowood Harriers', ['#f26a21', '#0b0c0f']);
   const brannocs = addClub(world, 'brannocs', 'St Brannoc’s School', ['#2d4a7c', '#ffffff']);
-
-  saltmarsh.registrationSettings = { waitingRoom: true };
-  // The ids of these accounts are the same as those of the clubs.
+  addSettings(saltmarsh);
   for (const club of [saltmarsh, tern]) {
-    Object.assign(club, {
-      stripeConnectedAccountId: club.dravoVoucherId,
-      goCardlessAccountId: club.dravoVoucherId,
-    });
+    // The payment accounts have the same ids as the clubs.
+    club.stripeConnectedAccountId = club.dravoVoucherId;
+    club.goCardlessAccountId = club.dravoVoucherId;
   }
-  // This club has monthly payments.
+  for (const club of [saltmarsh, tern, brannocs]) {
+    club.clientSettings = { customise: { clubDocuments: true } };
+    club.editedRegistrationOptions = daysFromToday(-90);
+  }
+
+  const people = addMainCharacters(world, saltmarsh.club);
+  const demoMembers = new DemoMembers(world);
+  demoMembers.addMembers(saltmarsh.club, world.size === 'big' ? 5000 : 130);
+
+  // With this limit, members can agree to monthly payments.
   tern.autoPayLimit = 60;
-  saltmarsh.partnerData = {
+  addTernTeams(world, tern.club, people);
+  demoMembers.addMembers(tern.club, 95);
+
+  hollowood.createdDateTimestamp = daysFromToday(-2);
+  joinTeams(world, hollowood.club, people.gwen).isAdministrator = true;
+
+  // This club is so old that it uses the previous registration form.
+  brannocs.createdDateTimestamp = daysFromToday(-2400);
+  brannocs.requireOptInSeasonId = seasonId(brannocs.club);
+  addSchoolTeams(world, brannocs.club, people);
+  demoMembers.addMembers(brannocs.club, 30);
+
+  addSupport(world);
+  addCricket(world, tern.club, people.wren);
+}
+
+type MainCharacters = ReturnType<typeof addMainCharacters>;
+
+/** Fills in the settings that the largest demo club has chosen. */
+function addSettings(club: StoredClub): void {
+  club.registrationSettings = { waitingRoom: true };
+  club.partnerData = {
     brivelKindred: {
       live: true,
       fundraisingDate: daysFromToday(-120),
@@ -39,7 +66,7 @@ export function seedClubs(world: World): void {
       emailImageUrl: '/media/scenes/match-3-saltmarsh.svg',
     },
   };
-  Object.assign(saltmarsh, {
+  Object.assign(club, {
     billingAddressId: 1,
     billingAddress: {
       address1: 'The Boathouse',
@@ -48,7 +75,7 @@ export function seedClubs(world: World): void {
       postCode: 'SM4 2QL',
     },
   });
-  saltmarsh.sitesData = {
+  club.sitesData = {
     clubEmail: { general: ['hello@saltmarsh.example'], juniors: ['juniors@saltmarsh.example'] },
     sitesContent: { publishedEvents: true, teamNews: false, promotedContent: true },
     siteColours: { primary: '#7b1e3e', primaryContrast: '#ffffff', secondary: '#8fcbec' },
@@ -56,53 +83,38 @@ export function seedClubs(world: World): void {
     pagesBackupTime: daysFromToday(-300),
     siteSettingsExistTime: daysFromToday(-300),
   };
-  saltmarsh.socialHandles = { instagram: 'saltmarshathletic', twitter: 'saltmarshath' };
-  for (const club of [saltmarsh, tern, brannocs]) {
-    club.clientSettings = { customise: { clubDocuments: true } };
-    club.editedRegistrationOptions = daysFromToday(-90);
-  }
-  const cast = addMainCharacters(world, saltmarsh.club);
-  const filler = new DemoMembers(world);
-  filler.addMembers(saltmarsh.club, world.size === 'big' ? 5000 : 130);
+  club.socialHandles = { instagram: 'saltmarshathletic', twitter: 'saltmarshath' };
+}
 
-  const section = (club: string, name: string) =>
-    world.addTeam({ club, name, kind: 'section', parentId: 0 }).teamId;
-  const netball = section(tern.club, 'Netball');
-  const basketball = section(tern.club, 'Basketball');
-  const terns: [string, number][] = [
-    ['Netball Firsts', netball],
-    ['Netball Seconds', netball],
-    ['Walking Netball', netball],
-    ['Mini Terns', netball],
-    ['Under 13 Netball', netball],
-    ['Men’s Basketball', basketball],
-    ['Women’s Basketball', basketball],
-    ['Under 15 Basketball', basketball],
-  ];
-  const teams = terns.map(([name, parentId]) =>
-    world.addTeam({ club: tern.club, name, kind: 'team', parentId }),
+function addTernTeams(world: World, club: string, people: MainCharacters): void {
+  const addSection = (name: string) => world.addTeam({ club, name, kind: 'section', parentId: 0 }).teamId;
+  const netball = addSection('Netball');
+  const basketball = addSection('Basketball');
+  const addTeam = (name: string, parentId: number) => world.addTeam({ club, name, kind: 'team', parentId });
+  const netballFirsts = addTeam('Netball Firsts', netball);
+  addTeam('Netball Seconds', netball);
+  const walkingNetball = addTeam('Walking Netball', netball);
+  const miniTerns = addTeam('Mini Terns', netball);
+  addTeam('Under 13 Netball', netball);
+  addTeam('Men’s Basketball', basketball);
+  addTeam('Women’s Basketball', basketball);
+  addTeam('Under 15 Basketball', basketball);
+
+  joinTeams(world, club, people.noor, [walkingNetball, 'Player']);
+  joinTeams(world, club, people.maelle, [netballFirsts, 'Player']);
+  joinTeams(world, club, people.wren, [netballFirsts, 'Manager']).isAdministrator = true;
+  const laila = joinTeams(world, club, people.laila, [miniTerns, 'Player']);
+  laila.guardianIds = [people.noor.userAccountId];
+}
+
+function addSchoolTeams(world: World, club: string, people: MainCharacters): void {
+  const [year7] = ['Year 7', 'Year 8', 'Year 9'].map((year) =>
+    world.addTeam({ club, name: `${year} Football`, kind: 'team', parentId: 0 }),
   );
-  joinTeams(world, tern.club, cast.noor, [teams[2], 'Player']);
-  joinTeams(world, tern.club, cast.maelle, [teams[0], 'Player']);
-  joinTeams(world, tern.club, cast.wren, [teams[0], 'Manager']).isAdministrator = true;
-  joinTeams(world, tern.club, cast.laila, [teams[3], 'Player']).guardianIds = [cast.noor.userAccountId];
-  filler.addMembers(tern.club, 95);
-
-  hollowood.createdDateTimestamp = daysFromToday(-2);
-  joinTeams(world, hollowood.club, cast.gwen).isAdministrator = true;
-
-  const years = ['Year 7', 'Year 8', 'Year 9'].map((name) =>
-    world.addTeam({ club: brannocs.club, name: `${name} Football`, kind: 'team', parentId: 0 }),
-  );
-  // This club is so old that it uses the earlier registration form.
-  brannocs.createdDateTimestamp = daysFromToday(-2400);
-  brannocs.requireOptInSeasonId = seasonId(brannocs.club);
-  joinTeams(world, brannocs.club, cast.seun, [years[0], 'Manager']).isAdministrator = true;
-  joinTeams(world, brannocs.club, cast.noor, [years[0], 'Guardian']);
-  joinTeams(world, brannocs.club, cast.sami, [years[0], 'Player']).guardianIds = [cast.noor.userAccountId];
-  filler.addMembers(brannocs.club, 30);
-  addSupport(world);
-  addCricket(world, tern.club, cast.wren);
+  joinTeams(world, club, people.seun, [year7, 'Manager']).isAdministrator = true;
+  joinTeams(world, club, people.noor, [year7, 'Guardian']);
+  const sami = joinTeams(world, club, people.sami, [year7, 'Player']);
+  sami.guardianIds = [people.noor.userAccountId];
 }
 
 /** Adds a cricket team to a club with several sports. */
@@ -161,9 +173,9 @@ function addClub(world: World, club: string, title: string, [bgColor, highlight]
   return record;
 }
 
-/** Adds the main characters of the demo, whom tests, screenshots and the start page name. */
+/** Adds the teams of the largest demo club, and the people whom tests and screenshots name. */
 function addMainCharacters(world: World, club: string) {
-  const person = (firstName: string, lastName: string, gender: string, years: number, more = {}) => {
+  const createPerson = (firstName: string, lastName: string, gender: string, years: number, more = {}) => {
     const email = `${toEmailName(firstName)}@club.example`;
     return addPerson(world, { firstName, lastName, email, gender, dob: birthdayAtAge(years), ...more });
   };
@@ -184,52 +196,59 @@ function addMainCharacters(world: World, club: string) {
   const social = add('Social committee', 0, 'group');
   const tour = add('Tour committee', 0, 'group');
 
-  const noor = person('Noor', 'Haddad', 'Female', 38, { occupation: 'Paramedic' });
-  const sami = person('Sami', 'Haddad', 'Male', 11.4, { email: '' });
-  const laila = person('Laila', 'Haddad', 'Female', 8.2, { email: '' });
-  const seun = person('Oluwaseun', 'Adébáyò-Fairweather', 'Male', 34, { occupation: 'Teacher' });
-  const maelle = person('Maëlle', 'Kowalczyk', 'Female', 31);
-  const gwen = person('Gwenllian', 'Prys-Abercrombie', 'Female', 61, { occupation: 'Retired' });
-  const bo = person('Bo', 'Li', 'Male', 29, { occupation: 'Accountant' });
-  const jo = person('Jó', 'Baptista', 'Female', 24, { portraitSource: '', hasProfileImage: false });
-  const wren = person('Wren', 'Ito', 'Female', 27);
-  const mateusz = person('Mateusz', 'Łuczak', 'Male', 42, { portraitSource: '', hasProfileImage: false });
-  const inigo = person('Íñigo', 'Etxeberria', 'Male', 11, { portraitSource: '', hasProfileImage: false });
-  const priyanka = person('Priyanka', 'Venkataraghavan', 'Female', 22, {
+  const noor = createPerson('Noor', 'Haddad', 'Female', 38, { occupation: 'Paramedic' });
+  const sami = createPerson('Sami', 'Haddad', 'Male', 11.4, { email: '' });
+  const laila = createPerson('Laila', 'Haddad', 'Female', 8.2, { email: '' });
+  const seun = createPerson('Oluwaseun', 'Adébáyò-Fairweather', 'Male', 34, { occupation: 'Teacher' });
+  const maelle = createPerson('Maëlle', 'Kowalczyk', 'Female', 31);
+  const gwen = createPerson('Gwenllian', 'Prys-Abercrombie', 'Female', 61, { occupation: 'Retired' });
+  const bo = createPerson('Bo', 'Li', 'Male', 29, { occupation: 'Accountant' });
+  const jo = createPerson('Jó', 'Baptista', 'Female', 24, { portraitSource: '', hasProfileImage: false });
+  const wren = createPerson('Wren', 'Ito', 'Female', 27);
+  const mateusz = createPerson('Mateusz', 'Łuczak', 'Male', 42, {
     portraitSource: '',
     hasProfileImage: false,
   });
-  const tomasz = person('Tomasz', 'Quill', 'Male', 19);
+  const inigo = createPerson('Íñigo', 'Etxeberria', 'Male', 11, {
+    portraitSource: '',
+    hasProfileImage: false,
+  });
+  const priyanka = createPerson('Priyanka', 'Venkataraghavan', 'Female', 22, {
+    portraitSource: '',
+    hasProfileImage: false,
+  });
+  const tomasz = createPerson('Tomasz', 'Quill', 'Male', 19);
 
-  const here = (account: Account, ...roles: [Team, Role][]) => joinTeams(world, club, account, ...roles);
-  const parents = [noor.userAccountId];
-  here(gwen, [committee, 'Manager'], [veterans, 'Player']).isAdministrator = true;
-  here(bo, [mens1, 'Player'], [committee, 'Member']).isTreasurer = true;
-  here(maelle, [womens2, 'Manager'], [social, 'Member'], [tour, 'Member']);
-  here(seun, [otters, 'Coach'], [mens1, 'Player']);
-  here(noor, [womens2, 'Player'], [otters, 'Guardian']);
-  here(sami, [otters, 'Player']).guardianIds = parents;
-  here(jo, [womens1, 'Player'], [womens2, 'Player']);
-  here(wren, [womens2, 'Player']);
-  here(mateusz, [mens1, 'Player'], [veterans, 'Player'], [mens2, 'Manager']);
-  here(tomasz);
-  const waits = (account: Account, team: Team, days: number, message: string) => {
-    const joined = daysFromToday(-days, 18, 20);
-    const waiting = { since: joined, teamId: team.teamId, message };
-    Object.assign(here(account, [team, 'Player']), { joined, waiting });
+  const join = (account: Account, ...roles: [Team, Role][]) => joinTeams(world, club, account, ...roles);
+  const parentIds = [noor.userAccountId];
+  join(gwen, [committee, 'Manager'], [veterans, 'Player']).isAdministrator = true;
+  join(bo, [mens1, 'Player'], [committee, 'Member']).isTreasurer = true;
+  join(maelle, [womens2, 'Manager'], [social, 'Member'], [tour, 'Member']);
+  join(seun, [otters, 'Coach'], [mens1, 'Player']);
+  join(noor, [womens2, 'Player'], [otters, 'Guardian']);
+  join(sami, [otters, 'Player']).guardianIds = parentIds;
+  join(jo, [womens1, 'Player'], [womens2, 'Player']);
+  join(wren, [womens2, 'Player']);
+  join(mateusz, [mens1, 'Player'], [veterans, 'Player'], [mens2, 'Manager']);
+  join(tomasz);
+  const addWaitingPerson = (account: Account, team: Team, daysAgo: number, message: string) => {
+    const member = join(account, [team, 'Player']);
+    member.joined = daysFromToday(-daysAgo, 18, 20);
+    member.waiting = { since: member.joined, teamId: team.teamId, message };
   };
-  waits(laila, otters, 1, 'Laila would like to play with her brother');
-  waits(inigo, otters, 3, '');
-  waits(priyanka, womens1, 5, 'I played for my university, on the left');
-  world.membership(club, laila.userAccountId)!.guardianIds = parents;
+  addWaitingPerson(laila, otters, 1, 'Laila would like to play with her brother');
+  addWaitingPerson(inigo, otters, 3, '');
+  addWaitingPerson(priyanka, womens1, 5, 'I played for my university, on the left');
+  world.membership(club, laila.userAccountId)!.guardianIds = parentIds;
   for (const child of [sami, laila]) {
-    child.parentIds = [...parents];
+    child.parentIds = [...parentIds];
   }
   return { noor, sami, laila, seun, maelle, gwen, wren };
 }
 
 type Role = Parameters<World['assignToTeam']>[2];
 
+/** Adds somebody to a club and to some of its teams. */
 function joinTeams(world: World, club: string, { userAccountId }: Account, ...roles: [Team?, Role?][]) {
   const member = world.joinClub(club, userAccountId, {
     joined: daysFromToday(-400),
@@ -253,8 +272,10 @@ function addPerson(world: World, person: Partial<Account> & Pick<Account, 'first
     ...person,
   });
   const { userAccountId: id } = account;
-  account.mobiles = [{ number: `+447700900${String(id % 1000).padStart(3, '0')}`, mobileVerified: true }];
-  if (person.portraitSource === undefined) {
+  const lastDigits = String(id % 1000).padStart(3, '0');
+  account.mobiles = [{ number: `+447700900${lastDigits}`, mobileVerified: true }];
+  const hasPortrait = person.portraitSource === undefined;
+  if (hasPortrait) {
     account.portraitSource = `/media/portraits/${id}.svg`;
     account.hasProfileImage = true;
   }
@@ -262,9 +283,12 @@ function addPerson(world: World, person: Partial<Account> & Pick<Account, 'first
 }
 
 /** The birthday of somebody of this age, in the format "dd/MM/yyyy". */
-const birthdayAtAge = (years: number) =>
-  new Date(daysFromToday(-Math.round(years * 365.25))).toLocaleDateString('en-GB');
+function birthdayAtAge(years: number): string {
+  const days = Math.round(years * 365.25);
+  return new Date(daysFromToday(-days)).toLocaleDateString('en-GB');
+}
 
+/** Removes everything from a name that can’t be in an email address. */
 const toEmailName = (name: string) =>
   name
     .normalize('NFD')
@@ -274,31 +298,31 @@ const toEmailName = (name: string) =>
     .replace(/[^a-z]/gi, '')
     .toLowerCase();
 
-/** Fills the demo’s teams with players and coaches, and with parents if the players are children. */
+/** Adds random members to the demo clubs. */
 class DemoMembers {
   private readonly dice = new Dice(2026);
   private readonly usedNames = new Set<string>();
 
   constructor(private readonly world: World) {}
 
+  /** Gives each team a manager, and adds players until the club is large enough. */
   addMembers(club: string, clubSize: number) {
     const teams = this.world.teamsOf(club).filter(({ kind }) => kind === 'team');
-    const count = () => this.world.members(club).length;
     for (const team of teams) {
-      const managed = this.world
-        .members(club)
-        .some(({ roles }) => roles.some((role) => role.teamId === team.teamId && role.isManager));
-      if (!managed) {
+      const isManager = ({ roles }: Member) =>
+        roles.some((role) => role.teamId === team.teamId && role.isManager);
+      const hasManager = this.world.members(club).some(isManager);
+      if (!hasManager) {
         this.addToTeam(club, this.createAdult(team), team, 'Manager');
       }
     }
-    for (let turn = 0; count() < clubSize; turn++) {
-      const team = teams[turn % teams.length] as Team;
-      const age = ageOfPlayers(team.name);
-      if (!age) {
-        this.addToTeam(club, this.createAdult(team), team, 'Player');
+    for (let index = 0; this.world.members(club).length < clubSize; index++) {
+      const team = teams[index % teams.length] as Team;
+      const childrensAge = ageOfPlayers(team.name);
+      if (childrensAge) {
+        this.addFamily(club, team, childrensAge);
       } else {
-        this.addFamily(club, team, age);
+        this.addToTeam(club, this.createAdult(team), team, 'Player');
       }
     }
   }
@@ -306,10 +330,13 @@ class DemoMembers {
   private addFamily(club: string, team: Team, age: number) {
     const { dice } = this;
     const lastName = dice.pick(familyNames);
-    const parents = Array.from({ length: dice.chance(0.4) ? 2 : 1 }, () =>
-      this.addToTeam(club, this.createPerson(dice.between(33, 52), { lastName }), team, 'Guardian'),
-    );
-    for (let child = 0; child < (dice.chance(0.25) ? 2 : 1); child++) {
+    const numberOfParents = dice.chance(0.4) ? 2 : 1;
+    const parents = Array.from({ length: numberOfParents }, () => {
+      const parent = this.createPerson(dice.between(33, 52), { lastName });
+      return this.addToTeam(club, parent, team, 'Guardian');
+    });
+    const rollNumberOfChildren = () => (dice.chance(0.25) ? 2 : 1);
+    for (let count = 0; count < rollNumberOfChildren(); count++) {
       const account = this.createPerson(age - dice.roll() * 1.8, { lastName });
       // Children have no email address or phone number. Their parents get all messages.
       account.email = '';
@@ -328,38 +355,54 @@ class DemoMembers {
   }
 
   private createAdult(team: Team) {
-    const gender = /women|netball/i.test(team.name) ? 'Female' : /^men/i.test(team.name) ? 'Male' : undefined;
-    const years = /veteran|walking/i.test(team.name) ? [40, 66] : [18, 37];
-    return this.createPerson(this.dice.between(years[0] as number, years[1] as number), { gender });
+    const isForOlderPeople = /veteran|walking/i.test(team.name);
+    const age = isForOlderPeople ? this.dice.between(40, 66) : this.dice.between(18, 37);
+    return this.createPerson(age, { gender: genderOfPlayers(team.name) });
   }
 
   private createPerson(age: number, { lastName, gender }: { lastName?: string; gender?: string }): Account {
     const { dice } = this;
-    const sex = gender ?? (dice.chance(0.5) ? 'Female' : 'Male');
-    let name: { firstName: string; lastName: string };
-    let tries = 0;
-    do {
-      name = {
-        firstName: dice.pick(sex === 'Female' ? womensNames : mensNames),
-        lastName: lastName ?? dice.pick(familyNames),
-      };
-    } while (this.usedNames.has(fullName(name)) && tries++ < 20);
-    this.usedNames.add(fullName(name));
-    const bare = dice.chance(0.35) ? { portraitSource: '', hasProfileImage: false } : {};
+    const chosenGender = gender ?? (dice.chance(0.5) ? 'Female' : 'Male');
+    const name = this.chooseName(chosenGender, lastName);
+    const hasNoPortrait = dice.chance(0.35);
     return addPerson(this.world, {
       ...name,
-      ...bare,
-      gender: sex,
+      ...(hasNoPortrait && { portraitSource: '', hasProfileImage: false }),
+      gender: chosenGender,
       dob: birthdayAtAge(age + dice.roll() * 0.5),
       lastActive: daysFromToday(0) - dice.between(0, 60) * DAY_MS,
     });
   }
+
+  /** Chooses a random name, and tries to find one that nobody has yet. */
+  private chooseName(gender: string, lastName?: string): { firstName: string; lastName: string } {
+    const firstNames = gender === 'Female' ? womensNames : mensNames;
+    const rollName = () => ({
+      firstName: this.dice.pick(firstNames),
+      lastName: lastName ?? this.dice.pick(familyNames),
+    });
+    let name = rollName();
+    for (let tries = 0; tries < MAX_NAME_TRIES && this.usedNames.has(fullName(name)); tries++) {
+      name = rollName();
+    }
+    this.usedNames.add(fullName(name));
+    return name;
+  }
+}
+
+const MAX_NAME_TRIES = 20;
+
+/** The gender of a team’s players according to its name, or undefined if both can play in it. */
+function genderOfPlayers(teamName: string): string | undefined {
+  if (/women|netball/i.test(teamName)) return 'Female';
+  if (/^men/i.test(teamName)) return 'Male';
+  return undefined;
 }
 
 /** The age of a team’s players according to its name, or 0 for adults. */
-function ageOfPlayers(team: string): number {
-  const [, under, year] = /Under (\d+)|Year (\d+)/.exec(team) ?? [];
-  if (under) return Number(under);
-  if (year) return Number(year) + 5;
-  return /Mini/.test(team) ? 9 : 0;
+function ageOfPlayers(teamName: string): number {
+  const [, maxAge, schoolYear] = /Under (\d+)|Year (\d+)/.exec(teamName) ?? [];
+  if (maxAge) return Number(maxAge);
+  if (schoolYear) return Number(schoolYear) + 5;
+  return /Mini/.test(teamName) ? 9 : 0;
 }

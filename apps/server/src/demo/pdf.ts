@@ -1,48 +1,59 @@
+const DARK_GREEN = [0.08, 0.31, 0.25];
+
 /** Creates a PDF with a heading and text on one page. */
-export function createPdf(
-  heading: string,
-  paragraphs: string[],
-  [red, green, blue] = [0.08, 0.31, 0.25],
-): Buffer {
-  const lines = paragraphs.flatMap((paragraph) => [...wrapText(paragraph, 82), '']);
-  const text = [
-    `${red} ${green} ${blue} rg 0 800 595 42 re f`,
-    `0.1 g BT /Bold 22 Tf 60 740 Td 26 TL ${wrapText(heading, 42).map(showTextLine).join(' ')} ET`,
-    `BT /Plain 12 Tf 60 ${700 - wrapText(heading, 42).length * 26} Td 17 TL ${lines.map(showTextLine).join(' ')} ET`,
-  ].join('\n');
+export function createPdf(heading: string, paragraphs: string[], headingColour = DARK_GREEN): Buffer {
+  const page = drawPage(heading, paragraphs, headingColour);
   const font = (name: string) =>
     `<< /Type /Font /Subtype /Type1 /BaseFont /${name} /Encoding /WinAnsiEncoding >>`;
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R >>',
     '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
     '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Contents 4 0 R /Resources << /Font << /Plain 5 0 R /Bold 6 0 R >> >> >>',
-    `<< /Length ${text.length} >>\nstream\n${text}\nendstream`,
+    `<< /Length ${page.length} >>\nstream\n${page}\nendstream`,
     font('Helvetica'),
     font('Helvetica-Bold'),
     `<< /Title (${escapePdfText(heading)}) >>`,
   ];
+  return joinObjects(objects);
+}
+
+/** Returns the PDF commands that draw the heading, the text and a coloured bar at the top. */
+function drawPage(heading: string, paragraphs: string[], [red, green, blue]: number[]): string {
+  const headingLines = wrapText(heading, 42);
+  const textLines = paragraphs.flatMap((paragraph) => [...wrapText(paragraph, 82), '']);
+  const textTop = 700 - headingLines.length * 26;
+  return [
+    `${red} ${green} ${blue} rg 0 800 595 42 re f`,
+    `0.1 g BT /Bold 22 Tf 60 740 Td 26 TL ${headingLines.map(showTextLine).join(' ')} ET`,
+    `BT /Plain 12 Tf 60 ${textTop} Td 17 TL ${textLines.map(showTextLine).join(' ')} ET`,
+  ].join('\n');
+}
+
+/** Joins the objects of a PDF to a file. At its end, a table says where each object begins. */
+function joinObjects(objects: string[]): Buffer {
   let file = '%PDF-1.4\n';
-  const places = objects.map((object, index) => {
-    const place = file.length;
+  const tableRows: string[] = [];
+  for (const [index, object] of objects.entries()) {
+    tableRows.push(`${String(file.length).padStart(10, '0')} 00000 n \n`);
     file += `${index + 1} 0 obj\n${object}\nendobj\n`;
-    return `${String(place).padStart(10, '0')} 00000 n \n`;
-  });
+  }
   const size = objects.length + 1;
-  const table = `xref\n0 ${size}\n0000000000 65535 f \n${places.join('')}`;
+  const table = `xref\n0 ${size}\n0000000000 65535 f \n${tableRows.join('')}`;
   const end = `trailer << /Size ${size} /Root 1 0 R /Info ${size - 1} 0 R >>\nstartxref\n${file.length}\n%%EOF\n`;
   return Buffer.from(file + table + end, 'latin1');
 }
 
+/** The PDF command that shows a line of text, and goes to the next line. */
 const showTextLine = (line: string) => `(${escapePdfText(line)}) Tj T*`;
 
 /** Converts text into the character set of PDF’s standard fonts. */
 const escapePdfText = (text: string) =>
   text
-    .replace(/[’‘“”–—•…€]/g, (sign) => String.fromCharCode(winAnsi[sign] ?? 0))
+    .replace(/[’‘“”–—•…€]/g, (sign) => String.fromCharCode(winAnsiCodes[sign] ?? 0))
     .replace(/[^\x20-\xff]/gu, '')
     .replace(/[\\()]/g, '\\$&');
 
-const winAnsi: Record<string, number> = {
+const winAnsiCodes: Record<string, number> = {
   '’': 0x92,
   '‘': 0x91,
   '“': 0x93,
@@ -54,15 +65,18 @@ const winAnsi: Record<string, number> = {
   '€': 0x80,
 };
 
+/** Divides a text into lines of at most `width` characters. */
 function wrapText(text: string, width: number): string[] {
-  const lines = [''];
+  const lines: string[] = [];
+  let line = '';
   for (const word of text.split(' ')) {
-    const line = lines[lines.length - 1] as string;
-    if (line && line.length + word.length >= width) {
-      lines.push(word);
+    const isLineFull = line && line.length + word.length >= width;
+    if (isLineFull) {
+      lines.push(line);
+      line = word;
     } else {
-      lines[lines.length - 1] = line ? `${line} ${word}` : word;
+      line = line ? `${line} ${word}` : word;
     }
   }
-  return lines;
+  return [...lines, line];
 }

@@ -29,7 +29,7 @@ interface Looks {
   shirt: string;
 }
 
-/** The appearance of the demo’s main characters, which has to match the designs. */
+/** The appearance of the demo’s main characters. It is the same as in the designs of the app. */
 const mainCharacterLooks: Record<string, Partial<Looks>> = {
   'Noor Haddad': { skin: 2, hairStyle: 'scarf', hair: '#1f5066', shirt: '#7b1e3e', glasses: false },
   'Sami Haddad': { skin: 2, hairStyle: 'short', hair: '#1c1a1d', shirt: '#8fcbec', glasses: false },
@@ -47,18 +47,26 @@ const mainCharacterLooks: Record<string, Partial<Looks>> = {
   'Wren Ito': { skin: 1, hairStyle: 'bun', hair: '#2f2019', shirt: '#8fcbec', glasses: false },
 };
 
+const womensHairStyles: Looks['hairStyle'][] = ['long', 'bun', 'round', 'full'];
+const mensHairStyles: Looks['hairStyle'][] = ['short', 'swept', 'full', 'short'];
+
+function possibleHairColours(age: number, skinIndex: number): string[] {
+  const isOld = age > 55;
+  if (isOld) return grey;
+
+  const hasDarkSkin = skinIndex > 2;
+  return hasDarkSkin ? darkHair : hair;
+}
+
 /** Draws a portrait. The same person always looks the same. */
 export function drawPortrait({ userAccountId, firstName, lastName, gender, dob }: Account): string {
   const dice = new Dice(userAccountId * 7919);
   const age = new Date().getFullYear() - Number(dob?.slice(-4) || 2000);
-  const tone = dice.between(0, skins.length - 1);
-  const woman = gender === 'Female';
+  const skinIndex = dice.between(0, skins.length - 1);
   const looks: Looks = {
-    skin: tone,
-    hair: dice.pick(age > 55 ? grey : tone > 2 ? darkHair : hair),
-    hairStyle: dice.pick<Looks['hairStyle']>(
-      woman ? ['long', 'bun', 'round', 'full'] : ['short', 'swept', 'full', 'short'],
-    ),
+    skin: skinIndex,
+    hair: dice.pick(possibleHairColours(age, skinIndex)),
+    hairStyle: dice.pick(gender === 'Female' ? womensHairStyles : mensHairStyles),
     glasses: dice.chance(0.2),
     shirt: dice.pick(shirts),
     ...mainCharacterLooks[fullName({ firstName, lastName })],

@@ -1,11 +1,11 @@
-/** Returns a time of day, a number of days from today. */
+/** Returns the time of a day before or after today. For example, `daysFromToday(-7, 14)` is two o’clock, a week ago. */
 export function daysFromToday(days: number, hours = 0, minutes = 0): number {
   const date = new Date();
   date.setDate(date.getDate() + days);
   return date.setHours(hours, minutes, 0, 0);
 }
 
-/** Random numbers that are the same at every start. */
+/** Creates random numbers. The same seed always gives the same numbers, so the demo data doesn’t change. */
 export class Dice {
   constructor(private seed: number) {}
 
@@ -26,8 +26,8 @@ export class Dice {
     return choices[Math.floor(this.roll() * choices.length)] as T;
   }
 
-  /** Returns true with this probability, where 1 means always. */
-  chance(share: number): boolean {
-    return this.roll() < share;
+  /** Returns true with this probability, from 0 to 1. */
+  chance(probability: number): boolean {
+    return this.roll() < probability;
   }
 }

@@ -1,6 +1,6 @@
 import type { ClubRecord } from '@common/wire/session';
 
-/** An email or text message. The real server would send it. */
+/** An email or text message. The local server doesn’t send it, but shows it on the page “Outbox”. */
 export interface Letter {
   id: number;
   sentAt: number;
@@ -9,13 +9,15 @@ export interface Letter {
   to: string;
   subject: string;
   text: string;
-  /** The picture at the end of a club’s email, which invites people to its lottery. */
+  /** The picture at the end of a club’s email, with which the club invites people to its lottery. */
   lotteryPicture?: string;
-  /** The address to which the picture leads. */
+  /** The address of the lottery’s website. The picture is a link to it. */
   lotteryUrl?: string;
-  /** The sponsors below the picture. */
+  /** The club’s sponsors, which the email names at its end. */
   sponsors?: MailSponsor[];
 }
+
+type NewLetter = Omit<Letter, 'id' | 'sentAt'>;
 
 export interface MailSponsor {
   name: string;
@@ -35,9 +37,16 @@ export class Outbox {
     club?: Pick<ClubRecord, 'partnerData'>,
     sponsors: MailSponsor[] = [],
   ): void {
-    const { emailFooterLive, footerImageUrl, microSiteUrl } = club?.partnerData?.brivelLottery ?? {};
-    const invitation = emailFooterLive && { lotteryPicture: footerImageUrl, lotteryUrl: microSiteUrl };
-    this.add({ by: 'mail', to, subject, text, ...invitation, ...(sponsors.length && { sponsors }) });
+    const email: NewLetter = { by: 'mail', to, subject, text };
+    const lottery = club?.partnerData?.brivelLottery;
+    if (lottery?.emailFooterLive) {
+      email.lotteryPicture = lottery.footerImageUrl;
+      email.lotteryUrl = lottery.microSiteUrl;
+    }
+    if (sponsors.length) {
+      email.sponsors = sponsors;
+    }
+    this.add(email);
   }
 
   sendTextMessage(to: string, text: string): void {
@@ -59,17 +68,17 @@ export class Outbox {
     }
   }
 
-  /** Calls the reader with every new letter. Call the returned function to stop this. */
-  onNewLetter(reader: (letter: Letter) => void): () => void {
-    this.listeners.add(reader);
-    return () => this.listeners.delete(reader);
+  /** Calls the listener with every new letter. Call the returned function to stop this. */
+  onNewLetter(listener: (letter: Letter) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
   }
 
-  private add(fields: Omit<Letter, 'id' | 'sentAt'>): void {
-    const letter = { id: this.letters.length + 1, sentAt: Date.now(), ...fields };
+  private add(newLetter: NewLetter): void {
+    const letter = { id: this.letters.length + 1, sentAt: Date.now(), ...newLetter };
     this.letters.push(letter);
-    for (const reader of this.listeners) {
-      reader(letter);
+    for (const listener of this.listeners) {
+      listener(letter);
     }
   }
 }

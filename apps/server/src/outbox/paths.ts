@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { clockOf } from '../clock';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import type { World } from '../world';
+import type { Outbox } from './outbox';
 
 const CONTENT_TYPES: Record<string, string> = {
   css: 'text/css',
@@ -12,7 +13,7 @@ const CONTENT_TYPES: Record<string, string> = {
   woff2: 'font/woff2',
 };
 
-/** How long a request for new letters waits for one, in milliseconds. */
+/** How long a request waits for a new letter. Then it returns an empty list, and the page sends the next request. */
 const MAX_WAIT_MS = 25_000;
 
 /** The page that shows all emails and text messages, where people find their login code. */
@@ -25,26 +26,32 @@ export const outboxPaths = (world: World): Paths => ({
     return readPageFile(`../../../libs/common/src/look/${subpath}`);
   },
   'POST /outbox/day': () => clockOf(world).advanceBy(DAY_MS),
+  /** Returns the letters after the last one that the page shows. If there are none, it waits for the next letter. */
   'GET /outbox/letters': async ({ query }) => {
-    const { outbox } = world;
-    const after = Number(query.get('after'));
-    const restarted = after > outbox.letters.length;
-    if (after === outbox.letters.length) {
-      await new Promise<void>((next) => {
-        const leave = outbox.onNewLetter(() => done());
-        const timer = setTimeout(() => done(), MAX_WAIT_MS).unref();
-        const done = () => {
-          clearTimeout(timer);
-          leave();
-          next();
-        };
-      });
+    const { letters } = world.outbox;
+    const lastShownId = Number(query.get('after'));
+    const restarted = lastShownId > letters.length;
+    if (lastShownId === letters.length) {
+      await nextLetterOrTimeout(world.outbox);
     }
-    return { restarted, letters: outbox.letters.filter(({ id }) => restarted || id > after) };
+    return { restarted, letters: letters.filter(({ id }) => restarted || id > lastShownId) };
   },
 });
 
+function nextLetterOrTimeout(outbox: Outbox): Promise<void> {
+  return new Promise<void>((resolve) => {
+    const stopWaiting = () => {
+      clearTimeout(timer);
+      removeListener();
+      resolve();
+    };
+    const removeListener = outbox.onNewLetter(stopWaiting);
+    const timer = setTimeout(stopWaiting, MAX_WAIT_MS).unref();
+  });
+}
+
 async function readPageFile(path: string) {
   const content = await readFile(fileURLToPath(new URL(path, import.meta.url)));
-  return new FileResponse(CONTENT_TYPES[path.split('.').at(-1) ?? ''] ?? 'text/plain', content);
+  const extension = path.split('.').at(-1) ?? '';
+  return new FileResponse(CONTENT_TYPES[extension] ?? 'text/plain', content);
 }

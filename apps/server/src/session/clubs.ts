@@ -5,7 +5,7 @@ import { isMeant } from '../sign-up/accounts';
 import { mayEditSite } from '../website/rights';
 import type { StoredClub } from '../world';
 
-/** Who may read each field of a club: everybody, such as visitors of its website, or only its members. */
+/** The people who may read each field of a club: everybody, such as visitors of its website, or only its members. */
 const fieldReaders: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'> = {
   dravoVoucherId: 'anybody',
   club: 'anybody',
@@ -52,48 +52,56 @@ const fieldReaders: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'mem
 };
 
 /**
- * The fields of a club that the person may see. People who haven’t confirmed the address to which the club invited them
- * only get the public ones, and so do public pages.
+ * Returns the fields of a club that the person may see. Public pages only get the public fields. So do people who haven’t
+ * confirmed the address to which the club invited them.
  */
 export function visibleClubRecord({ world, userId, pass }: Session, record: StoredClub): ClubRecord {
   const member = world.membership(record.club, userId);
-  if (!member || (pass ? !isPersonalPass(pass) : !isMeant(world, member))) return publicClubRecord(record);
-  if (!member.waiting) {
-    const isEditor = pass?.purpose !== 'registration' && mayEditSite(world, record.club, userId);
-    return isEditor ? clubRecordForMembers(record) : withHiddenEmails(clubRecordForMembers(record));
+  if (!member) return publicClubRecord(record);
+
+  const isConfirmed = pass ? isPersonalPass(pass) : isMeant(world, member);
+  if (!isConfirmed) return publicClubRecord(record);
+
+  if (member.waiting) {
+    // People who are waiting to be accepted may already pay, so the app has to know which payments the club takes.
+    const { stripeConnectedAccountId, goCardlessAccountId } = record;
+    return { ...publicClubRecord(record), stripeConnectedAccountId, goCardlessAccountId };
   }
-  // People who are waiting to be accepted may already pay, so the app has to know which payments the club takes.
-  const { stripeConnectedAccountId, goCardlessAccountId } = record;
-  return { ...publicClubRecord(record), stripeConnectedAccountId, goCardlessAccountId };
+
+  const isFromRegistrationLink = pass?.purpose === 'registration';
+  const canEditSite = !isFromRegistrationLink && mayEditSite(world, record.club, userId);
+  const fullRecord = clubRecordForMembers(record);
+  return canEditSite ? fullRecord : withHiddenEmails(fullRecord);
 }
 
-/** All fields that the club’s members may see. */
+/** Returns a copy of the club that can be sent to its members. */
 export function clubRecordForMembers({ unseen, ...record }: StoredClub): ClubRecord {
   void unseen;
   return record;
 }
 
 export function publicClubRecord(record: StoredClub): ClubRecord {
-  const open = Object.entries(record).filter(
+  const publicFields = Object.entries(record).filter(
     ([name]) => fieldReaders[name as keyof typeof fieldReaders] === 'anybody',
   );
-  const { alertTicker } = record.partnerData ?? {};
-  return {
-    ...withHiddenEmails(Object.fromEntries(open) as unknown as ClubRecord),
-    // A notice that the club also shows on its website.
-    ...(alertTicker?.onWeb && { partnerData: { alertTicker } }),
-  };
+  const publicRecord = withHiddenEmails(Object.fromEntries(publicFields) as unknown as ClubRecord);
+  const { alertTicker: notice } = record.partnerData ?? {};
+  const isNoticeOnWebsite = !!notice?.onWeb;
+  return isNoticeOnWebsite ? { ...publicRecord, partnerData: { alertTicker: notice } } : publicRecord;
 }
 
 /**
- * Replaces the email addresses that receive messages from the club’s website by "*". The app only has to know whether
- * there are any.
+ * Replaces the email addresses that receive messages from the club’s website by "*". The app only has to know that the
+ * club has such addresses.
  */
 function withHiddenEmails(record: ClubRecord): ClubRecord {
   const { sitesData } = record;
-  const hidden = (emails: string[] = []) => emails.filter((email) => email.trim()).map(() => '*');
-  const lists = Object.entries(sitesData?.clubEmail ?? {}).map(([list, emails]) => [list, hidden(emails)]);
-  return sitesData
-    ? { ...record, sitesData: { ...sitesData, clubEmail: Object.fromEntries(lists) } }
-    : record;
+  if (!sitesData) return record;
+
+  const hideEmails = (emails: string[] = []) => emails.filter((email) => email.trim()).map(() => '*');
+  const hiddenLists = Object.entries(sitesData.clubEmail ?? {}).map(([name, emails]) => [
+    name,
+    hideEmails(emails),
+  ]);
+  return { ...record, sitesData: { ...sitesData, clubEmail: Object.fromEntries(hiddenLists) } };
 }

@@ -8,7 +8,7 @@ import { allowUpload, refuseUnless, type Paths } from '../handlers';
 import { updateClubRecord } from '../session/handlers';
 import { readPublicPage } from '../shared/public-web';
 import { storageOf } from '../shared/storage';
-import type { World } from '../world';
+import type { StoredClub, World } from '../world';
 
 const MAX_COLOURS = 12;
 
@@ -21,13 +21,13 @@ export function brandingPaths(world: World): Paths {
       const content = Buffer.from(fields['imageDataString'] ?? '', 'base64');
       const isPng = content.subarray(1, 4).toString('latin1') === 'PNG';
       refuseUnless(!uploadProblem(isPng ? 'image/png' : '', content.length), 'This isn’t a picture');
+
       const path = `clubs/${club.club}/${randomUUID()}.png`;
       const image = `/storage/${path}`;
-      const changes =
-        fields['kind'] === 'banner'
-          ? { bannerImage: image }
-          : { groupIcon: image, branding: { ...club.branding, logo: image } };
-      updateClubRecord(session, changes);
+      const isBanner = fields['kind'] === 'banner';
+      const logoFields = { groupIcon: image, branding: { ...club.branding, logo: image } };
+      // This refuses people who may not change the club.
+      updateClubRecord(session, isBanner ? { bannerImage: image } : logoFields);
       storageOf(world).save(path, 'image/png', content);
       return { image };
     }),
@@ -39,24 +39,14 @@ export function brandingPaths(world: World): Paths {
         const text = fields['address'] ?? '';
         refuseUnless(URL.canParse(text), 'This isn’t a valid address');
         const address = new URL(text);
-        const known = [...world.clubs.values()].find(({ websiteDomain }) =>
-          websiteDomain?.includes(address.host),
-        );
-        if (known) {
-          const { bgColor = '', highlight = '' } = known.branding;
-          return { colours: [bgColor, highlight, '#f4efe6', '#2b2f38'] };
-        }
-        // Such domains never have a website, so people can enter them to try this out.
-        if (/\.(example|test)$/.test(address.hostname)) return { colours: ['#0a6b70', '#ffce00', '#f4efe6'] };
+        const coloursOfClub = demoSiteColours(world, address.host);
+        if (coloursOfClub) return { colours: coloursOfClub };
 
-        const counts = new Map<string, number>();
-        for (const [colour] of (await readPublicPage(address)).matchAll(/#[\da-f]{6}\b|rgb\([\d, ]+\)/gi)) {
-          if (parseColour(colour)) {
-            counts.set(toHexColour(colour), (counts.get(toHexColour(colour)) ?? 0) + 1);
-          }
-        }
-        const byCount = [...counts].sort(([, one], [, other]) => other - one);
-        return { colours: byCount.slice(0, MAX_COLOURS).map(([colour]) => colour) };
+        // Such domains never have a website, so people can enter them to try this out.
+        const isExample = /\.(example|test)$/.test(address.hostname);
+        if (isExample) return { colours: ['#0a6b70', '#ffce00', '#f4efe6'] };
+
+        return { colours: mostUsedColours(await readPublicPage(address)) };
       },
     ),
 
@@ -64,21 +54,45 @@ export function brandingPaths(world: World): Paths {
     'POST /brivel/Voucher/SearchImages.do': ({ fields, sessionIn }): { images: FoundImage[] } => {
       const { isAdministrator, clubRecord } = sessionIn(fields['club'] ?? '');
       refuseUnless(isAdministrator, 'Only administrators can change the club');
-      const { club, title } = clubRecord;
-      if (fields['kind'] === 'logo') {
-        const crests = [...world.clubs.values()]
-          .filter((one) => drawCrest(one.club))
-          .sort((one) => (one.club === club ? -1 : 1));
-        return {
-          images: crests.map((one) => ({ title: one.title, image: `/media/crests/${one.club}.svg` })),
-        };
-      }
-
-      const scenes = (['ground', 'match', 'cup', 'training', 'lineUp', 'close'] as const).map((kind, at) => ({
-        title: `${title} ${at + 1}`,
-        image: scenePath(kind, at + 1, club),
-      }));
-      return { images: scenes };
+      const isLogoSearch = fields['kind'] === 'logo';
+      return { images: isLogoSearch ? findCrests(world, clubRecord.club) : findScenes(clubRecord) };
     },
   };
+}
+
+/** The colours of a club’s website, if this host belongs to a club. */
+function demoSiteColours(world: World, host: string): string[] | undefined {
+  const club = [...world.clubs.values()].find(({ websiteDomain }) => websiteDomain?.includes(host));
+  if (!club) return undefined;
+
+  const { bgColor = '', highlight = '' } = club.branding;
+  return [bgColor, highlight, '#f4efe6', '#2b2f38'];
+}
+
+/** Finds the colours in the HTML of a page, the most frequent ones first. */
+function mostUsedColours(html: string): string[] {
+  const counts = new Map<string, number>();
+  for (const [text] of html.matchAll(/#[\da-f]{6}\b|rgb\([\d, ]+\)/gi)) {
+    if (!parseColour(text)) continue;
+    const colour = toHexColour(text);
+    counts.set(colour, (counts.get(colour) ?? 0) + 1);
+  }
+  const colours = [...counts].sort(([, count], [, otherCount]) => otherCount - count);
+  return colours.slice(0, MAX_COLOURS).map(([colour]) => colour);
+}
+
+/** The crests of the demo clubs. That of the person’s own club comes first. */
+function findCrests(world: World, ownClub: string): FoundImage[] {
+  return [...world.clubs.values()]
+    .filter(({ club }) => drawCrest(club))
+    .sort((one, other) => Number(other.club === ownClub) - Number(one.club === ownClub))
+    .map(({ club, title }) => ({ title, image: `/media/crests/${club}.svg` }));
+}
+
+function findScenes({ club, title }: StoredClub): FoundImage[] {
+  const kinds = ['ground', 'match', 'cup', 'training', 'lineUp', 'close'] as const;
+  return kinds.map((kind, index) => ({
+    title: `${title} ${index + 1}`,
+    image: scenePath(kind, index + 1, club),
+  }));
 }

@@ -13,7 +13,7 @@ const milestones: [heading: string, description: string, complete: boolean, mile
   ['Goodbye, Brivel 1.0', 'Everything is in the new app', false, true],
 ];
 
-/** Stands in for the previous web app, and for support’s page about a club. */
+/** Stands in for the previous web app, and for the page on which support staff manage a club. */
 export const olderAppPaths = (world: World): Paths => ({
   'GET /bweb/features/2019/roadMap.jsp': () => {
     const items = milestones.map(
@@ -25,11 +25,12 @@ export const olderAppPaths = (world: World): Paths => ({
   'POST /drills/i/t2/index.jsp': ({ fields }) => {
     const { uaId, userHash, branding } = parseForm('olderApp', fields['jsonInput']);
     const account = world.accounts.get(Number(uaId));
-    const isKnown = account && world.ownerOf(String(userHash)) === account.userAccountId;
-    const greeting = isKnown ? `Hello ${account.firstName}, welcome back to` : 'Please sign in to';
+    const isSignedIn = !!account && world.ownerOf(String(userHash)) === account.userAccountId;
+    const greeting = isSignedIn ? `Hello ${account.firstName}, welcome back to` : 'Please sign in to';
+    const clubName = branding?.voucher?.title ?? 'your club';
     return createPage(
       'Brivel 1.0',
-      `<p>${escapeHtml(`${greeting} ${branding?.voucher?.title ?? 'your club'}`)}</p>
+      `<p>${escapeHtml(`${greeting} ${clubName}`)}</p>
       <button class="chip">Back to the new Brivel</button><script src="/drills/i/t2/frame.js"></script>`,
     );
   },
@@ -43,10 +44,12 @@ export const olderAppPaths = (world: World): Paths => ({
 const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 function createPage(title: string, content: string): FileResponse {
-  const look = ['tokens', 'parts'].map((name) => `<link rel="stylesheet" href="/outbox/look/${name}.css" />`);
+  const styles = ['tokens', 'parts'].map(
+    (name) => `<link rel="stylesheet" href="/outbox/look/${name}.css" />`,
+  );
   return new FileResponse(
     'text/html',
-    `<!doctype html><meta charset="utf-8" /><title>${title}</title>${look.join('')}
+    `<!doctype html><meta charset="utf-8" /><title>${title}</title>${styles.join('')}
     <main class="empty"><h2>${title}</h2>${content}</main>`,
   );
 }

@@ -24,23 +24,24 @@ import { matchesId } from '../record-access';
 import { areaState, type World } from '../world';
 import { posterPath, storageOf } from './storage';
 
+/** A file that somebody is about to upload, for example as an attachment of a chat message. */
 interface AnnouncedFile {
   userId: number;
   mimeType: string;
-  /** The folder of the file, which only its sender knows until the file is saved. */
+  /** The folder for the file. Its name is secret, so that only the sender can upload a file there. */
   directory: string;
-  /** The address for the upload. No other file may be stored in the folder. */
+  /** The address for the upload, once the sender has asked for it. Only one file can be uploaded. */
   upload?: { fileName: string; address: string };
   session?: SessionEntity;
   sketch?: CustomPractice;
 }
 
-/** Attachments that have been announced but aren’t saved yet. */
+/** All files that somebody has announced since the server started. */
 const announcedFilesOf = areaState(() => new Set<AnnouncedFile>());
 
 export const attachmentHandlers: Handlers<AttachmentMethods> = {
-  setupSessionUpload: (asked, session) => announceFile(asked, session),
-  setUpAwsSketch: (asked, session) => announceFile(asked, session),
+  setupSessionUpload: announceFile,
+  setUpAwsSketch: announceFile,
 
   sketchSaveExternalFilePath: ({ customPracticeId, externalFilePath, title, objectData }, session) => {
     const sketch = saveMedia({ customPracticeId, externalFilePath, title }, session);
@@ -60,8 +61,8 @@ export const attachmentHandlers: Handlers<AttachmentMethods> = {
     return { sketch, objectData };
   },
 
-  folderAttachments: ({ attachments, sessionFolderId: named }, session) => {
-    const { sessionFolderId } = new FolderAccess(session).openFolderToFill(named);
+  folderAttachments: ({ attachments, sessionFolderId: requestedId }, session) => {
+    const { sessionFolderId } = new FolderAccess(session).openFolderToFill(requestedId);
     for (const { sessionData } of attachments) {
       const document = saveDocument(sessionData, session);
       foldersOf(session.world).sessions.set(document.sessionEntityId, { ...document, sessionFolderId });
@@ -74,8 +75,9 @@ export const attachmentHandlers: Handlers<AttachmentMethods> = {
 export const attachmentPaths = (world: World): Paths => ({
   /** Returns the upload address of an announced file. If the sender asks again, it is the same one. */
   'POST /companion': ({ fields: { fileName = '', type = '' }, userId }) => {
-    const isIt = (file: AnnouncedFile) => file.userId === userId && isFileIn(file.directory, fileName);
-    const file = [...announcedFilesOf(world)].find(isIt);
+    const file = [...announcedFilesOf(world)].find(
+      (announced) => announced.userId === userId && isFileIn(announced.directory, fileName),
+    );
     refuseUnless(file?.mimeType === type, 'We can’t find this upload');
     file.upload ??= { fileName, address: storageOf(world).createUploadAddress(fileName, type) };
     refuseUnless(file.upload.fileName === fileName, 'We can’t find this upload');
@@ -83,19 +85,20 @@ export const attachmentPaths = (world: World): Paths => ({
   },
 });
 
-function announceFile(asked: WithUntrustedIds<FileSetUp>, session: Session): SetUpResult {
+/** Prepares the upload of a file, and returns the folder for it. */
+function announceFile(request: WithUntrustedIds<FileSetUp>, session: Session): SetUpResult {
   const { world, userId, clubRecord } = session;
-  const { mimeType, fileSize, fileName, isClubDocs, objectData } = asked;
-  const fault = uploadProblem(mimeType, fileSize, !!isClubDocs);
-  if (fault === 'tooLarge') {
+  const { mimeType, fileSize, fileName, isClubDocs, objectData } = request;
+  const problem = uploadProblem(mimeType, fileSize, !!isClubDocs);
+  if (problem === 'tooLarge') {
     throw new Refusal(`Files can be up to ${maxUploadMegabytes(uploadKind(mimeType) as UploadKind)} MB`);
   }
 
-  refuseUnless(!fault, 'Only pictures, videos and PDFs can be uploaded');
+  refuseUnless(!problem, 'Only pictures, videos and PDFs can be uploaded');
   const folder = isClubDocs && new FolderAccess(session).openFolderToFill(objectData.sessionFolderId ?? 0);
   const directory = `clubs/${clubRecord.dravoVoucherId}/attachments/${randomUUID()}/originals`;
   const today = new Date().toLocaleDateString('en-GB');
-  const common = {
+  const details = {
     sessionFolderId: folder ? folder.sessionFolderId : 0,
     title: cleanFileName(fileName).replace(/\.(pdf|docx?|xlsx?)$/i, ''),
     madeDate: today,
@@ -103,48 +106,49 @@ function announceFile(asked: WithUntrustedIds<FileSetUp>, session: Session): Set
     authorId: userId,
     externalFilePath: '',
   };
-  const record = ['document', 'office'].includes(uploadKind(mimeType) ?? '')
-    ? { session: { ...common, sessionEntityId: world.nextId('sessionEntity') } }
+  const isDocument = ['document', 'office'].includes(uploadKind(mimeType) ?? '');
+  const record = isDocument
+    ? { session: { ...details, sessionEntityId: world.nextId('sessionEntity') } }
     : {
-        sketch: { ...common, customPracticeId: world.nextId('customPractice'), mimeType, imageSource: '' },
+        sketch: { ...details, customPracticeId: world.nextId('customPractice'), mimeType, imageSource: '' },
       };
   announcedFilesOf(world).add({ userId, mimeType, directory, ...record });
   return { awsDirectoryKey: directory, fullKey: directory, objectData, ...record };
 }
 
 /**
- * Returns the file that is attached to a message, if the sender has just uploaded it, or if it is a document of the
- * club that they may open. Returns undefined for other files, such as forwarded ones.
+ * Finds a file that somebody attaches to a message: a document of the club that they may open, or a file that they have
+ * just uploaded. Returns undefined for other files, such as forwarded ones.
  */
 export function findAttachedFile(
   { contentType, contentId, sketchData, sessionData }: WithUntrustedIds<Attachment>,
   session: Session,
 ): Pick<Attachment, 'contentId' | 'sketchData' | 'sessionData'> | undefined {
   const isMedia = contentType === 'CustomPractice';
-  const desk = new FolderAccess(session);
+  const folderAccess = new FolderAccess(session);
   const key = isMedia ? { customPracticeId: contentId } : { sessionEntityId: contentId };
-  if (desk.isClubDocument(key)) {
-    const file = desk.openFile(key);
+  if (folderAccess.isClubDocument(key)) {
+    const file = folderAccess.openFile(key);
     return 'customPracticeId' in file
       ? { contentId: file.customPracticeId, sketchData: file }
       : { contentId: file.sessionEntityId, sessionData: file };
   }
 
-  const isTheirs = ({ userId, sketch, session: document }: AnnouncedFile) =>
-    userId === session.userId &&
-    matchesId(contentId, (isMedia ? sketch?.customPracticeId : document?.sessionEntityId) ?? 0);
-  const isUploaded = [...announcedFilesOf(session.world)].some(isTheirs);
-  if (isUploaded && isMedia) {
+  const isAttachment = ({ userId, sketch, session: document }: AnnouncedFile) => {
+    const id = isMedia ? sketch?.customPracticeId : document?.sessionEntityId;
+    return userId === session.userId && matchesId(contentId, id ?? 0);
+  };
+  const isOwnUpload = [...announcedFilesOf(session.world)].some(isAttachment);
+  if (!isOwnUpload) return undefined;
+
+  if (isMedia) {
     const { externalFilePath = '', title = '' } = sketchData ?? {};
     const sketch = saveMedia({ customPracticeId: contentId, externalFilePath, title }, session);
     return { contentId: sketch.customPracticeId, sketchData: sketch };
   }
-  if (isUploaded) {
-    const { resourceLocation = '' } = sessionData ?? {};
-    const document = saveDocument({ sessionEntityId: contentId, resourceLocation }, session);
-    return { contentId: document.sessionEntityId, sessionData: document };
-  }
-  return undefined;
+  const { resourceLocation = '' } = sessionData ?? {};
+  const document = saveDocument({ sessionEntityId: contentId, resourceLocation }, session);
+  return { contentId: document.sessionEntityId, sessionData: document };
 }
 
 /** Opens a picture or video that the person has uploaded for a post. */
@@ -152,71 +156,78 @@ export function ownUploadedMedia(
   session: Session,
   customPracticeId: UntrustedId | undefined,
 ): CustomPractice {
-  return findAnnouncedFile(session, ({ sketch }) =>
+  const file = findAnnouncedFile(session, ({ sketch }) =>
     matchesId(customPracticeId, sketch?.customPracticeId ?? 0),
-  ).sketch!;
+  );
+  return file.sketch!;
 }
 
+/** Saves the record of a picture or video after its upload. */
 function saveMedia(
-  {
-    customPracticeId,
-    externalFilePath,
-    title,
-  }: WithUntrustedIds<Pick<CustomPractice, 'customPracticeId' | 'externalFilePath' | 'title'>>,
+  request: WithUntrustedIds<Pick<CustomPractice, 'customPracticeId' | 'externalFilePath' | 'title'>>,
   session: Session,
 ): CustomPractice {
+  const { customPracticeId, externalFilePath, title } = request;
   const { sketch, directory, mimeType } = findUploadedFile(session, externalFilePath, (file) =>
     matchesId(customPracticeId, file.sketch?.customPracticeId ?? 0),
   );
   refuseUnless(sketch, 'We can’t find this upload');
   const folder = directory.replace(/\/originals$/, '');
-  const hasPicture = mimeType.startsWith('image') || !!storageOf(session.world).find(posterPath(folder));
-  const imageSource = hasPicture ? `storage/${folder}/thumbnails/b.png` : '';
+  const isPicture = mimeType.startsWith('image');
+  const hasPreview = isPicture || !!storageOf(session.world).find(posterPath(folder));
+  const imageSource = hasPreview ? `storage/${folder}/thumbnails/b.png` : '';
   return Object.assign(sketch, { externalFilePath, mimeType, imageSource, title: cleanFileName(title) });
 }
 
 /**
- * Stores a document that has been uploaded. The storage keeps uploaded files and those for reading under different
- * paths.
+ * Saves the record of a document after its upload. The app reads the document from another path than the one to which it
+ * was uploaded.
  */
 function saveDocument(
-  {
-    sessionEntityId,
-    resourceLocation,
-  }: WithUntrustedIds<Pick<FolderAttachment['sessionData'], 'sessionEntityId' | 'resourceLocation'>>,
+  request: WithUntrustedIds<Pick<FolderAttachment['sessionData'], 'sessionEntityId' | 'resourceLocation'>>,
   session: Session,
 ) {
-  const path = resourceLocation.replace(/^standard/, '');
-  const file = findUploadedFile(session, path, (known) =>
-    matchesId(sessionEntityId, known.session?.sessionEntityId ?? 0),
+  const { sessionEntityId, resourceLocation } = request;
+  const uploadPath = resourceLocation.replace(/^standard/, '');
+  const file = findUploadedFile(session, uploadPath, (announced) =>
+    matchesId(sessionEntityId, announced.session?.sessionEntityId ?? 0),
   );
   const storage = storageOf(session.world);
-  storage.save(resourceLocation, file.mimeType, storage.find(path)!.content);
-  const keys = { externalFilePath: path, resourceLocation, pdfUrl: resourceLocation, longStory: '' };
-  return Object.assign(file.session!, keys);
+  const { content } = storage.find(uploadPath)!;
+  storage.save(resourceLocation, file.mimeType, content);
+  return Object.assign(file.session!, {
+    externalFilePath: uploadPath,
+    resourceLocation,
+    pdfUrl: resourceLocation,
+    longStory: '',
+  });
 }
 
+/** Finds a file that the person has announced. */
 function findAnnouncedFile(
   { world, userId }: Session,
-  isAsked: (file: AnnouncedFile) => boolean,
+  isRequested: (file: AnnouncedFile) => boolean,
 ): AnnouncedFile {
-  const file = [...announcedFilesOf(world)].find((known) => known.userId === userId && isAsked(known));
+  const ownFiles = [...announcedFilesOf(world)].filter((announced) => announced.userId === userId);
+  const file = ownFiles.find(isRequested);
   refuseUnless(file, 'We can’t find this upload');
   return file;
 }
 
+/** Like `findAnnouncedFile`, but refuses the request if the file hasn’t been uploaded to this path yet. */
 function findUploadedFile(
   session: Session,
   path: string,
-  isAsked: (file: AnnouncedFile) => boolean,
+  isRequested: (file: AnnouncedFile) => boolean,
 ): AnnouncedFile {
-  const file = findAnnouncedFile(session, isAsked);
-  refuseUnless(
-    isFileIn(file.directory, path) && storageOf(session.world).find(path),
-    'The file hasn’t been uploaded completely',
-  );
+  const file = findAnnouncedFile(session, isRequested);
+  const isUploaded = isFileIn(file.directory, path) && !!storageOf(session.world).find(path);
+  refuseUnless(isUploaded, 'The file hasn’t been uploaded completely');
   return file;
 }
 
-const isFileIn = (directory: string, path: string) =>
-  path.startsWith(`${directory}/`) && /^[\w.-]+$/.test(path.slice(directory.length + 1));
+/** Whether a path is that of a file directly in this directory. */
+function isFileIn(directory: string, path: string): boolean {
+  const fileName = path.slice(directory.length + 1);
+  return path.startsWith(`${directory}/`) && /^[\w.-]+$/.test(fileName);
+}

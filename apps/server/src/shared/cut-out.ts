@@ -4,6 +4,10 @@ const MAX_SIDE = 1600;
 /** How much two neighbouring pixels of the background may differ in each colour, from 0 to 255. */
 const MAX_COLOUR_DIFFERENCE = 14;
 
+const CHANNELS = 4;
+/** The place of a pixel’s opacity behind its red, green and blue. */
+const ALPHA = 3;
+
 /**
  * Makes the background of a picture transparent: everything that is connected to the edges without a sharp change of
  * colour, such as a wall behind a player.
@@ -16,34 +20,62 @@ export async function removeBackground(picture: Buffer): Promise<Buffer> {
     .raw()
     .toBuffer({ resolveWithObject: true });
   const { width, height } = info;
-  const isAlike = (one: number, other: number) =>
-    [0, 1, 2].every((colour) => {
-      const [a = 0, b = 0] = [data[one * 4 + colour], data[other * 4 + colour]];
-      return Math.abs(a - b) <= MAX_COLOUR_DIFFERENCE;
-    });
-  const open: number[] = [];
-  const take = (pixel: number) => {
-    data[pixel * 4 + 3] = 0;
-    open.push(pixel);
-  };
-  for (let x = 0; x < width; x++) {
-    take(x);
-  }
-  for (let y = 1; y < height; y++) {
-    take(y * width);
-    take(y * width + width - 1);
-  }
-  for (let pixel = open.pop(); pixel !== undefined; pixel = open.pop()) {
-    const x = pixel % width;
-    const neighbours = [x > 0 && pixel - 1, x < width - 1 && pixel + 1, pixel - width, pixel + width];
-    for (const other of neighbours) {
-      if (other === false || other < 0 || other >= width * height || !data[other * 4 + 3]) continue;
-      if (isAlike(pixel, other)) {
-        take(other);
-      }
-    }
-  }
-  return sharp(data, { raw: { width, height, channels: 4 } })
+  clearBackground(data, width, height);
+  return sharp(data, { raw: { width, height, channels: CHANNELS } })
     .png()
     .toBuffer();
+}
+
+/** Makes the pixels at the edges transparent, then similar pixels beside them, and so on. */
+function clearBackground(data: Buffer, width: number, height: number): void {
+  const pixelsToVisit: number[] = [];
+  const clearPixel = (pixel: number) => {
+    data[pixel * CHANNELS + ALPHA] = 0;
+    pixelsToVisit.push(pixel);
+  };
+  for (let x = 0; x < width; x++) {
+    clearPixel(x);
+  }
+  for (let y = 1; y < height; y++) {
+    const firstInRow = y * width;
+    clearPixel(firstInRow);
+    clearPixel(firstInRow + width - 1);
+  }
+
+  let pixel = pixelsToVisit.pop();
+  while (pixel !== undefined) {
+    for (const neighbour of neighboursOf(pixel, width, height)) {
+      const isVisible = !!data[neighbour * CHANNELS + ALPHA];
+      if (isVisible && haveSimilarColours(data, pixel, neighbour)) {
+        clearPixel(neighbour);
+      }
+    }
+    pixel = pixelsToVisit.pop();
+  }
+}
+
+function neighboursOf(pixel: number, width: number, height: number): number[] {
+  const x = pixel % width;
+  const neighbours: number[] = [];
+  if (x > 0) {
+    neighbours.push(pixel - 1);
+  }
+  if (x < width - 1) {
+    neighbours.push(pixel + 1);
+  }
+  if (pixel >= width) {
+    neighbours.push(pixel - width);
+  }
+  if (pixel + width < width * height) {
+    neighbours.push(pixel + width);
+  }
+  return neighbours;
+}
+
+function haveSimilarColours(data: Buffer, pixel: number, otherPixel: number): boolean {
+  return [0, 1, 2].every((colour) => {
+    const value = data[pixel * CHANNELS + colour] ?? 0;
+    const otherValue = data[otherPixel * CHANNELS + colour] ?? 0;
+    return Math.abs(value - otherValue) <= MAX_COLOUR_DIFFERENCE;
+  });
 }

@@ -34,20 +34,23 @@ const kinds = Object.keys(captions) as SceneKind[];
 
 export type FilmName = keyof typeof demoFilms;
 
-/** Stores a demo video with its first picture in a folder, and returns its path. */
+/** Stores a demo video in a folder, together with its first picture. Returns the path of the video. */
 export function storeFilm(world: World, folder: string, name: FilmName): string {
   const { kind, seed, view } = demoFilms[name];
   const storage = storageOf(world);
   const path = `${folder}/originals/original.mp4`;
-  const film = new URL(`../demo/films/${name}.mp4`, import.meta.url);
-  storage.saveWhenNeeded(path, () => new FileResponse('video/mp4', readFileSync(film)));
-  const drawn = drawScene(kind, seed, ['#7b1e3e', '#8fcbec'], 1).replace(
+  const file = new URL(`../demo/films/${name}.mp4`, import.meta.url);
+  storage.saveWhenNeeded(path, () => new FileResponse('video/mp4', readFileSync(file)));
+  const poster = drawScene(kind, seed, ['#7b1e3e', '#8fcbec'], 1).replace(
     'viewBox="0 0 1200 800" width="1200" height="800"',
     `viewBox="${view}"`,
   );
-  storage.saveWhenNeeded(posterPath(folder), () => new FileResponse('image/svg+xml', drawn));
+  storage.saveWhenNeeded(posterPath(folder), () => new FileResponse('image/svg+xml', poster));
   return path;
 }
+
+/** Clubs with fewer members have no demo pictures. */
+const MIN_MEMBERS = 20;
 
 /** Makes up pictures and videos that a club’s members have uploaded in the last year. */
 export function* demoMedia(world: World, club: string): Generator<Partial<ClubMedia>> {
@@ -56,22 +59,17 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
   const dice = new Dice(dravoVoucherId * 977);
   const members = world.members(club).filter(({ waiting }) => !waiting);
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
-  if (members.length < 20) return;
+  if (members.length < MIN_MEMBERS) return;
 
-  const storage = storageOf(world);
   const managers = members.filter(({ roles }) => roles.some(({ isManager }) => isManager));
   const authors = managers.length ? managers : members;
-  const count = club !== 'saltmarsh' ? 14 : world.size === 'big' ? 2000 : 46;
-
+  const count = numberOfItems(world, club);
   for (let index = 0; index < count; index++) {
     const folder = `clubs/${dravoVoucherId}/media/demo-${index}`;
     const { userAccountId } = dice.pick(authors);
-    const created = daysFromToday(
-      -Math.floor((index * 340) / count),
-      dice.between(9, 21),
-      dice.between(0, 59),
-    );
-    const common: Partial<ClubMedia> = {
+    const daysAgo = Math.floor((index * 340) / count);
+    const created = daysFromToday(-daysAgo, dice.between(9, 21), dice.between(0, 59));
+    const details: Partial<ClubMedia> = {
       dravoVoucherId,
       userAccountId,
       created,
@@ -81,45 +79,65 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
       thumbnailStatus: 'success',
       resourceTags: demoTags(world, dice, members, teams, created),
     };
-    const name =
-      index % 9 === 4 ? dice.pick(Object.keys(demoFilms) as (keyof typeof demoFilms)[]) : undefined;
-    if (name) {
-      const { width, caption } = demoFilms[name];
-      const path = storeFilm(world, folder, name);
-      yield {
-        ...common,
-        caption,
-        originalFileName: `${name}-${index}.mp4`,
-        originalExt: 'mp4',
-        originalFileLocation: path,
-        originalSize: 140_000,
-        totalStorageSize: 190_000,
-        originalWidth: width,
-        mimeType: 'video/mp4',
-        previewFileLocations: [{ ext: 'mp4', path }],
-        tags: name === 'walk-on' ? 'WALKON' : 'ACTION',
-      };
-    } else {
-      const kind = dice.pick(kinds);
-      const path = `${folder}/originals/original.jpg`;
-      storage.saveWhenNeeded(path, () => new FileResponse('image/svg+xml', drawScene(kind, index, colours)));
-      yield {
-        ...common,
-        caption: dice.pick(captions[kind]),
-        originalFileName: `${kind === 'lineUp' ? 'Team photo' : 'IMG'} ${2000 + index}.jpg`,
-        originalExt: 'jpg',
-        originalFileLocation: path,
-        originalSize: 14_000,
-        totalStorageSize: 90_000,
-        originalWidth: 1200,
-        mimeType: 'image/jpeg',
-        tags: { ground: 'BACKGROUND', match: 'ACTION', close: 'ACTION' }[kind as string] ?? null,
-      };
-    }
+    const isFilm = index % 9 === 4;
+    const fileDetails = isFilm
+      ? demoFilmDetails(world, dice, folder, index)
+      : demoPictureDetails(world, dice, folder, index, colours);
+    yield { ...details, ...fileDetails };
   }
 }
 
-/** Makes up who is in a picture. */
+function numberOfItems(world: World, club: string): number {
+  if (club !== 'saltmarsh') return 14;
+  return world.size === 'big' ? 2000 : 46;
+}
+
+/** Stores a demo video, and returns the details that only videos have. */
+function demoFilmDetails(world: World, dice: Dice, folder: string, index: number): Partial<ClubMedia> {
+  const name = dice.pick(Object.keys(demoFilms) as FilmName[]);
+  const { width, caption } = demoFilms[name];
+  const path = storeFilm(world, folder, name);
+  return {
+    caption,
+    originalFileName: `${name}-${index}.mp4`,
+    originalExt: 'mp4',
+    originalFileLocation: path,
+    originalSize: 140_000,
+    totalStorageSize: 190_000,
+    originalWidth: width,
+    mimeType: 'video/mp4',
+    previewFileLocations: [{ ext: 'mp4', path }],
+    tags: name === 'walk-on' ? 'WALKON' : 'ACTION',
+  };
+}
+
+/** Stores a demo picture, and returns the details that only pictures have. */
+function demoPictureDetails(
+  world: World,
+  dice: Dice,
+  folder: string,
+  index: number,
+  colours: [string, string],
+): Partial<ClubMedia> {
+  const kind = dice.pick(kinds);
+  const path = `${folder}/originals/original.jpg`;
+  const createPicture = () => new FileResponse('image/svg+xml', drawScene(kind, index, colours));
+  storageOf(world).saveWhenNeeded(path, createPicture);
+  const namePrefix = kind === 'lineUp' ? 'Team photo' : 'IMG';
+  return {
+    caption: dice.pick(captions[kind]),
+    originalFileName: `${namePrefix} ${2000 + index}.jpg`,
+    originalExt: 'jpg',
+    originalFileLocation: path,
+    originalSize: 14_000,
+    totalStorageSize: 90_000,
+    originalWidth: 1200,
+    mimeType: 'image/jpeg',
+    tags: { ground: 'BACKGROUND', match: 'ACTION', close: 'ACTION' }[kind as string] ?? null,
+  };
+}
+
+/** Makes up the tags of a picture: the team and the member whom it shows. Not every picture has them. */
 function demoTags(
   world: World,
   dice: Dice,
@@ -127,16 +145,16 @@ function demoTags(
   teams: { teamId: number; name: string }[],
   tagged: number,
 ): ResourceTag[] {
-  const shown = { resourceType: 'CLUB_MEDIA', tagged, taggedById: members[0]?.userAccountId };
+  const details = { resourceType: 'CLUB_MEDIA', tagged, taggedById: members[0]?.userAccountId };
   const tags: ResourceTag[] = [];
   if (teams.length && dice.chance(0.4)) {
     const { teamId, name } = dice.pick(teams);
-    tags.push({ ...shown, targetType: 'CONTACT_LABEL', targetId: teamId, label: name });
+    tags.push({ ...details, targetType: 'CONTACT_LABEL', targetId: teamId, label: name });
   }
   if (dice.chance(0.35)) {
     const { userAccountId } = dice.pick(members);
     const { firstName, lastName } = world.accounts.get(userAccountId)!;
-    tags.push({ ...shown, targetType: 'USER_ACCOUNT', targetId: userAccountId, firstName, lastName });
+    tags.push({ ...details, targetType: 'USER_ACCOUNT', targetId: userAccountId, firstName, lastName });
   }
   return tags.map((tag) => ({ ...tag, resourceTagId: world.nextId('resourceTag') }));
 }

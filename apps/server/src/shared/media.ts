@@ -85,65 +85,71 @@ function addMedia(world: World, items: Map<number, ClubMedia>, fields: Partial<C
 
 /** How long the server pretends to process a video, in milliseconds. */
 const PROCESSING_MS = 1500;
+const MAX_TAGS_LENGTH = 200;
+const MAX_CAPTION_LENGTH = 2000;
 
 export const mediaHandlers: Handlers<MediaMethods> = {
   getClubMedia: ({ known }, session) => {
     refuseUnless(canManageMediaOfClub(session), 'Only people who manage the club’s media can see all of it');
     const clubMedia = libraryOf(session);
-    const name = createHash('sha256').update(JSON.stringify(clubMedia)).digest('hex');
-    return name === known ? { name } : { name, clubMedia };
+    const hash = createHash('sha256').update(JSON.stringify(clubMedia)).digest('hex');
+    const isUnchanged = hash === known;
+    return isUnchanged ? { name: hash } : { name: hash, clubMedia };
   },
-  getUserClubMedia: ({ userAccountId: named }, session) => {
-    const { userAccountId } = member(session, named, 'see');
+  getUserClubMedia: ({ userAccountId: requestedId }, session) => {
+    const { userAccountId } = member(session, requestedId, 'see');
     refuseUnless(
       session.canActFor(userAccountId) || canManageMediaOfClub(session),
       'These belong to another member',
     );
-    const own = (item: ClubMedia) => item.userAccountId === userAccountId;
-    return { userClubMedia: libraryOf(session).filter(own) };
+    const userClubMedia = libraryOf(session).filter((item) => item.userAccountId === userAccountId);
+    return { userClubMedia };
   },
 
   editClubMedia: ({ clubMediaId, tags, originalFileName, caption }, session) => {
     const item = media(session, clubMediaId, 'change');
     if (tags !== undefined) {
-      item.tags = tags.slice(0, 200) || null;
+      item.tags = tags.slice(0, MAX_TAGS_LENGTH) || null;
     }
     if (originalFileName) {
       item.originalFileName = cleanFileName(originalFileName);
     }
     if (caption !== undefined) {
-      item.caption = caption.slice(0, 2000);
+      item.caption = caption.slice(0, MAX_CAPTION_LENGTH);
     }
     return { clubMedia: item };
   },
   deleteClubMedia: ({ clubMediaIds }, session) => {
-    const shown = shopOf(session.world)(session.club).pictures;
-    const isAsked = matchesAnyId(clubMediaIds);
+    const isRequested = matchesAnyId(clubMediaIds);
     // Another administrator may have deleted some of them already.
-    const there = mediaOfClub(session).filter(({ clubMediaId }) => isAsked(clubMediaId));
-    const asked = there.map(({ clubMediaId }) => media(session, clubMediaId, 'change'));
+    const existingItems = mediaOfClub(session).filter(({ clubMediaId }) => isRequested(clubMediaId));
+    const requestedItems = existingItems.map(({ clubMediaId }) => media(session, clubMediaId, 'change'));
     // Pictures of products can’t be deleted, because products of other seasons may use them, too.
-    const items = asked.filter(({ clubMediaId }) => !shown.has(clubMediaId));
-    const sold = asked.flatMap(({ clubMediaId }) => (shown.has(clubMediaId) ? clubMediaId : []));
-    for (const item of items) {
+    const productPictureIds = shopOf(session.world)(session.club).pictures;
+    const deletedItems = requestedItems.filter(({ clubMediaId }) => !productPictureIds.has(clubMediaId));
+    for (const item of deletedItems) {
       mediaOf(session.world).delete(item.clubMediaId);
       storageOf(session.world).remove(folderOf(item));
     }
-    const gone = new Set(items.map(({ clubMediaId }) => clubMediaId));
-    takeFromNews(session, gone);
-    takeFromDesigns(session, gone);
-    return { removedAssets: !sold.length || items.length > 0, ...(sold.length && { sold }) };
+    const deletedIds = new Set(deletedItems.map(({ clubMediaId }) => clubMediaId));
+    takeFromNews(session, deletedIds);
+    takeFromDesigns(session, deletedIds);
+
+    const keptItems = requestedItems.filter(({ clubMediaId }) => productPictureIds.has(clubMediaId));
+    if (!keptItems.length) return { removedAssets: true };
+    return {
+      removedAssets: deletedItems.length > 0,
+      sold: keptItems.map(({ clubMediaId }) => clubMediaId),
+    };
   },
 
   addResourceTags: ({ tags }, session) => {
     const refusals: Refusal[] = [];
-    const added = tags.flatMap((tag) => {
-      const { place, resourceId } = findRecordToTag(session, tag);
+    const newTags = tags.flatMap((requestedTag) => {
+      const { record, resourceId } = findRecordToTag(session, requestedTag);
       try {
-        return {
-          place,
-          saved: { ...(copyTagOfFormerMember(session, tag) ?? createTag(session, tag)), resourceId },
-        };
+        const tag = copyTagOfFormerMember(session, requestedTag) ?? createTag(session, requestedTag);
+        return { record, tag: { ...tag, resourceId } };
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         refusals.push(error);
@@ -151,40 +157,30 @@ export const mediaHandlers: Handlers<MediaMethods> = {
       }
     });
     // If one of the people has left the club meanwhile, the others are still tagged.
-    if (refusals[0] && !added.length) throw refusals[0];
-    return {
-      tags: added.map(({ place, saved }) => {
-        const { resourceTags = [] } = place;
-        // Somebody else may have added the same tag already.
-        const known = resourceTags.find(
-          ({ targetType, targetId }) => targetType === saved.targetType && targetId === saved.targetId,
-        );
-        if (!known) {
-          place.resourceTags = [...resourceTags, saved];
-        }
-        return known ?? saved;
-      }),
-    };
+    const [firstRefusal] = refusals;
+    if (firstRefusal && !newTags.length) throw firstRefusal;
+
+    return { tags: newTags.map(({ record, tag }) => addTag(record, tag)) };
   },
   removeResourceTags: ({ resourceTagIds }, session) => {
-    const isAsked = matchesAnyId(resourceTagIds);
-    const removed = removePostTags(session, isAsked);
+    const isRequested = matchesAnyId(resourceTagIds);
+    const removedIds = removePostTags(session, isRequested);
     for (const item of mediaOfClub(session)) {
-      const gone = item.resourceTags.filter(({ resourceTagId = 0 }) => isAsked(resourceTagId));
-      if (!gone.length) continue;
+      const hasRequestedTag = item.resourceTags.some(({ resourceTagId = 0 }) => isRequested(resourceTagId));
+      if (!hasRequestedTag) continue;
+
       refuseUnless(canChangeMedia(session, item), 'This belongs to another member');
-      item.resourceTags = item.resourceTags.filter((tag) => !gone.includes(tag));
-      removed.push(...gone.map(({ resourceTagId = 0 }) => resourceTagId));
+      removedIds.push(...removeTags(item, isRequested));
     }
-    return { resourceTagIds: removed };
+    return { resourceTagIds: removedIds };
   },
 
   initUpload: ({ fileExtension, contentType, fileSize, width, originalFileName, tags }, session) => {
-    const fault = uploadProblem(contentType, fileSize);
+    const problem = uploadProblem(contentType, fileSize);
     const kind = uploadKind(contentType) as UploadKind;
-    if (fault === 'tooLarge') throw new Refusal(`Files can be up to ${maxUploadMegabytes(kind)} MB`);
+    if (problem === 'tooLarge') throw new Refusal(`Files can be up to ${maxUploadMegabytes(kind)} MB`);
 
-    refuseUnless(!fault && kind !== 'document', 'Only pictures and videos can be uploaded');
+    refuseUnless(!problem && kind !== 'document', 'Only pictures and videos can be uploaded');
     const extension = /^\w{1,10}$/.test(fileExtension) ? fileExtension.toLowerCase() : 'bin';
     const { dravoVoucherId } = session.clubRecord;
     // The folder has a random name, so that nobody can guess the address of a file.
@@ -278,19 +274,24 @@ function replaceFile(world: World, copy: ClubMedia, picture: Buffer): void {
   storage.save(copy.originalFileLocation, 'image/png', picture);
 }
 
-/** How long an app takes at most to confirm an upload after its file has arrived, in milliseconds. */
+/** The app confirms an upload when the file has arrived. This is the longest time that this can take. */
 const CONFIRMATION_TIMEOUT_MS = 300_000;
 const WEEK_MS = 7 * DAY_MS;
 
+/** Returns the pictures and videos that were uploaded to the club’s library. */
 function libraryOf(session: Session): ClubMedia[] {
   const storage = storageOf(session.world);
   return mediaOfClub(session)
     .filter(isInLibrary)
     .map((item) => {
-      if (item.mediaDirectory) return item;
-      const waits = storage.find(item.originalFileLocation) ? CONFIRMATION_TIMEOUT_MS : WEEK_MS;
-      // Nobody is processing this upload any more, so the app has to check what has become of it.
-      return Date.now() - item.created > waits ? { ...item, thumbnailStatus: null } : item;
+      const isConfirmed = !!item.mediaDirectory;
+      if (isConfirmed) return item;
+
+      const hasArrived = !!storage.find(item.originalFileLocation);
+      const timeout = hasArrived ? CONFIRMATION_TIMEOUT_MS : WEEK_MS;
+      const isAbandoned = Date.now() - item.created > timeout;
+      // Without this status, the app would show for ever that the file is being processed.
+      return isAbandoned ? { ...item, thumbnailStatus: null } : item;
     });
 }
 
@@ -299,15 +300,16 @@ const isInLibrary = ({ originalFileLocation }: ClubMedia) => !originalFileLocati
 
 const isVideo = ({ mimeType }: ClubMedia) => mimeType.startsWith('video/');
 
-/** The folder of an item. It is known as soon as the item has a path. */
+/** The folder in the storage that contains the item’s file and everything that is made from it. */
 const folderOf = ({ originalFileLocation }: ClubMedia) =>
   originalFileLocation.replace(/\/originals\/.*$/, '');
 
 function copyMedia({ world, userId }: Session, item: ClubMedia): ClubMedia {
   const folder = folderOf(item);
-  const copy = folder.slice(0, folder.lastIndexOf('/') + 1) + randomUUID();
-  storageOf(world).copyFolder(folder, copy);
-  const fields = JSON.parse(JSON.stringify(item).replaceAll(folder, copy)) as ClubMedia;
+  const parentFolder = folder.slice(0, folder.lastIndexOf('/'));
+  const newFolder = `${parentFolder}/${randomUUID()}`;
+  storageOf(world).copyFolder(folder, newFolder);
+  const fields = JSON.parse(JSON.stringify(item).replaceAll(folder, newFolder)) as ClubMedia;
   return createMedia(world, { ...fields, userAccountId: userId, created: Date.now(), resourceTags: [] });
 }
 
@@ -322,11 +324,11 @@ function mediaOfClub({ world, clubRecord }: Session): ClubMedia[] {
  */
 export const canManageMediaOfClub = ({ rights }: Session): boolean => rights.canManageMedia;
 
-/** Whether the person may change an item: their own, or all if they manage the library. */
+/** People can change their own pictures and videos. People who manage the library can change all of them. */
 const canChangeMedia = (session: Session, { userAccountId }: ClubMedia) =>
   userAccountId === session.userId || canManageMediaOfClub(session);
 
-/** Opens a picture or video of the library. People who can see it may also use it in a post. */
+/** Opens a picture or video of the library. Somebody who may see it may also use it in a post. */
 export const media = defineRecordAccess(
   'picture or video',
   (session, id): ClubMedia | undefined => mediaOfClub(session).find(({ clubMediaId }) => clubMediaId === id),
@@ -334,24 +336,51 @@ export const media = defineRecordAccess(
   { change: [(session, item) => canChangeMedia(session, item), 'This belongs to another member'] },
 );
 
-/** Finds the picture, video or post to which a tag is added. Only the person’s own posts can be tagged. */
+interface TaggedRecord {
+  resourceTags?: ResourceTag[];
+}
+
+/** Adds a tag to a record. If somebody else has already added the same tag, that one is returned. */
+function addTag(record: TaggedRecord, tag: ResourceTag): ResourceTag {
+  const { resourceTags = [] } = record;
+  const existingTag = resourceTags.find(
+    ({ targetType, targetId }) => targetType === tag.targetType && targetId === tag.targetId,
+  );
+  if (existingTag) return existingTag;
+
+  record.resourceTags = [...resourceTags, tag];
+  return tag;
+}
+
+/** Removes the requested tags from a record. Returns their ids. */
+function removeTags(record: TaggedRecord, isRequested: (resourceTagId: number) => boolean): number[] {
+  const { resourceTags = [] } = record;
+  const removedTags = resourceTags.filter(({ resourceTagId = 0 }) => isRequested(resourceTagId));
+  if (removedTags.length) {
+    record.resourceTags = resourceTags.filter((tag) => !removedTags.includes(tag));
+  }
+  return removedTags.map(({ resourceTagId = 0 }) => resourceTagId);
+}
+
+/** Finds the picture, video or post that somebody wants to tag. People can tag only their own posts. */
 function findRecordToTag(
   session: Session,
   { resourceType, resourceId }: WithUntrustedIds<ResourceTag>,
-): { place: { resourceTags?: ResourceTag[] }; resourceId: number } {
+): { record: TaggedRecord; resourceId: number } {
   if (resourceType === 'CLUB_MEDIA') {
     const item = media(session, resourceId, 'change');
-    return { place: item, resourceId: item.clubMediaId };
+    return { record: item, resourceId: item.clubMediaId };
   }
 
   const posts = ownPosts(session);
-  const places =
+  const postItems = posts.flatMap((post) => post.postItems);
+  const ownRecords =
     resourceType === 'POST_ITEM'
-      ? posts.flatMap(({ postItems }) => postItems).map((place) => ({ place, id: place.postItemId ?? 0 }))
-      : posts.map((place) => ({ place, id: place.newsfeedPostId }));
-  const found = places.find(({ id }) => matchesId(resourceId, id));
-  refuseUnless(found, 'Only your own posts, pictures and videos can be tagged');
-  return { place: found.place, resourceId: found.id };
+      ? postItems.map((item) => ({ record: item, resourceId: item.postItemId ?? 0 }))
+      : posts.map((post) => ({ record: post, resourceId: post.newsfeedPostId }));
+  const requestedRecord = ownRecords.find((own) => matchesId(resourceId, own.resourceId));
+  refuseUnless(requestedRecord, 'Only your own posts, pictures and videos can be tagged');
+  return requestedRecord;
 }
 
 function ownPosts({ world, userId, clubRecord }: Session): ServerOnly<NewsfeedPost>[] {
@@ -363,33 +392,33 @@ function ownPosts({ world, userId, clubRecord }: Session): ServerOnly<NewsfeedPo
     );
 }
 
-function removePostTags(session: Session, isAsked: (id: number) => boolean): number[] {
-  const places = ownPosts(session).flatMap((post) => [post, ...post.postItems]);
-  return places.flatMap((place) => {
-    const gone = (place.resourceTags ?? []).filter(({ resourceTagId = 0 }) => isAsked(resourceTagId));
-    if (gone.length) {
-      place.resourceTags = place.resourceTags?.filter((tag) => !gone.includes(tag));
-    }
-    return gone.map(({ resourceTagId = 0 }) => resourceTagId);
-  });
+/** Removes the requested tags from the person’s own posts, and from the pictures in them. */
+function removePostTags(session: Session, isRequested: (resourceTagId: number) => boolean): number[] {
+  const records = ownPosts(session).flatMap((post) => [post, ...post.postItems]);
+  return records.flatMap((record) => removeTags(record, isRequested));
 }
 
-/** If a tagged member has left the club, copies of the picture can still keep the tag. */
+/**
+ * Nobody can tag a member who has left the club. But a copy of a picture can get the same tag as the picture. So this
+ * returns a copy of an existing tag, if there is one.
+ */
 function copyTagOfFormerMember(
   session: Session,
   tag: WithUntrustedIds<ResourceTag>,
 ): ResourceTag | undefined {
   if (tag.resourceType !== 'CLUB_MEDIA' || tag.targetType !== 'USER_ACCOUNT') return undefined;
-  if (acceptedAmong(session, [tag.targetId]).length) return undefined;
-  const known = mediaOfClub(session)
+  const isStillMember = acceptedAmong(session, [tag.targetId]).length > 0;
+  if (isStillMember) return undefined;
+
+  const existingTag = mediaOfClub(session)
     .filter((item) => canChangeMedia(session, item))
     .flatMap(({ resourceTags }) => resourceTags)
     .find(({ targetId, targetType }) => targetType === tag.targetType && matchesId(tag.targetId, targetId));
   const resourceTagId = session.world.nextId('resourceTag');
-  return known && { ...known, resourceTagId, tagged: Date.now(), taggedById: session.userId };
+  return existingTag && { ...existingTag, resourceTagId, tagged: Date.now(), taggedById: session.userId };
 }
 
-/** Creates a tag with the member’s or team’s real name. It must belong to this club. */
+/** Creates a tag for a member, team or event of this club. The name in it comes from the server’s own records. */
 export function createTag(
   session: Session,
   {
@@ -420,27 +449,31 @@ function simulateProcessing(session: Session, item: ClubMedia, change: Partial<C
   const { world, club } = session;
   item.thumbnailStatus = 'processing';
   runLater(PROCESSING_MS, () => {
-    // If the item was deleted meanwhile, this would bring it back.
-    if (!mediaOf(world).has(item.clubMediaId)) return;
+    // If the item was deleted meanwhile, the push would bring it back in the app.
+    const isDeleted = !mediaOf(world).has(item.clubMediaId);
+    if (isDeleted) return;
 
     const path = item.originalFileLocation;
-    const previews = item.originalExt === 'webm' ? 'webm' : 'mp4';
+    const previewExtension = item.originalExt === 'webm' ? 'webm' : 'mp4';
     Object.assign(item, {
       ...change,
       thumbnailStatus: 'success',
-      previewFileLocations: isVideo(item) ? [{ ext: previews, path }] : [],
+      previewFileLocations: isVideo(item) ? [{ ext: previewExtension, path }] : [],
     });
-    const { addresses } = directoryOf(world);
-    const sees = ({ userAccountId, isAdministrator, waiting, addressId }: Member) => {
-      const person = { voucherAdministrator: isAdministrator, address: addresses.get(addressId) };
-      return userAccountId === item.userAccountId || (!waiting && canManageMedia(person));
-    };
-    const ids = world
-      .members(club)
-      .filter(sees)
-      .map(({ userAccountId }) => userAccountId);
+    const viewerIds = viewerIdsOf(world, club, item);
     for (const method of ['hvecDone', 'webmHvecDone'] as const satisfies Method[]) {
-      world.push(method, club, { destClubMedia: item } as Push<typeof method>, ids);
+      world.push(method, club, { destClubMedia: item } as Push<typeof method>, viewerIds);
     }
   });
+}
+
+/** The ids of the people who can see an item in the library: its owner, and people who manage the library. */
+function viewerIdsOf(world: World, club: string, item: ClubMedia): number[] {
+  const { addresses } = directoryOf(world);
+  const canSee = ({ userAccountId, isAdministrator, waiting, addressId }: Member) => {
+    const contact = { voucherAdministrator: isAdministrator, address: addresses.get(addressId) };
+    return userAccountId === item.userAccountId || (!waiting && canManageMedia(contact));
+  };
+  const viewers = world.members(club).filter(canSee);
+  return viewers.map(({ userAccountId }) => userAccountId);
 }

@@ -12,27 +12,32 @@ import { storageOf } from './storage';
 
 /** Returns the picture at an address of this server. It never loads anything from elsewhere. */
 export async function pictureAt(world: World, address: string): Promise<FileResponse> {
-  const read = parseUrl(address, 'http://local');
-  refuseUnless(read, 'This isn’t a valid address');
-  const path = decodeUriSafely(read.pathname);
-  const [, file] = /^\/storage\/(.*)$/.exec(path) ?? [];
-  const [, stock] = /^\/brivel\/brandGFX\/(.*)$/.exec(path) ?? [];
-  const film = /^\/media\/films\/(\w+)\.mp4$/.exec(path)?.[1];
-  if (film) return demoFilm(film);
+  const url = parseUrl(address, 'http://local');
+  refuseUnless(url, 'This isn’t a valid address');
+  const path = decodeUriSafely(url.pathname);
+  const [, filmName] = /^\/media\/films\/(\w+)\.mp4$/.exec(path) ?? [];
+  if (filmName) return demoFilm(filmName);
   if (path === '/bweb/21/img/blank.png') return new FileResponse('image/svg+xml', BLANK_PICTURE);
-  return file
-    ? readStoredFile(world, file)
-    : stock
-      ? stockImage(stock)
-      : drawPicture(world, path.replace('/media/', ''));
+
+  const [, storedPath] = /^\/storage\/(.*)$/.exec(path) ?? [];
+  if (storedPath) return readStoredFile(world, storedPath);
+
+  const [, stockImageName] = /^\/brivel\/brandGFX\/(.*)$/.exec(path) ?? [];
+  if (stockImageName) return stockImage(stockImageName);
+
+  return drawPicture(world, path.replace('/media/', ''));
 }
 
 const BLANK_PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
 
 export function readStoredFile(world: World, path: string, size?: number): Promise<FileResponse> {
-  // Create the demo’s files first.
-  mediaOf(world);
+  storeDemoFiles(world);
   return storageOf(world).read(path, size);
+}
+
+/** Creates the pictures and videos of the demo. If they exist already, this does nothing. */
+function storeDemoFiles(world: World): void {
+  mediaOf(world);
 }
 
 /**
@@ -40,23 +45,29 @@ export function readStoredFile(world: World, path: string, size?: number): Promi
  * "news/sponsor-bakery.svg".
  */
 export function drawPicture(world: World, path: string): FileResponse {
-  const [folder, name = ''] = path.replace('.svg', '').split('/');
-  const account = folder === 'portraits' && world.accounts.get(Number(name));
-  const drawing = account
-    ? drawPortrait(account)
-    : folder === 'scenes'
-      ? drawClubScene(world, name)
-      : folder === 'news'
-        ? newsPicture(world, name)
-        : folder === 'crests' && drawCrest(name);
+  const [folder = '', name = ''] = path.replace('.svg', '').split('/');
+  const drawing = drawSvg(world, folder, name);
   refuseUnless(drawing, 'We can’t find this picture');
   return new FileResponse('image/svg+xml', drawing);
 }
 
+function drawSvg(world: World, folder: string, name: string): string | undefined {
+  if (folder === 'scenes') return drawClubScene(world, name);
+  if (folder === 'news') return newsPicture(world, name);
+  if (folder === 'crests') return drawCrest(name);
+  if (folder !== 'portraits') return undefined;
+
+  const account = world.accounts.get(Number(name));
+  return account && drawPortrait(account);
+}
+
+/** Draws a scene in the colours of a club. The name is for example "match-3-saltmarsh". */
 function drawClubScene(world: World, name: string): string | undefined {
   const [kind, number, club = ''] = name.split('-');
   const branding = world.clubs.get(club)?.branding;
-  if (!branding || !sceneKinds.includes(kind as SceneKind)) return undefined;
+  const isSceneKind = sceneKinds.includes(kind as SceneKind);
+  if (!branding || !isSceneKind) return undefined;
+
   return drawScene(kind as SceneKind, Number(number) || 0, [
     branding.bgColor ?? '#7b1e3e',
     branding.highlight ?? '#ffffff',

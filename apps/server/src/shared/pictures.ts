@@ -15,113 +15,132 @@ import { areaState, type Member, type World } from '../world';
 import { canManageMediaOfClub } from './media';
 import { parseCroppedPicture, storageOf } from './storage';
 
-/** The people who have created the masks of pictures, by path. */
+/** The ids of the members who have created masks, by the path of the mask. */
 const maskAuthorsOf = areaState(() => new Map<string, number>());
 
+/** Stores a cropped picture, and returns its address. */
+function savePicture(world: World, path: string, encodedPicture = ''): string {
+  const { type, content } = parseCroppedPicture(encodedPicture);
+  storageOf(world).save(path, type, content);
+  return `/storage/${path}`;
+}
+
 /** The paths for cropped pictures of people, events, teams and websites. */
-export const picturePaths = (world: World): Paths => {
-  const keep = (path: string, text = '') => {
-    const { type, content } = parseCroppedPicture(text);
-    storageOf(world).save(path, type, content);
-    return `/storage/${path}`;
+export const picturePaths = (world: World): Paths => ({
+  'POST /brivel/UserProfile/S3SetProfileImage.do': allowUpload((request) => setPortrait(world, request)),
+  'POST /brivel/EventFixture/UpdateImage.do': allowUpload((request) => setEventPicture(world, request)),
+  'POST /brivel/ContactLabel/UpdateImage.do': allowUpload((request) => setTeamPicture(world, request)),
+  'POST /brivel/Vimbly/UploadMask.do': allowUpload((request) => saveMask(world, request)),
+  'POST /brivel/Websites/Upload.do': allowUpload((request) => saveWebsitePictures(world, request)),
+});
+
+function setPortrait(world: World, { fields, ...request }: PathRequest): string {
+  const targetId = Number(fields['userAccountId']);
+  const memberships = membershipsWithChangeablePicture(world, request, targetId);
+  const isOwn = !!request.userId && request.userId === targetId;
+  refuseUnless(memberships.length || isOwn, 'You can’t change this picture');
+
+  const path = `users/${targetId}/${randomUUID()}.png`;
+  const portraitSource = savePicture(world, path, fields['imageDataString']);
+  const picture = { portraitSource, hasProfileImage: true };
+  if (isOwn && !memberships.length) {
+    Object.assign(world.accounts.get(targetId)!, picture, { edited: Date.now() });
+  }
+  for (const membership of memberships) {
+    keepPerson({ world, ...request }, membership, picture);
+  }
+  return portraitSource;
+}
+
+function setEventPicture(world: World, { fields, userId, sessionIn }: PathRequest) {
+  const eventFixtureId = Number(fields['eventFixtureId']);
+  const clubOfEvent = world
+    .clubsOf(userId)
+    .find(({ club }) => calendarOf(world, club).events.has(eventFixtureId));
+  refuseUnless(clubOfEvent, 'We can’t find this event');
+
+  const session = sessionIn(clubOfEvent.club);
+  const view = new EventView(session);
+  const event = view.managed(eventFixtureId);
+  const path = `events/${eventFixtureId}/${randomUUID()}.png`;
+  const imageUrl = savePicture(world, path, fields['imageData']);
+  const changedEvent = { ...event, imageUrl, editedDate: now(view) };
+  view.calendar.events.set(eventFixtureId, changedEvent);
+  announce(view, session, changedEvent, event);
+  return { eventFixtureImageUrl: imageUrl };
+}
+
+function setTeamPicture(world: World, { fields, userId, sessionIn }: PathRequest) {
+  const contactLabelId = Number(fields['contactLabelId']);
+  const findLabel = (club: string) =>
+    labelsOf(world, club).find((label) => label.contactLabelId === contactLabelId);
+  const clubOfTeam = world.clubsOf(userId).find(({ club }) => findLabel(club));
+  refuseUnless(clubOfTeam, 'We can’t find this team or group');
+
+  const session = sessionIn(clubOfTeam.club);
+  const label = findLabel(clubOfTeam.club);
+  const canChange = session.canManageTeam(contactLabelId) || session.rights.canEditWebsite;
+  refuseUnless(label && canChange, 'Only managers of this group can do this');
+
+  const path = `teams/${contactLabelId}/${randomUUID()}.png`;
+  const imageUrl = savePicture(world, path, fields['imageData']);
+  keepLabel(session, { ...label, imageUrl });
+  return { contactLabelImageUrl: imageUrl };
+}
+
+/** Stores a mask. It says which parts of a picture are visible in a post for social media. */
+function saveMask(world: World, { fields, userId, sessionIn }: PathRequest) {
+  const { addressBookId, fileName = '', replaces = '', imageData } = fields;
+  const clubOfMask = world.clubsOf(userId).find((club) => club.addressBookId === Number(addressBookId));
+  const session = clubOfMask && sessionIn(clubOfMask.club);
+  refuseUnless(session && !session.member.waiting, 'You aren’t in this club');
+
+  const authors = maskAuthorsOf(world);
+  const changeablePath = (name: string) => {
+    const path = `masks/${addressBookId}/${cleanFileName(name)}`;
+    const authorId = authors.get(path);
+    const isNewOrOwn = authorId === undefined || authorId === userId;
+    refuseUnless(isNewOrOwn || canManageMediaOfClub(session), 'This belongs to another member');
+    return path;
   };
-  return {
-    'POST /brivel/UserProfile/S3SetProfileImage.do': allowUpload(({ fields, ...request }) => {
-      const targetId = Number(fields['userAccountId']);
-      const places = membershipsWithChangeablePicture(world, request, targetId);
-      const isOwn = !!request.userId && request.userId === targetId;
-      refuseUnless(places.length || isOwn, 'You can’t change this picture');
-      const portraitSource = keep(`users/${targetId}/${randomUUID()}.png`, fields['imageDataString']);
-      const picture = { portraitSource, hasProfileImage: true };
-      if (isOwn && !places.length) {
-        Object.assign(world.accounts.get(targetId)!, picture, { edited: Date.now() });
-      }
-      for (const place of places) {
-        keepPerson({ world, ...request }, place, picture);
-      }
-      return portraitSource;
-    }),
+  const newPath = changeablePath(fileName);
+  const previousPath = replaces ? changeablePath(replaces) : newPath;
+  const fullUrl = savePicture(world, newPath, imageData);
+  // A copy of the post may use the previous mask, and so does the post itself until it is saved.
+  const posts = [...postsOf(world).values()];
+  const isStillUsed = posts.some((post) => JSON.stringify(post).includes(previousPath));
+  if (previousPath !== newPath && !isStillUsed) {
+    storageOf(world).remove(previousPath);
+  }
+  authors.set(newPath, userId);
+  return { fullUrl };
+}
 
-    'POST /brivel/EventFixture/UpdateImage.do': allowUpload(({ fields, userId, sessionIn }) => {
-      const eventFixtureId = Number(fields['eventFixtureId']);
-      const club = world
-        .clubsOf(userId)
-        .find((one) => calendarOf(world, one.club).events.has(eventFixtureId));
-      refuseUnless(club, 'We can’t find this event');
-      const asking = sessionIn(club.club);
-      const view = new EventView(asking);
-      const event = view.managed(eventFixtureId);
-      const imageUrl = keep(`events/${eventFixtureId}/${randomUUID()}.png`, fields['imageData']);
-      const pictured = { ...event, imageUrl, editedDate: now(view) };
-      view.calendar.events.set(eventFixtureId, pictured);
-      announce(view, asking, pictured, event);
-      return { eventFixtureImageUrl: imageUrl };
-    }),
+/** The form fields for a picture of a website and for its thumbnail: those with their names, and with their contents. */
+const websitePictureFields = [
+  { nameField: 'mainName', contentField: 'imageDataString' },
+  { nameField: 'thumbName', contentField: 'thumbImageDataString' },
+];
 
-    'POST /brivel/ContactLabel/UpdateImage.do': allowUpload(({ fields, userId, ...request }) => {
-      const contactLabelId = Number(fields['contactLabelId']);
-      const club = world
-        .clubsOf(userId)
-        .find((one) => labelsOf(world, one.club).some((label) => label.contactLabelId === contactLabelId));
-      refuseUnless(club, 'We can’t find this team or group');
-      const session = request.sessionIn(club.club);
-      const label = labelsOf(world, club.club).find((one) => one.contactLabelId === contactLabelId);
-      const mayChange = session.canManageTeam(contactLabelId) || session.rights.canEditWebsite;
-      refuseUnless(label && mayChange, 'Only managers of this group can do this');
-      const imageUrl = keep(`teams/${contactLabelId}/${randomUUID()}.png`, fields['imageData']);
-      keepLabel(session, { ...label, imageUrl });
-      return { contactLabelImageUrl: imageUrl };
-    }),
+/** Stores pictures for a club’s website. Returns the address of each picture by its name. */
+function saveWebsitePictures(world: World, { fields, userId, sessionIn }: PathRequest) {
+  const dravoVoucherId = Number(fields['directoryFromId']);
+  const club = world.clubsOf(userId).find((record) => record.dravoVoucherId === dravoVoucherId);
+  const canUpload = club && mayBringFiles(sessionIn(club.club));
+  refuseUnless(canUpload, 'Only administrators and webmasters can do this');
 
-    /** Stores a mask, which says which parts of a picture are visible in a post for social media. */
-    'POST /brivel/Vimbly/UploadMask.do': allowUpload(({ fields, userId, ...request }) => {
-      const { addressBookId, fileName = '', replaces = '', imageData } = fields;
-      const club = world.clubsOf(userId).find((one) => one.addressBookId === Number(addressBookId));
-      const session = club && request.sessionIn(club.club);
-      refuseUnless(session && !session.member.waiting, 'You aren’t in this club');
-      const makers = maskAuthorsOf(world);
-      const theirs = (name: string) => {
-        const at = `masks/${addressBookId}/${cleanFileName(name)}`;
-        const isTheirs = [undefined, userId].includes(makers.get(at)) || canManageMediaOfClub(session);
-        refuseUnless(isTheirs, 'This belongs to another member');
-        return at;
-      };
-      const path = theirs(fileName);
-      const before = replaces ? theirs(replaces) : path;
-      const fullUrl = keep(path, imageData);
-      // A copy of the post may use the old mask, and so does the post itself until it is saved.
-      const isShown = [...postsOf(world).values()].some((post) => JSON.stringify(post).includes(before));
-      if (before !== path && !isShown) {
-        storageOf(world).remove(before);
-      }
-      makers.set(path, userId);
-      return { fullUrl };
-    }),
+  const addresses: Record<string, string> = {};
+  for (const { nameField, contentField } of websitePictureFields) {
+    const name = fields[nameField];
+    const content = fields[contentField];
+    if (!name || !content) continue;
 
-    /** Stores pictures for a website. Returns the address of each by its name. */
-    'POST /brivel/Websites/Upload.do': allowUpload(({ fields, userId, sessionIn }) => {
-      const club = world
-        .clubsOf(userId)
-        .find((one) => one.dravoVoucherId === Number(fields['directoryFromId']));
-      refuseUnless(
-        club && mayBringFiles(sessionIn(club.club)),
-        'Only administrators and webmasters can do this',
-      );
-      const stored: Record<string, string> = {};
-      for (const [named, picture] of [
-        ['mainName', 'imageDataString'],
-        ['thumbName', 'thumbImageDataString'],
-      ] as const) {
-        const name = fields[named];
-        if (!name || !fields[picture]) continue;
-        const extension = fields['fileExtension'] === '.png' ? '.png' : '.jpeg';
-        const file = `${cleanFileName(name)}-${Date.now()}${extension}`;
-        stored[name] = keep(`websites/${club.dravoVoucherId}/${file}`, fields[picture]);
-      }
-      return stored;
-    }),
-  };
-};
+    const extension = fields['fileExtension'] === '.png' ? '.png' : '.jpeg';
+    const fileName = `${cleanFileName(name)}-${Date.now()}${extension}`;
+    addresses[name] = savePicture(world, `websites/${dravoVoucherId}/${fileName}`, content);
+  }
+  return addresses;
+}
 
 /**
  * The memberships in which somebody may change a person’s picture: for themselves, their dependants, and members whom
@@ -133,14 +152,16 @@ function membershipsWithChangeablePicture(
   targetId: number,
 ): Member[] {
   return world.clubsOf(userId).flatMap(({ club }) => {
-    const [own, target] = [world.membership(club, userId), world.membership(club, targetId)];
+    const ownMembership = world.membership(club, userId);
+    const targetMembership = world.membership(club, targetId);
     const session = sessionIn(club);
-    if (!own || !isMeant(world, own) || !target || target.detailsTypedByClub) return [];
+    if (!ownMembership || !isMeant(world, ownMembership)) return [];
+    if (!targetMembership || targetMembership.detailsTypedByClub) return [];
     // Families that are waiting to be accepted may already add pictures.
-    if (session.canActFor(targetId)) return target;
+    if (session.canActFor(targetId)) return targetMembership;
+    if (ownMembership.waiting) return [];
 
-    const isTheirs =
-      session.rights.canSeeAllDetails || target.roles.some(({ teamId }) => looksAfter(session, teamId));
-    return isTheirs && !own.waiting ? target : [];
+    const isManagerOfTarget = targetMembership.roles.some(({ teamId }) => looksAfter(session, teamId));
+    return session.rights.canSeeAllDetails || isManagerOfTarget ? targetMembership : [];
   });
 }

@@ -2,14 +2,14 @@ import dns from 'node:dns';
 import http from 'node:http';
 import https from 'node:https';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
-import { FileResponse, refuseUnless } from '../handlers';
+import { FileResponse, Refusal, refuseUnless } from '../handlers';
 
 const TIMEOUT_MS = 3000;
-/** How much of a page is read, in bytes. Its title and description are at the beginning. */
+/** How much of a page is read, in bytes. This is enough for its title and description. */
 const MAX_PAGE_BYTES = 200_000;
 const MAX_PICTURE_BYTES = 20_000_000;
 
-/** Addresses in private networks. The server must not send requests there for anybody. */
+/** The addresses of private networks. Otherwise people could read pages there through the server. */
 const privateNetworks = new BlockList();
 for (const [net, bits] of [
   ['0.0.0.0', 8],
@@ -30,16 +30,15 @@ const isPublic = (address: string) => isIP(address) === 4 && !privateNetworks.ch
 
 /** Loads a page from the web, if it isn’t in a private network. */
 export async function readPublicPage(address: URL): Promise<string> {
-  return (await loadPublicFile(address, 'text/html', MAX_PAGE_BYTES)).content.toString();
+  const page = await loadPublicFile(address, 'text/html', MAX_PAGE_BYTES);
+  return page.content.toString();
 }
 
 /** Loads a picture from the web, if it isn’t in a private network. */
 export async function readPublicPicture(address: URL): Promise<FileResponse> {
   const { type, content } = await loadPublicFile(address, 'image/*', MAX_PICTURE_BYTES);
-  refuseUnless(
-    /^image\/[\w.+-]+$/.test(type) && content.length < MAX_PICTURE_BYTES,
-    'This picture can’t be shown',
-  );
+  const isPicture = /^image\/[\w.+-]+$/.test(type);
+  refuseUnless(isPicture && content.length < MAX_PICTURE_BYTES, 'This picture can’t be shown');
   return new FileResponse(type, content);
 }
 
@@ -48,60 +47,64 @@ interface LoadedFile {
   content: Buffer;
 }
 
-async function loadPublicFile(address: URL, accept: string, longest: number): Promise<LoadedFile> {
+async function loadPublicFile(address: URL, accept: string, maxBytes: number): Promise<LoadedFile> {
   const { hostname, protocol } = address;
-  // If the address is a number, the connection doesn’t call `lookUp`, so check it here.
-  const isOutside = isIP(hostname) ? isPublic(hostname) : !hostname.startsWith('[');
-  refuseUnless(isOutside && /^https?:$/.test(protocol), 'We can’t open this page');
-  return loadFile(address, accept, longest).catch(
-    () => refuseUnless(false, 'We can’t open this page') as never,
-  );
+  // If the host is an IP address, `lookUpPublicAddress` isn’t called. So it is checked here.
+  const isIPv6 = hostname.startsWith('[');
+  const isAllowedHost = isIP(hostname) ? isPublic(hostname) : !isIPv6;
+  const isWebAddress = /^https?:$/.test(protocol);
+  refuseUnless(isAllowedHost && isWebAddress, 'We can’t open this page');
+  return loadFile(address, accept, maxBytes).catch(() => {
+    throw new Refusal('We can’t open this page');
+  });
 }
 
 /**
- * Finds and checks the address of a host. The connection uses this very address, because the name could lead to another
- * one a moment later.
+ * Finds the IP address of a host, and refuses private ones. The connection then uses this IP address. If it looked up the
+ * host again, it could get another one.
  */
-const lookUpPublicAddress: LookupFunction = (host, options, answer) => {
-  dns.lookup(host, { family: 4, all: true }, (error, found = []) => {
-    const [first] = found;
-    const fault =
-      error ?? (first && found.every(({ address }) => isPublic(address)) ? null : new Error(host));
-    if (fault || !first) {
-      answer(fault, '');
+const lookUpPublicAddress: LookupFunction = (host, options, callback) => {
+  dns.lookup(host, { family: 4, all: true }, (error, addresses = []) => {
+    const [firstAddress] = addresses;
+    const areAllPublic = addresses.every(({ address }) => isPublic(address));
+    if (error || !firstAddress || !areAllPublic) {
+      callback(error ?? new Error(`${host} has no public address`), '');
     } else if (options.all) {
-      answer(null, found);
+      callback(null, addresses);
     } else {
-      answer(null, first.address, first.family);
+      callback(null, firstAddress.address, firstAddress.family);
     }
   });
 };
 
-function loadFile(address: URL, accept: string, longest: number): Promise<LoadedFile> {
+function loadFile(address: URL, accept: string, maxBytes: number): Promise<LoadedFile> {
   const { get } = address.protocol === 'https:' ? https : http;
-  return new Promise((done, fail) => {
-    const signal = AbortSignal.timeout(TIMEOUT_MS);
-    const request = get(
-      address,
-      { lookup: lookUpPublicAddress, signal, headers: { accept } },
-      async (answer) => {
-        // A redirect could lead to a private network.
-        if (Math.floor((answer.statusCode ?? 0) / 100) === 3) return fail(new Error('It leads elsewhere'));
-        try {
-          const parts: Buffer[] = [];
-          let size = 0;
-          for await (const part of answer as AsyncIterable<Buffer>) {
-            parts.push(part);
-            size += part.length;
-            if (size > longest) break;
-          }
-          const [type = ''] = (answer.headers['content-type'] ?? '').split(';');
-          done({ type: type.trim(), content: Buffer.concat(parts) });
-        } catch (error) {
-          fail(error);
-        }
-      },
-    );
-    request.on('error', fail);
+  const options = {
+    lookup: lookUpPublicAddress,
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+    headers: { accept },
+  };
+  return new Promise((resolve, reject) => {
+    const request = get(address, options, (response) => {
+      readResponse(response, maxBytes).then(resolve, reject);
+    });
+    request.on('error', reject);
   });
+}
+
+/** Reads the beginning of a response, a little more than `maxBytes`. */
+async function readResponse(response: http.IncomingMessage, maxBytes: number): Promise<LoadedFile> {
+  const { statusCode = 0, headers } = response;
+  const isRedirect = statusCode >= 300 && statusCode < 400;
+  if (isRedirect) throw new Error('A redirect could lead to a private network');
+
+  const parts: Buffer[] = [];
+  let size = 0;
+  for await (const part of response as AsyncIterable<Buffer>) {
+    parts.push(part);
+    size += part.length;
+    if (size > maxBytes) break;
+  }
+  const [type = ''] = (headers['content-type'] ?? '').split(';');
+  return { type: type.trim(), content: Buffer.concat(parts) };
 }

@@ -63,13 +63,15 @@ const spanishTexts: [title: string, type: string, story: string][] = [
   ],
 ];
 
+/** Returns one of the demo’s videos, such as "match". */
 export function demoFilm(name: string): FileResponse {
-  refuseUnless(
-    reels.some(([, , film]) => film === name),
-    'We can’t find this video',
-  );
-  return new FileResponse('video/mp4', readFileSync(new URL(`../demo/films/${name}.mp4`, import.meta.url)));
+  const isFilm = reels.some(([, , film]) => film === name);
+  refuseUnless(isFilm, 'We can’t find this video');
+  const file = new URL(`../demo/films/${name}.mp4`, import.meta.url);
+  return new FileResponse('video/mp4', readFileSync(file));
 }
+
+const FIRST_REEL_ID = 7001;
 
 function spanishTextsOf(index: number) {
   const [title, type, shortStory] = spanishTexts[index] ?? [];
@@ -79,7 +81,7 @@ function spanishTextsOf(index: number) {
 export const reelPaths: Paths = {
   'GET /bweb/21/brivelReels.json': ({ language }) =>
     reels.map(([title, type, , , shortStory], index) => ({
-      customPracticeId: 7001 + index,
+      customPracticeId: FIRST_REEL_ID + index,
       ...(language === 'es' ? spanishTextsOf(index) : { title, type, shortStory }),
       imageSource: `media/reels/${index}/a.png`,
       priority: index + 1,
@@ -89,7 +91,7 @@ export const reelPaths: Paths = {
   'GET /drills/Sketch/GetEmbedableTempUrl.do': ({ query }) => {
     if (query.get('opc'))
       return { expiringUrl: 'media/films/match.mp4', mp4LowExpiringUrl: 'media/films/match.mp4' };
-    const reel = reels[Number(query.get('cpId')) - 7001];
+    const reel = reels[Number(query.get('cpId')) - FIRST_REEL_ID];
     refuseUnless(reel, 'We can’t find this reel');
     return { optimisedMp4: `media/films/${reel[2]}.mp4` };
   },
@@ -98,14 +100,14 @@ export const reelPaths: Paths = {
     const [, index = '', size = ''] = /^(\d+)\/([abc])\.png$/.exec(subpath) ?? [];
     const reel = reels[Number(index)];
     refuseUnless(size && reel, 'We can’t find this picture');
-    const drawn = drawScene(reel[3], Number(index) + 1, ['#14503f', '#ffc94d']).replace(
+    const [, , , sceneKind] = reel;
+    const scene = drawScene(sceneKind, Number(index) + 1, ['#14503f', '#ffc94d']);
+    const middleOfScene = scene.replace(
       'viewBox="0 0 1200 800" width="1200" height="800"',
       'viewBox="375 0 450 800" width="450" height="800"',
     );
     const height = { a: 240, b: 800, c: 480 }[size as 'a' | 'b' | 'c'];
-    return new FileResponse(
-      'image/webp',
-      await sharp(Buffer.from(drawn)).resize({ height }).webp().toBuffer(),
-    );
+    const picture = await sharp(Buffer.from(middleOfScene)).resize({ height }).webp().toBuffer();
+    return new FileResponse('image/webp', picture);
   },
 };

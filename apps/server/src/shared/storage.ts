@@ -15,34 +15,34 @@ interface Upload {
   path: string;
   type: string;
   parts: Map<number, Buffer>;
-  /** The first picture of a video. The device that sends the video creates it. */
+  /** The first picture of a video, which the app sends together with the video. */
   poster?: Buffer;
 }
 
-/** The longer side of each thumbnail, in pixels. */
+/** The longer side of each kind of thumbnail, in pixels. */
 const THUMBNAIL_SIZES: Record<string, number> = { a: 200, b: 900, c: 900, d: 320, original: 1600 };
 
 /**
- * The sizes in which any other picture can be requested, such as "?size=720". Others aren’t allowed, because they could
- * fill the memory.
+ * The sizes in which pages can request a picture, such as "?size=720". Other sizes aren’t allowed, because the server keeps
+ * each one in its memory.
  */
 const PICTURE_SIZES = [240, 720, 1440];
 
 /**
- * The storage for uploaded files. An upload address accepts one file, in several parts that can be repeated after a
- * failure. Anybody who knows the path of a stored file can read it, so paths contain something random.
+ * Stores uploaded files. A file is sent in several parts, and a part can be sent again after a failure. Everybody who
+ * knows the path of a file can read it. So each path has to contain something random.
  */
 export class MediaStorage {
   private readonly files = new Map<string, FileResponse | (() => FileResponse)>();
   private readonly uploads = new Map<string, Upload>();
-  /** The number of parts of each finished upload, for devices that ask again because the last answer got lost. */
+  /** The number of parts of each finished upload. The app may ask for it again if it hasn’t got the reply. */
   private readonly completedUploads = new Map<string, number>();
   private readonly smallerPictures = new WeakMap<
     FileResponse,
     Map<number, Promise<FileResponse | undefined>>
   >();
 
-  /** Returns the address to which the file for this path has to be sent. */
+  /** Returns the address to which the app has to send a file, so that it is stored under this path. */
   createUploadAddress(path: string, type: string): string {
     const token = randomUUID();
     this.uploads.set(token, { path, type, parts: new Map() });
@@ -53,31 +53,32 @@ export class MediaStorage {
     this.files.set(path, new FileResponse(type, content));
   }
 
-  /** Adds a file that is only created when somebody needs it. */
-  saveWhenNeeded(path: string, make: () => FileResponse): void {
-    this.files.set(path, make);
+  /** Adds a file that is only created when somebody reads it for the first time. */
+  saveWhenNeeded(path: string, createFile: () => FileResponse): void {
+    this.files.set(path, createFile);
   }
 
   find(path: string): FileResponse | undefined {
-    const file = this.files.get(path);
-    if (typeof file !== 'function') return file;
-    const made = file();
-    this.files.set(path, made);
-    return made;
+    const fileOrCreator = this.files.get(path);
+    if (typeof fileOrCreator !== 'function') return fileOrCreator;
+
+    const file = fileOrCreator();
+    this.files.set(path, file);
+    return file;
   }
 
-  /** Returns a file or a thumbnail. With a size, the longer side of a picture has at most that many pixels. */
+  /** Returns a file or a thumbnail. If `size` is one of `PICTURE_SIZES`, a picture is made smaller. */
   async read(path: string, size = 0): Promise<FileResponse> {
-    const [, folder = '', name = ''] = /^(.*)\/thumbnails\/(\w+)\.png$/.exec(path) ?? [];
-    const file = this.find(path) ?? (folder && (await this.createThumbnail(folder, name)));
+    const file = this.find(path) ?? (await this.createThumbnail(path));
     if (!file) throw new StatusRefusal(404, 'We can’t find this file');
     if (!PICTURE_SIZES.includes(size)) return file;
 
-    const known = this.smallerPictures.get(file) ?? new Map<number, Promise<FileResponse | undefined>>();
-    this.smallerPictures.set(file, known);
-    const small = known.get(size) ?? shrinkPicture(file, size);
-    known.set(size, small);
-    return (await small) ?? file;
+    const pictureBySize =
+      this.smallerPictures.get(file) ?? new Map<number, Promise<FileResponse | undefined>>();
+    this.smallerPictures.set(file, pictureBySize);
+    const smallerPicture = pictureBySize.get(size) ?? shrinkPicture(file, size);
+    pictureBySize.set(size, smallerPicture);
+    return (await smallerPicture) ?? file;
   }
 
   /** The paths of all files in a folder. */
@@ -87,33 +88,37 @@ export class MediaStorage {
 
   /** The size of all files in a folder, in bytes. */
   sizeOfFolder(folder: string): number {
-    return this.pathsIn(folder).reduce((size, path) => size + (this.find(path)?.content.length ?? 0), 0);
+    const sizes = this.pathsIn(folder).map((path) => this.find(path)?.content.length ?? 0);
+    return sizes.reduce((total, size) => total + size, 0);
   }
 
-  copyFolder(folder: string, to: string): void {
+  copyFolder(folder: string, newFolder: string): void {
     for (const path of this.pathsIn(folder)) {
       const file = this.find(path);
       if (file) {
-        this.files.set(to + path.slice(folder.length), file);
+        const pathInFolder = path.slice(folder.length);
+        this.files.set(newFolder + pathInFolder, file);
       }
     }
   }
 
   /** Deletes a file, or a folder with all its files. */
-  remove(folder: string): void {
-    this.files.delete(folder);
-    for (const path of this.pathsIn(folder)) {
+  remove(fileOrFolder: string): void {
+    this.files.delete(fileOrFolder);
+    for (const path of this.pathsIn(fileOrFolder)) {
       this.files.delete(path);
     }
   }
 
   /** The numbers of the parts that have already arrived. */
   receivedParts(token: string): number[] {
-    const all = this.completedUploads.get(token);
-    if (all) return [...Array(all).keys()];
+    const completedCount = this.completedUploads.get(token);
+    if (completedCount) return [...Array(completedCount).keys()];
+
     return [...this.findUpload(token).parts.keys()];
   }
 
+  /** Stores one part of a file. Its name is a number, or "poster" for the first picture of a video. */
   receivePart(token: string, part: string, content: Buffer): void {
     if (this.completedUploads.has(token)) return;
 
@@ -123,26 +128,30 @@ export class MediaStorage {
       return;
     }
 
-    const number = Number(part);
-    const largest = maxUploadMegabytes(uploadKind(upload.type) as UploadKind) * 1_000_000;
-    if (!/^\d+$/.test(part) || number * UPLOAD_CHUNK_BYTES + content.length > largest) {
-      throw new StatusRefusal(413, 'The file is too large');
-    }
-    upload.parts.set(number, content);
+    const partNumber = Number(part);
+    const isNumber = /^\d+$/.test(part);
+    const endOfPart = partNumber * UPLOAD_CHUNK_BYTES + content.length;
+    const maxBytes = maxUploadMegabytes(uploadKind(upload.type) as UploadKind) * 1_000_000;
+    if (!isNumber || endOfPart > maxBytes) throw new StatusRefusal(413, 'The file is too large');
+
+    upload.parts.set(partNumber, content);
   }
 
-  /** Joins the parts of an upload. Before that, nobody can read the file. */
+  /** Joins the parts of an upload to a file. From then on, the file can be read. */
   completeUpload(token: string): void {
     if (this.completedUploads.has(token)) return;
 
     const { path, type, parts, poster } = this.findUpload(token);
-    const ordered = Array.from({ length: parts.size }, (_, number) => parts.get(number));
-    if (ordered.some((part, at) => !part || (at < parts.size - 1 && part.length !== UPLOAD_CHUNK_BYTES))) {
-      throw new StatusRefusal(409, 'Part of the file is missing');
-    }
+    const orderedParts = Array.from({ length: parts.size }, (_, number) => parts.get(number));
+    const isIncomplete = orderedParts.some((part, index) => {
+      const isLast = index === parts.size - 1;
+      return !part || (!isLast && part.length !== UPLOAD_CHUNK_BYTES);
+    });
+    if (isIncomplete) throw new StatusRefusal(409, 'Part of the file is missing');
 
-    const content = Buffer.concat(ordered as Buffer[]);
-    if (uploadProblem(type, content.length, true) || !isContentOfType(type, content)) {
+    const content = Buffer.concat(orderedParts as Buffer[]);
+    const isAllowed = !uploadProblem(type, content.length, true);
+    if (!isAllowed || !isContentOfType(type, content)) {
       this.uploads.delete(token);
       throw new StatusRefusal(415, 'The content of this file doesn’t match its name');
     }
@@ -155,16 +164,19 @@ export class MediaStorage {
     this.completedUploads.set(token, parts.size);
   }
 
-  /** Creates a thumbnail when it is first needed. */
-  private async createThumbnail(folder: string, name: string): Promise<FileResponse | undefined> {
-    const longest = Object.hasOwn(THUMBNAIL_SIZES, name) ? THUMBNAIL_SIZES[name] : undefined;
-    const original = this.pathsIn(`${folder}/originals`).find((path) => !path.endsWith('/poster.jpg'));
-    const source = this.find(posterPath(folder)) ?? this.find(original ?? '');
-    const picture = longest && source && (await shrinkPicture(source, longest));
-    if (!picture) return undefined;
+  /** Creates the thumbnail for this path, and stores it. Returns undefined if that isn’t possible. */
+  private async createThumbnail(path: string): Promise<FileResponse | undefined> {
+    const [, folder = '', name = ''] = /^(.*)\/thumbnails\/(\w+)\.png$/.exec(path) ?? [];
+    const maxSide = Object.hasOwn(THUMBNAIL_SIZES, name) ? THUMBNAIL_SIZES[name] : undefined;
+    if (!folder || !maxSide) return undefined;
 
-    this.files.set(`${folder}/thumbnails/${name}.png`, picture);
-    return picture;
+    const originalPath = this.pathsIn(`${folder}/originals`).find((file) => !file.endsWith('/poster.jpg'));
+    const original = this.find(posterPath(folder)) ?? this.find(originalPath ?? '');
+    const thumbnail = original && (await shrinkPicture(original, maxSide));
+    if (thumbnail) {
+      this.files.set(path, thumbnail);
+    }
+    return thumbnail;
   }
 
   private findUpload(token: string): Upload {
@@ -174,14 +186,15 @@ export class MediaStorage {
   }
 }
 
+/** Returns undefined if the file is no picture, or can’t be read. */
 async function shrinkPicture(
   { type, content }: FileResponse,
-  longest: number,
+  maxSide: number,
 ): Promise<FileResponse | undefined> {
   if (!type.startsWith('image/')) return undefined;
   const picture = await sharp(Buffer.isBuffer(content) ? content : Buffer.from(content))
     .rotate()
-    .resize(longest, longest, { fit: 'inside', withoutEnlargement: true })
+    .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })
     .webp()
     .toBuffer()
     .catch(() => undefined);
@@ -193,24 +206,33 @@ export const storageOf = areaState(() => new MediaStorage());
 const folderOf = (path: string) => path.replace(/\/originals\/[^/]*$/, '');
 export const posterPath = (folder: string) => `${folder}/originals/poster.jpg`;
 
-/** Whether the content of a file begins as its type requires. */
+/** Whether a file really has the type that the app has named. The first bytes of a file show this. */
 function isContentOfType(type: string, content: Buffer): boolean {
   const start = content.subarray(0, 1024).toString('latin1');
+  // MP4 videos and HEIC pictures begin like this.
+  const isMp4OrHeic = start.slice(4, 8) === 'ftyp';
   const kind = uploadKind(type);
   if (kind === 'document') return start.includes('%PDF-');
   if (kind === 'office') return /^(PK\x03\x04|\xd0\xcf\x11\xe0)/.test(start);
-  if (kind === 'video') return start.slice(4, 8) === 'ftyp' || /^(\x1aE\xdf\xa3|OggS)/.test(start);
+  if (kind === 'video') return isMp4OrHeic || /^(\x1aE\xdf\xa3|OggS)/.test(start);
   if (/svg/.test(type)) return /<svg[\s>]/.test(start);
-  return /^(\x89PNG|\xff\xd8\xff|GIF8|BM|RIFF....WEBP)/s.test(start) || start.slice(4, 8) === 'ftyp';
+  return isMp4OrHeic || /^(\x89PNG|\xff\xd8\xff|GIF8|BM|RIFF....WEBP)/s.test(start);
 }
 
-/** Reads a cropped picture from a form. It is encoded in base64, and then once more for the address. */
+/** Reads a cropped picture from a form field, in which it is encoded as base64. */
 export function parseCroppedPicture(text = ''): FileResponse {
   const content = Buffer.from(decodeUriSafely(text), 'base64');
-  const start = content.subarray(0, 4).toString('latin1');
-  const type = start === '\x89PNG' ? 'image/png' : start.startsWith('\xff\xd8\xff') ? 'image/jpeg' : '';
+  const type = typeOfPicture(content);
   refuseUnless(!uploadProblem(type, content.length), 'This isn’t a picture');
   return new FileResponse(type, content);
+}
+
+/** Returns an empty text if the content is neither a PNG nor a JPEG. */
+function typeOfPicture(content: Buffer): string {
+  const start = content.subarray(0, 4).toString('latin1');
+  if (start === '\x89PNG') return 'image/png';
+  if (start.startsWith('\xff\xd8\xff')) return 'image/jpeg';
+  return '';
 }
 
 export const storagePaths = (world: World): Paths => {

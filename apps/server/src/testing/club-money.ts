@@ -6,21 +6,27 @@ export const treasurer = 'Bo Li';
 export const administrator = 'Gwenllian Prys-Abercrombie';
 export const coach = 'Oluwaseun Adébáyò-Fairweather';
 
-/** Creates a club for tests about payments. */
+/** Prepares a test about payments. The returned functions do what such tests often need. */
 export async function setUp() {
   const world = new World();
   const id = (name: string) => world.personNamed(name).userAccountId;
   const ask = requestSender(world);
   const { clubSeason } = await ask(treasurer, 'latestClubSeason', {});
   const clubSeasonId = clubSeason?.clubSeasonId ?? 0;
-  const products = async (season = clubSeasonId) =>
-    (await ask(treasurer, 'getStripeClubProducts', { clubSeasonId: season, includeDeleted: false })).products;
-  const named = async (title: string) =>
-    (await products()).find((product) => product.title === title) as Product;
+  const products = async (season = clubSeasonId) => {
+    const request = { clubSeasonId: season, includeDeleted: false };
+    const reply = await ask(treasurer, 'getStripeClubProducts', request);
+    return reply.products;
+  };
+  const named = async (title: string) => {
+    const allProducts = await products();
+    return allProducts.find((product) => product.title === title) as Product;
+  };
   const save = async (stripeProduct: Partial<SentProduct>, concessions: SentConcession[] = []) => {
     const fields = { displayname: null, ...stripeProduct };
     const request = { stripeProduct: fields, concessions, clubMediaIds: [], livemode: true };
-    return (await ask(administrator, 'saveStripeProduct', request)).stripeProduct;
+    const reply = await ask(administrator, 'saveStripeProduct', request);
+    return reply.stripeProduct;
   };
   /** Asks somebody to pay for a product. `by` is the person who sends the request. */
   const charge = async (product: Product, payer: string, { by = payer, amount = 0 } = {}) => {

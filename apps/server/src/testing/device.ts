@@ -19,7 +19,7 @@ import { provideIonicAngular } from '@ionic/angular/provide';
 import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, firstValueFrom, map, skip, Subject } from 'rxjs';
 import { vi } from 'vitest';
-import { RequestDispatcher } from '../request-dispatcher';
+import { RequestDispatcher, type SignedInUser } from '../request-dispatcher';
 import { clubRecordForMembers } from '../session/clubs';
 import { World } from '../world';
 
@@ -28,8 +28,8 @@ interface Options {
   store?: StoreWorkerAdapterService;
 }
 
-/** Ends the app that is running on a device. */
-const ended = new WeakMap<StoreWorkerAdapterService, () => void>();
+/** The functions that end the app on each device, by the device’s store. */
+const endAppFunctions = new WeakMap<StoreWorkerAdapterService, () => void>();
 
 /**
  * Signs in to a local server within this process, for tests of services. With the `store` of an earlier call, the app
@@ -37,29 +37,19 @@ const ended = new WeakMap<StoreWorkerAdapterService, () => void>();
  */
 export async function signIn(
   name: string,
-  { world = new World({ alwaysThursday: true }), store }: Options = {},
+  { world = new World({ alwaysThursday: true }), store: previousStore }: Options = {},
 ) {
   const account = world.personNamed(name);
   const { userAccountId } = account;
   const dispatcher = new RequestDispatcher(world);
-  const pushed = new Subject<Frame>();
   const online = new BehaviorSubject(true);
   /** The connection of this device. The server sends it no pushes about its own requests. */
-  const here = { userId: userAccountId };
+  const ownConnection: SignedInUser = { userId: userAccountId };
   // End the app that was running on this device before. Other devices continue.
-  if (store) {
-    ended.get(store)?.();
+  if (previousStore) {
+    endAppFunctions.get(previousStore)?.();
   }
-  let isRunning = true;
-  const toOthers = world.sendPush;
-  world.sendPush = (push) => {
-    toOthers(push);
-    const { method, club: code, data, userIds, excludedConnection } = push;
-    const isReached = isRunning && online.value && excludedConnection !== here;
-    if (isReached && (!userIds || userIds.includes(userAccountId))) {
-      pushed.next({ method: `b_${method}`, club: code, broadcastData: JSON.parse(JSON.stringify(data)) });
-    }
-  };
+  const { pushed, endApp } = receivePushes(world, ownConnection, online);
   const toasts = vi.fn(async () => undefined);
 
   const clubs = new ClubService();
@@ -67,6 +57,59 @@ export async function signIn(
     ...account,
     userHash: world.sharedCredentialOf(userAccountId),
   } as CurrentUser);
+  const session = fakeUserAccountService(clubs, user);
+  const connection = fakeWebsocketService(dispatcher, clubs, { ownConnection, online, pushed });
+  provideFakes({ clubs, session, connection, toasts });
+  if (previousStore) {
+    TestBed.overrideProvider(StoreWorkerAdapterService, { useValue: previousStore });
+  }
+  const store = TestBed.inject(StoreWorkerAdapterService);
+  if (!previousStore) {
+    await store.initMasterDB(false);
+  }
+  endAppFunctions.set(store, endApp);
+  clubs.beforeClubChange.subscribe(({ club }) => void store.loadClubDataBase(club));
+  const dates = TestBed.inject(DateTimeService);
+  clubs.currentClub.subscribe(({ timezone }) => dates.setTimeZone(timezone));
+  return {
+    world,
+    userAccountId,
+    user,
+    toasts,
+    /** Opens a club, as if the person had chosen it. */
+    enter: (code: string) => clubs.nextAllClubs(world.clubsOf(userAccountId).map(clubRecordForMembers), code),
+    /** The requests that the server has received, or only those of one method. */
+    asked: (method?: string) => dispatcher.received.filter((request) => !method || request.method === method),
+    trouble: dispatcher.trouble.bind(dispatcher),
+    store,
+    /** Disconnects the device, or connects it again. */
+    setOnline: (isOnline: boolean) => online.next(isOnline),
+  };
+}
+
+/** Receives the pushes for this device, until its app ends. Other devices still get theirs. */
+function receivePushes(world: World, ownConnection: SignedInUser, online: BehaviorSubject<boolean>) {
+  const { userId } = ownConnection;
+  const pushed = new Subject<Frame>();
+  let isRunning = true;
+  const sendToOtherDevices = world.sendPush;
+  world.sendPush = (push) => {
+    sendToOtherDevices(push);
+    const { method, club, data, userIds, excludedConnection } = push;
+    const isConnected = isRunning && online.value && excludedConnection !== ownConnection;
+    const isForUser = !userIds || userIds.includes(userId);
+    if (isConnected && isForUser) {
+      pushed.next({ method: `b_${method}`, club, broadcastData: JSON.parse(JSON.stringify(data)) });
+    }
+  };
+  const endApp = () => {
+    isRunning = false;
+  };
+  return { pushed, endApp };
+}
+
+function fakeUserAccountService(clubs: ClubService, user: BehaviorSubject<CurrentUser>) {
+  const { userAccountId } = user.value;
   const session = {
     clubService: clubs,
     currentUser: user,
@@ -83,7 +126,7 @@ export async function signIn(
     },
     updateClub: (record: ClubRecord, code: string) =>
       clubs.nextAllClubs(
-        clubs.getClubs().map((known) => (known.club === code ? record : known)),
+        clubs.getClubs().map((club) => (club.club === code ? record : club)),
         code,
       ),
     getFreshUserDetails: vi.fn(async () => undefined),
@@ -91,6 +134,23 @@ export async function signIn(
     login: vi.fn(),
     logout: vi.fn(),
   };
+  return session;
+}
+
+const RETRY_DELAY_MS = 10_000;
+
+interface DeviceConnection {
+  ownConnection: SignedInUser;
+  online: BehaviorSubject<boolean>;
+  pushed: Subject<Frame>;
+}
+
+/** Sends the app’s requests to the server in this process, instead of through a websocket. */
+function fakeWebsocketService(
+  dispatcher: RequestDispatcher,
+  clubs: ClubService,
+  { ownConnection, online, pushed }: DeviceConnection,
+) {
   const connection = {
     uuid: 'this device',
     persistedQueue: new BehaviorSubject([]),
@@ -100,36 +160,40 @@ export async function signIn(
       const answer = connection.ask(method, fields, options);
       const { timeLimit } = options;
       if (!timeLimit) return answer;
-      const late = new Promise<never>((_, fail) => {
-        setTimeout(() => fail(new RequestError('No answer', 'late')), timeLimit);
+
+      const timeout = new Promise<never>((_, reject) => {
+        setTimeout(() => reject(new RequestError('No answer', 'late')), timeLimit);
       });
-      return Promise.race([answer, late]);
+      return Promise.race([answer, timeout]);
     },
-    ask: async (method: string, fields: object, { club: named, uuid }: RequestOptions): Promise<unknown> => {
-      const { club: current } = clubs.getCurrentClub();
-      const code = named ?? current;
-      const envelope = { club: code, ...fields, method, metadata: { uuid: uuid ?? crypto.randomUUID() } };
-      const asked = JSON.parse(JSON.stringify(envelope));
+    ask: async (method: string, fields: object, options: RequestOptions): Promise<unknown> => {
+      const club = options.club ?? clubs.getCurrentClub().club;
+      const metadata = { uuid: options.uuid ?? crypto.randomUUID() };
+      const request = JSON.parse(JSON.stringify({ club, ...fields, method, metadata }));
       let text: string | undefined;
       // Like the real connection, this repeats a request once if it gets no answer.
-      let unanswered = 0;
+      let unansweredCount = 0;
       while (!text) {
         await firstValueFrom(online.pipe(filter(Boolean)));
-        const answer = await dispatcher.answer(asked, here);
+        const answer = await dispatcher.answer(request, ownConnection);
         if (online.value) {
           text = answer;
         }
         if (answer) continue;
-        await new Promise((later) => setTimeout(later, 10_000));
-        if (++unanswered > 1) throw new RequestError('No answer', 'late');
+
+        await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
+        unansweredCount++;
+        if (unansweredCount > 1) throw new RequestError('No answer', 'late');
       }
       const { responseType, responseMessage, responseData } = JSON.parse(text) as Frame;
       if (responseType === 'error') {
-        connection.clubsOfRefusedRequests.next(code);
+        connection.clubsOfRefusedRequests.next(club);
         throw new RequestError(responseMessage, 'refused', responseData);
       }
-      if (!named && code !== clubs.getCurrentClub().club)
-        throw new RequestError('The club was changed', 'club');
+
+      const isForCurrentClub = !options.club;
+      const isClubChanged = club !== clubs.getCurrentClub().club;
+      if (isForCurrentClub && isClubChanged) throw new RequestError('The club was changed', 'club');
       return responseData;
     },
     push: (method: string, fields: object, options?: RequestOptions) => {
@@ -137,8 +201,8 @@ export async function signIn(
     },
     pushes: (method: string, { everyClub = false } = {}) =>
       pushed.pipe(
-        filter(({ method: name }) => name === `b_${method}`),
-        filter(({ club: code }) => everyClub || code === clubs.getCurrentClub().club),
+        filter((frame) => frame.method === `b_${method}`),
+        filter((frame) => everyClub || frame.club === clubs.getCurrentClub().club),
         map(({ broadcastData }) => broadcastData),
       ),
     socketConnected: online.pipe(map((isOnline) => (isOnline ? 'isOpenWs' : 'isClosedWs'))),
@@ -148,7 +212,21 @@ export async function signIn(
       return online.value ? 'isOpenWs' : 'isClosedWs';
     },
   };
+  return connection;
+}
 
+/** Provides these objects and some empty functions in place of the real services. */
+function provideFakes({
+  clubs,
+  session,
+  connection,
+  toasts,
+}: {
+  clubs: ClubService;
+  session: object;
+  connection: object;
+  toasts: (...args: []) => Promise<undefined>;
+}): void {
   TestBed.resetTestingModule();
   TestBed.configureTestingModule({
     providers: [
@@ -165,7 +243,7 @@ export async function signIn(
           presentToast: toasts,
           presentAtBottom: toasts,
           presentToastWithOptions: toasts,
-          presentError: (_what: string, ...said: []) => toasts(...said),
+          presentError: (_fallbackMessage: string, ...details: []) => toasts(...details),
           dismiss: vi.fn(),
         },
       },
@@ -178,29 +256,4 @@ export async function signIn(
       },
     ],
   });
-  if (store) {
-    TestBed.overrideProvider(StoreWorkerAdapterService, { useValue: store });
-  }
-  const kept = TestBed.inject(StoreWorkerAdapterService);
-  if (!store) {
-    await kept.initMasterDB(false);
-  }
-  ended.set(kept, () => (isRunning = false));
-  clubs.beforeClubChange.subscribe(({ club }) => void kept.loadClubDataBase(club));
-  const dates = TestBed.inject(DateTimeService);
-  clubs.currentClub.subscribe(({ timezone }) => dates.setTimeZone(timezone));
-  return {
-    world,
-    userAccountId,
-    user,
-    toasts,
-    /** Opens a club, as if the person had chosen it. */
-    enter: (code: string) => clubs.nextAllClubs(world.clubsOf(userAccountId).map(clubRecordForMembers), code),
-    /** The requests that the server has received, or only those of one method. */
-    asked: (method?: string) => dispatcher.received.filter((request) => !method || request.method === method),
-    trouble: dispatcher.trouble.bind(dispatcher),
-    store: kept,
-    /** Disconnects the device, or connects it again. */
-    setOnline: (isOnline: boolean) => online.next(isOnline),
-  };
 }

@@ -28,43 +28,60 @@ import { marksOf } from '../sign-up/marks';
 import { postsOf } from '../vimbly/posts';
 import { siteFor } from '../website/demo';
 import { documentHandlers } from '../website/documents';
-import { type Member, World } from '../world';
+import type { TeamRole, World } from '../world';
 import { trackRecords } from './kept';
 
 export const club = 'saltmarsh';
+/** The ids of this club. */
+const dravoVoucherId = 1;
+const addressBookId = 101;
 
-/** Creates one record of each kind for a mother and her son, to test what strangers can read and change. */
-export function createFamily(world: World) {
+/** A mother and her son, and other people of their club. */
+function findPeople(world: World) {
   const [noor, sami] = [world.personNamed('Noor Haddad'), world.personNamed('Sami Haddad')];
-  const [mother, child] = [noor, sami].map(({ userAccountId }) => world.membership(club, userAccountId)) as [
-    Member,
-    Member,
-  ];
-  const coach = world.personNamed('Oluwaseun Adébáyò-Fairweather').userAccountId;
-  const otters = child.roles[0]!;
-  const { userAccountId } = noor;
+  const mother = world.membership(club, noor.userAccountId)!;
+  const child = world.membership(club, sami.userAccountId)!;
+  const [childsRole] = child.roles as [TeamRole];
+  return {
+    world,
+    noor,
+    sami,
+    mother,
+    child,
+    childsRole,
+    coachId: world.personNamed('Oluwaseun Adébáyò-Fairweather').userAccountId,
+    administratorId: world.personNamed('Gwenllian Prys-Abercrombie').userAccountId,
+    mothersSession: new Session(world, noor.userAccountId, club),
+  };
+}
 
+type People = ReturnType<typeof findPeople>;
+
+function fillInPrivateDetails({ world, noor, mother, child, coachId }: People) {
   noor.email = 'secret-address@people.example';
   noor.mobiles = [{ number: '+44secret-phone', mobileVerified: true }];
   noor.brivelSettings = {
-    contactsFilter: { blockedUserAccountIds: [coach] },
+    contactsFilter: { blockedUserAccountIds: [coachId] },
     note: 'secret-settings',
   } as never;
   const { addresses } = directoryOf(world);
   for (const { addressId } of [mother, child]) {
-    const written = {
+    const details = {
       notes: 'secret-note',
-      autoPayerId: userAccountId,
+      autoPayerId: noor.userAccountId,
       autoPayLimit: 1000,
       autoPayAgreed: { upTo: 1000, currency: 'gbp' },
       clubData: { autoPay: { paymentMethod: 'STRIPE' } },
       address1: 'secret-street',
       postCode: 'secret-code',
     };
-    addresses.set(addressId, { ...addresses.get(addressId), ...written });
+    addresses.set(addressId, { ...addresses.get(addressId), ...details });
   }
+  return { addresses };
+}
 
-  const own = new Session(world, userAccountId, club);
+/** Adds a match that only its managers can see yet, and invites the child. */
+function addDraftMatch({ world, child, childsRole, coachId }: People) {
   const calendar = calendarOf(world, club);
   const match = [...calendar.events.values()].find(({ eventType }) => eventType === 'Fixture')!;
   const event: KeptEvent = {
@@ -72,9 +89,9 @@ export function createFamily(world: World) {
     startDate: Date.now() + 30 * DAY_MS,
     cancelledDate: -1,
     deletedDate: -1,
-    creatorId: coach,
+    creatorId: coachId,
     batchId: 90_000,
-    contactLabelIds: [otters.teamId],
+    contactLabelIds: [childsRole.teamId],
     description: 'secret-plan',
     notes: 'secret-tactics',
     publishOptions: { ...match.publishOptions, draftEvent: true },
@@ -86,46 +103,65 @@ export function createFamily(world: World) {
   ]);
   const [competitionId] = calendar.competitions.keys();
   const { kestroUrl } = [...calendar.venues.values()].find((venue) => venue.kestroUrl)!;
+  return { calendar, event, eventFixtureId, competitionId, kestroUrl };
+}
 
+/** Adds an unpaid invoice, a paid one and a donation. */
+function addInvoices({ world, noor: { userAccountId } }: People) {
   const ledger = ledgerOf(world)(club);
   const stripeInvoiceId = world.nextId('stripeInvoice') + 90_000;
-  const bill = { ...ledger.live()[0]!, stripeInvoiceId, userAccountId, notes: 'secret-bill' };
-  const [paidId, giftId] = [stripeInvoiceId + 1, stripeInvoiceId + 2];
-  const given = { ...bill.invoiceProducts[0]!, stripeProductTypeId: ProductType.Donation };
+  const [paidInvoiceId, donationInvoiceId] = [stripeInvoiceId + 1, stripeInvoiceId + 2];
+  const invoice = { ...ledger.live()[0]!, stripeInvoiceId, userAccountId, notes: 'secret-bill' };
+  const donation = { ...invoice.invoiceProducts[0]!, stripeProductTypeId: ProductType.Donation };
   ledger.add([
-    { ...bill, paidTimestamp: -1, eventFixtureId: -1 },
-    { ...bill, stripeInvoiceId: paidId, paidTimestamp: Date.now(), paymentType: 'CASH', eventFixtureId: -1 },
+    { ...invoice, paidTimestamp: -1, eventFixtureId: -1 },
     {
-      ...bill,
-      stripeInvoiceId: giftId,
+      ...invoice,
+      stripeInvoiceId: paidInvoiceId,
+      paidTimestamp: Date.now(),
+      paymentType: 'CASH',
+      eventFixtureId: -1,
+    },
+    {
+      ...invoice,
+      stripeInvoiceId: donationInvoiceId,
       eventFixtureId: -1,
       paidTimestamp: -1,
       paidById: userAccountId,
-      stripeInvoiceItems: [{ userAccountId, stripeInvoiceProduct: given }],
+      stripeInvoiceItems: [{ userAccountId, stripeInvoiceProduct: donation }],
     },
   ]);
+  return { ledger, invoice, stripeInvoiceId, paidInvoiceId, donationInvoiceId };
+}
+
+function findProducts(world: World, clubSeasonId: number) {
   const shop = shopOf(world)(club);
-  const [oldClubSeasonId] = [...shop.seasons.keys()].filter((id) => id !== bill.clubSeasonId);
-  const membership = shop
-    .of(bill.clubSeasonId)
-    .find(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Membership)!;
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = membership;
-  const matchFee = shop
-    .of(bill.clubSeasonId)
-    .find(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.MatchFee)!;
+  const [previousSeasonId] = [...shop.seasons.keys()].filter((id) => id !== clubSeasonId);
+  const productOfType = (type: ProductType) =>
+    shop.of(clubSeasonId).find(({ stripeProductTypeId }) => stripeProductTypeId === type)!;
+  const membershipFee = productOfType(ProductType.Membership);
+  const matchFee = productOfType(ProductType.MatchFee);
+  return { shop, previousSeasonId, membershipFee, matchFee };
+}
+
+/** Adds what a monthly payment needs: the club’s accounts, a card, a mandate and a statement. */
+function addMonthlyPayment(
+  { world, noor: { userAccountId }, mothersSession }: People,
+  { ledger, stripeInvoiceId }: ReturnType<typeof addInvoices>,
+) {
   const { cards, debits } = clubAccountsOf(world).of(club);
   const [{ stripeConnectedAccountId }, { goCardlessAccountId }] = [cards[0]!, debits[0]!];
-  const monthly = {
+  const monthlyPayments = {
     attributeId: world.nextId('attribute'),
     userAccountId: 0,
-    dravoVoucherId: 1,
+    dravoVoucherId,
     created: 1,
     edited: 1,
     name: 'AUTO_PAY',
     value: `STRIPE:${stripeConnectedAccountId}`,
   };
-  marksOf(world).attributes.set(monthly.attributeId, monthly);
-  const wallet = walletIn(own, userAccountId);
+  marksOf(world).attributes.set(monthlyPayments.attributeId, monthlyPayments);
+  const wallet = walletIn(mothersSession, userAccountId);
   const { stripeCardId } = wallet.paying!;
   const mandates = mandatesOf(world);
   const mandateForm = mandates.begin(userAccountId, 'secret-mandate');
@@ -136,43 +172,68 @@ export function createFamily(world: World) {
   statementsOf(world).set(autoPayStatementId, {
     ...statement,
     userAccountId,
-    dravoVoucherId: 1,
+    dravoVoucherId,
     disputed: -1,
     stripeInvoices: [ledger.note(stripeInvoiceId, { autoPayStatementId })],
   });
-  const code = {
+  const accountCode = {
     partnerAccountCodeId: 1,
     paymentType: 'CASH',
     accountCode: '1',
     partnerType: 'XERO',
+    transactionFee: false,
   } as const;
-  booksOf(world).set(club, { linked: 1, byId: userAccountId, codes: [{ ...code, transactionFee: false }] });
+  booksOf(world).set(club, { linked: 1, byId: userAccountId, codes: [accountCode] });
+  return {
+    stripeConnectedAccountId,
+    goCardlessAccountId,
+    wallet,
+    stripeCardId,
+    mandates,
+    goCardlessMandateId,
+    autoPayStatementId,
+  };
+}
 
+/** Adds a chat between the mother and the coach, with a poll. */
+function addChat({ world, noor: { userAccountId }, coachId }: People) {
   const chats = chatsOf(world);
-  const chat = chats.start(club, [userAccountId, coach], { title: 'secret-title' });
+  const chat = chats.start(club, [userAccountId, coachId], { title: 'secret-title' });
   const pollQuestionId = world.nextId('poll');
   const resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
-  const message = chats.add(chat, { userAccountId, message: 'secret-message', resourceTags });
-  const asked = chats.add(chat, { userAccountId: coach, message: 'secret-question' });
-  chats.polls.set(pollQuestionId, {
-    ...[...chats.polls.values()][0]!,
-    pollQuestionId,
-    questionText: 'secret-poll',
-  });
+  const mothersMessage = chats.add(chat, { userAccountId, message: 'secret-message', resourceTags });
+  const coachsMessage = chats.add(chat, { userAccountId: coachId, message: 'secret-question' });
+  const [demoPoll] = chats.polls.values();
+  chats.polls.set(pollQuestionId, { ...demoPoll!, pollQuestionId, questionText: 'secret-poll' });
+  return { chats, chat, pollQuestionId, mothersMessage, coachsMessage };
+}
 
-  const entry = [...feedOf(world).values()].find(({ post }) => post.addressBookId === 101)!;
+/** Makes the mother the author of a post, and adds a private discussion and a comment that somebody has reported. */
+function addPost({ world, noor: { userAccountId }, coachId }: People) {
+  const entry = [...feedOf(world).values()].find(({ post }) => post.addressBookId === addressBookId)!;
   const { newsfeedPostId } = entry.post;
-  const said = { commentId: 70_000, userAccountId, creatorId: userAccountId, timestamp: 1, postItemId: -1 };
-  const comment = { ...said, comment: 'secret-comment', flaggedAdvertisement: '', flaggedInappropriate: '' };
-  const discussion = { discussionId: 70_000, userAccountIds: [userAccountId, coach], postItemId: -1 };
+  const comment = {
+    commentId: 70_000,
+    userAccountId,
+    creatorId: userAccountId,
+    timestamp: 1,
+    postItemId: -1,
+    comment: 'secret-comment',
+    flaggedAdvertisement: '',
+    flaggedInappropriate: '',
+  };
+  const discussion = { discussionId: 70_000, userAccountIds: [userAccountId, coachId], postItemId: -1 };
   entry.discussions = [{ ...discussion, comments: [comment] }];
-  const flagged = { ...comment, commentId: 70_001, comment: 'x', flaggedAdvertisement: '1' };
-  Object.assign(entry.post, { userAccountId, comments: [flagged] });
+  const reportedComment = { ...comment, commentId: 70_001, comment: 'x', flaggedAdvertisement: '1' };
+  Object.assign(entry.post, { userAccountId, comments: [reportedComment] });
   const [item] = entry.post.postItems as [(typeof entry.post.postItems)[0]];
   const { postItemId } = item;
   item.sketchData = { customPracticeId: 90_000, externalFilePath: 'x' } as never;
+  return { entry, newsfeedPostId, reportedComment, postItemId };
+}
 
-  const dravoVoucherId = 1;
+/** Adds a video to the club’s library, and a design for social media. */
+function addMediaAndDesign({ world, noor: { userAccountId } }: People) {
   const media = {
     dravoVoucherId,
     userAccountId,
@@ -192,69 +253,180 @@ export function createFamily(world: World) {
     modified: 1,
   };
   postsOf(world).set(vimblyPostId, { ...design, directory: 'secret-design' } as never);
+  return { media, clubMediaId, vimblyPostId };
+}
 
-  const picture = { mimeType: 'image/png', fileSize: 9, fileName: 'secret-upload.png', isClubDocs: false };
-  const paper = { ...picture, mimeType: 'application/pdf', fileName: 'secret-upload.pdf' };
-  const [sketch, sent] = [
-    attachmentHandlers.setUpAwsSketch!({ ...picture, objectData: {} } as never, own) as SetUpResult,
-    attachmentHandlers.setupSessionUpload!({ ...paper, objectData: {} } as never, own) as SetUpResult,
-  ];
+/** Uploads a picture and a document, and sends the document to the chat. */
+function addUploads(
+  { world, noor: { userAccountId }, mothersSession }: People,
+  { chats, chat }: ReturnType<typeof addChat>,
+  media: { originalFileLocation: string; mimeType: string },
+) {
+  const picture = {
+    mimeType: 'image/png',
+    fileSize: 9,
+    fileName: 'secret-upload.png',
+    isClubDocs: false,
+    objectData: {},
+  };
+  const document = { ...picture, mimeType: 'application/pdf', fileName: 'secret-upload.pdf' };
+  const { setUpAwsSketch, setupSessionUpload } = attachmentHandlers;
+  const sentPicture = setUpAwsSketch!(picture as never, mothersSession) as SetUpResult;
+  const sentDocument = setupSessionUpload!(document as never, mothersSession) as SetUpResult;
   const uploads = {
     picture: {
-      customPracticeId: sketch.sketch!.customPracticeId,
-      externalFilePath: `${sketch.fullKey}/x.png`,
+      customPracticeId: sentPicture.sketch!.customPracticeId,
+      externalFilePath: `${sentPicture.fullKey}/x.png`,
     },
-    paper: { sessionEntityId: sent.session!.sessionEntityId, resourceLocation: `${sent.fullKey}/x.pdf` },
+    document: {
+      sessionEntityId: sentDocument.session!.sessionEntityId,
+      resourceLocation: `${sentDocument.fullKey}/x.pdf`,
+    },
   };
   const storage = storageOf(world);
   storage.save(uploads.picture.externalFilePath, 'image/png', 'x');
-  storage.save(uploads.paper.resourceLocation, 'application/pdf', 'x');
+  storage.save(uploads.document.resourceLocation, 'application/pdf', 'x');
   storage.save(media.originalFileLocation, media.mimeType, 'x');
 
-  const { sessionEntityId: contentId } = uploads.paper;
-  const attachments = [{ contentType: 'SessionEntity', contentId, sessionData: sent.session }];
+  const { sessionEntityId: contentId } = uploads.document;
+  const attachments = [{ contentType: 'SessionEntity', contentId, sessionData: sentDocument.session }];
   chats.add(chat, { userAccountId, attachments: attachments as never });
+  return { uploads };
+}
 
-  const giver = { email: 'x@people.example', firstName: 'x', lastName: 'x', addressLine1: 'secret-home' };
-  const { donorId } = giftAidHandlers.createDonor!(giver as never, own) as { donorId: string };
-  void giftAidHandlers.setDonorActiveAuth!({ ...giver, donorId } as never, own);
+/** Registers the mother for tax relief on donations, and the club as a charity. */
+function addDonor({ world, mothersSession, administratorId }: People) {
+  const donor = { email: 'x@people.example', firstName: 'x', lastName: 'x', addressLine1: 'secret-home' };
+  const { donorId } = giftAidHandlers.createDonor!(donor as never, mothersSession) as { donorId: string };
+  void giftAidHandlers.setDonorActiveAuth!({ ...donor, donorId } as never, mothersSession);
 
   const charity = { charityId: 'AB12345' };
-  const head = world.personNamed('Gwenllian Prys-Abercrombie').userAccountId;
-  void giftAidHandlers.setCharityId!(charity as never, new Session(world, head, club));
+  void giftAidHandlers.setCharityId!(charity as never, new Session(world, administratorId, club));
+  return { donor, donorId, charity };
+}
 
+/** Adds a report of the match to the club’s website. Only the team can read it. */
+function addMatchReport({ world, coachId }: People, eventFixtureId: number) {
   const site = siteFor(world, club)!;
-  const report = {
-    url: `events/reports/${eventFixtureId}`,
+  const url = `events/reports/${eventFixtureId}`;
+  const sitesPageId = world.nextId('sitesPage');
+  const [demoPage] = site.pages.values();
+  const page = {
+    ...demoPage!,
+    url,
     title: 'secret-report',
     template: 'News article',
+    sitesPageId,
+    authorId: coachId,
+    data: { srcUrl: `${url}_template_1`, eventFixtureId, visible: 'teamOnly' as const },
   };
-  const sitesPageId = world.nextId('sitesPage');
-  const data = { srcUrl: `${report.url}_template_1`, eventFixtureId, visible: 'teamOnly' as const };
-  const page = { ...[...site.pages.values()][0]!, ...report, sitesPageId, authorId: coach, data };
   site.pages.set(sitesPageId, page);
+  return { site, page, sitesPageId };
+}
 
+/** Adds a document in a folder that only the child’s team can open. */
+function addLockedDocument({ world, childsRole, coachId }: People) {
   const documents = foldersOf(world);
   const { sessionFolderId } = documents.addFolder({
     dravoVoucherId,
     parentSessionFolderId: documents.topFolderOf(dravoVoucherId).sessionFolderId,
     folderName: 'Lifts',
-    contactLabelIds: [otters.teamId],
+    contactLabelIds: [childsRole.teamId],
     isEncrypted: true,
   });
-  const file = { sessionFolderId, title: 'secret-document', authorId: coach } as never;
+  const file = { sessionFolderId, title: 'secret-document', authorId: coachId } as never;
   const { sessionEntityId } = documents.addSession(file);
+  return { documents, sessionFolderId, sessionEntityId };
+}
 
-  keepLetter(new Session(world, coach, club), {
-    to: [userAccountId],
+function createRecords(world: World) {
+  const people = findPeople(world);
+  const details = fillInPrivateDetails(people);
+  const match = addDraftMatch(people);
+  const invoices = addInvoices(people);
+  const products = findProducts(world, invoices.invoice.clubSeasonId);
+  const monthlyPayment = addMonthlyPayment(people, invoices);
+  const chat = addChat(people);
+  const post = addPost(people);
+  const library = addMediaAndDesign(people);
+  const uploads = addUploads(people, chat, library.media);
+  const donor = addDonor(people);
+  const report = addMatchReport(people, match.eventFixtureId);
+  const document = addLockedDocument(people);
+  keepLetter(new Session(world, people.coachId, club), {
+    to: [people.noor.userAccountId],
     subject: 'secret-subject',
     text: 'secret-letter',
   });
+  return {
+    ...people,
+    ...details,
+    ...match,
+    ...invoices,
+    ...products,
+    ...monthlyPayment,
+    ...chat,
+    ...post,
+    ...library,
+    ...uploads,
+    ...donor,
+    ...report,
+    ...document,
+  };
+}
 
-  const kept = trackRecords(world);
-  const state = () =>
+type Records = ReturnType<typeof createRecords>;
+
+/**
+ * Creates one record of each kind for a mother and her son, to test what strangers can read and change. `state` returns
+ * a text that differs after any change of these records. The other results are values for requests.
+ */
+export function createFamily(world: World) {
+  const records = createRecords(world);
+  return {
+    state: createStateReader(records),
+    fields: requestFields(records),
+    examples: requestExamples(records),
+    form: formFields(records),
+  };
+}
+
+/** Returns a function that returns the current content of all records. */
+function createStateReader(records: Records) {
+  const {
+    world,
+    noor,
+    sami,
+    mother,
+    child,
+    childsRole,
+    addresses,
+    calendar,
+    event,
+    eventFixtureId,
+    ledger,
+    stripeInvoiceId,
+    paidInvoiceId,
+    wallet,
+    mandates,
+    autoPayStatementId,
+    chats,
+    chat,
+    pollQuestionId,
+    entry,
+    media,
+    vimblyPostId,
+    site,
+    page,
+    sitesPageId,
+    documents,
+    sessionEntityId,
+  } = records;
+  const { userAccountId } = noor;
+  const countRecords = trackRecords(world);
+  return () =>
     JSON.stringify([
-      kept(),
+      countRecords(),
       noor,
       sami,
       mother,
@@ -274,22 +446,57 @@ export function createFamily(world: World) {
       mandates.of(userAccountId),
       statementsOf(world).get(autoPayStatementId),
       entry.post.postItems.map(({ caption }) => caption),
-      ledger.latest(paidId),
+      ledger.latest(paidInvoiceId),
       site.pages.get(sitesPageId),
       site.files.size,
       site.files.get('menu.json'),
       documents.sessions.get(sessionEntityId),
       postsOf(world).get(vimblyPostId),
       chat.members.length,
-      world.teams.get(otters.teamId),
+      world.teams.get(childsRole.teamId),
       world.membership(club, userAccountId)?.userAccountId,
     ]);
+}
 
+/** The values for the fields of requests, by the name of the field. */
+function requestFields(records: Records) {
+  const {
+    world,
+    noor,
+    sami,
+    mother,
+    childsRole,
+    event,
+    eventFixtureId,
+    competitionId,
+    kestroUrl,
+    invoice,
+    stripeInvoiceId,
+    membershipFee,
+    stripeConnectedAccountId,
+    goCardlessAccountId,
+    stripeCardId,
+    goCardlessMandateId,
+    autoPayStatementId,
+    chat,
+    pollQuestionId,
+    mothersMessage,
+    newsfeedPostId,
+    postItemId,
+    clubMediaId,
+    vimblyPostId,
+    donorId,
+    sitesPageId,
+    sessionFolderId,
+    sessionEntityId,
+    page,
+  } = records;
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = membershipFee;
+  const { userAccountId } = noor;
   const { forwardedEmailId } = bulletinsOf(world).find((one) => one.club === club)!;
-  const { stripeProductId } = membership;
+  const { stripeProductId } = membershipFee;
 
-  /** The values for the fields of requests, by field name. */
-  const fields = {
+  return {
     targetUserAccountId: userAccountId,
     targetUserId: userAccountId,
     payerId: userAccountId,
@@ -302,13 +509,13 @@ export function createFamily(world: World) {
     addressBookId: 101,
     dravoVoucherId,
     addressId: mother.addressId,
-    addressLabelId: otters.addressLabelId,
-    contactLabelId: otters.teamId,
-    contactLabelIds: [otters.teamId],
-    contactLabels: [otters.teamId],
+    addressLabelId: childsRole.addressLabelId,
+    contactLabelId: childsRole.teamId,
+    contactLabelIds: [childsRole.teamId],
+    contactLabels: [childsRole.teamId],
     conversationId: chat.record.conversationId,
     conversationHash: chat.record.conversationHash,
-    conversationMessageId: message.conversationMessageId,
+    conversationMessageId: mothersMessage.conversationMessageId,
     lastReceivedMessageId: 0,
     pollQuestionId,
     eventFixtureId,
@@ -317,7 +524,7 @@ export function createFamily(world: World) {
     eventVenueId: 1,
     stripeInvoiceId,
     stripeInvoiceIds: [stripeInvoiceId],
-    clubSeasonId: bill.clubSeasonId,
+    clubSeasonId: invoice.clubSeasonId,
     stripeProductId,
     stripeProductIds: [stripeProductId],
     stripeInvoiceProductId,
@@ -381,6 +588,40 @@ export function createFamily(world: World) {
     options: { club, editedSince: -1, userId: -1, contactLabelIds: [], template: '' },
     objectData: {},
   };
+}
+
+/** Further values that the requests of some methods need. */
+function requestExamples(records: Records) {
+  const {
+    world,
+    noor,
+    sami,
+    mother,
+    coachId,
+    administratorId,
+    mothersSession,
+    kestroUrl,
+    invoice,
+    stripeInvoiceId,
+    paidInvoiceId,
+    donationInvoiceId,
+    previousSeasonId,
+    matchFee,
+    chats,
+    pollQuestionId,
+    coachsMessage,
+    reportedComment,
+    clubMediaId,
+    vimblyPostId,
+    uploads,
+    donor,
+    charity,
+    sessionFolderId,
+    shop,
+    membershipFee,
+  } = records;
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = membershipFee;
+  const { userAccountId } = noor;
   const question = questionsOf(world)
     .questions.get(club)!
     .find(({ clubOption }) => clubOption)!;
@@ -391,25 +632,24 @@ export function createFamily(world: World) {
     { userAccountId: sami.userAccountId, stripeInvoiceProductId: matchFee.currentStripeInvoiceProductId },
   ];
   const forChild = { targetUserAccountId: sami.userAccountId };
-  const { siteDocs } = documentHandlers.findSiteDocs!({}, own) as { siteDocs: SiteDocument[] };
-  const seasons = { oldClubSeasonId, clubSeasonId: bill.clubSeasonId };
-  const owed = { amount: chargedAmount(bill), collectorId: -1 };
+  const { siteDocs } = documentHandlers.findSiteDocs!({}, mothersSession) as { siteDocs: SiteDocument[] };
+  const seasons = { oldClubSeasonId: previousSeasonId, clubSeasonId: invoice.clubSeasonId };
+  const owed = { amount: chargedAmount(invoice), collectorId: -1 };
   const answers = ['x', 'y'].map((answerText) => ({ answerText }));
   const { pollAnswerOptionId } = chats.polls.get(pollQuestionId)!.pollAnswerOptions[0]!;
   const tag = { resourceType: 'CLUB_MEDIA', resourceId: clubMediaId, targetType: 'USER_ACCOUNT' };
   const value = { userAccountId, textValue: 'x' };
   const intent = { displayName: 'x', trainingPhrasesParts: [], messageTexts: 'x', payload: '' };
-  /** Further values that single methods need. */
   const examples: Partial<Record<Method, object>> = {
     addFolder: { parentSessionFolderId: sessionFolderId, folderName: 'x' },
     addResourceTags: { tags: [{ ...tag, targetId: userAccountId }] },
     acknowledgeSelection: forChild,
-    answerPoll: { pollAnswer: { pollQuestionId, userAccountId: coach, pollAnswerOptionId } },
+    answerPoll: { pollAnswer: { pollQuestionId, userAccountId: coachId, pollAnswerOptionId } },
     archiveSeason: seasons,
-    clearPaymentData: { stripeInvoiceId: paidId },
+    clearPaymentData: { stripeInvoiceId: paidInvoiceId },
     clubRegistrationOptionLive: { clubRegistrationOptionId },
     confirmMatchFees: { ...fees, confirmFeesJson: childFees },
-    conversationAddUser: { targetUserAccountId: head },
+    conversationAddUser: { targetUserAccountId: administratorId },
     copySeasonProducts: seasons,
     createClubSeason: { startDate: Date.now(), endDate: Date.now() + 1e10 },
     createDonor: { email: 'x@people.example' },
@@ -426,11 +666,11 @@ export function createFamily(world: World) {
     editClubSeason: { startDate: Date.now(), endDate: Date.now() + 1e10 },
     editConcession: { stripeConcessionId: [...shop.concessions.keys()][0], concessionType: 'x' },
     getEmbeddableTempUrl: { customPracticeId: 90_000 },
-    getSessionEntityJson: { sessionEntityId: contentId },
+    getSessionEntityJson: { sessionEntityId: uploads.document.sessionEntityId },
     getPredictedMatchFeeProducts: { baseStripeInvoiceProductId: stripeInvoiceProductId },
     inviteUser: { firstName: 'x', email: 'x@people.example' },
     lambdaResizeImages: uploads.picture,
-    makeDonation: { ...charity, stripeInvoiceId: giftId },
+    makeDonation: { ...charity, stripeInvoiceId: donationInvoiceId },
     markCashPayment: owed,
     paidByBACS: owed,
     paidByPOS: owed,
@@ -440,18 +680,20 @@ export function createFamily(world: World) {
     respondToEvent: forChild,
     savePoll: {
       pollQuestion: { questionText: 'x', pollAnswerOptions: answers },
-      attachToId: asked.conversationMessageId,
+      attachToId: coachsMessage.conversationMessageId,
     },
     savePostItem: uploads.picture,
-    saveProductGroup: { productGroup: { productGroupId: -1, clubSeasonId: bill.clubSeasonId, heading: 'x' } },
+    saveProductGroup: {
+      productGroup: { productGroupId: -1, clubSeasonId: invoice.clubSeasonId, heading: 'x' },
+    },
     selectForEvent: forChild,
     sendConnectEmail: { stripeEmail: 'x@people.example' },
     setCharityId: charity,
-    setDonorActiveAuth: giver,
+    setDonorActiveAuth: donor,
     setEventUserType: forChild,
     setRequiredProductType: { requiredDueDate: Date.now() },
-    unFlagCommentAdvertisement: { commentId: flagged.commentId },
-    unFlagCommentInappropriate: { commentId: flagged.commentId },
+    unFlagCommentAdvertisement: { commentId: reportedComment.commentId },
+    unFlagCommentInappropriate: { commentId: reportedComment.commentId },
     updateTeamNotifications: forChild,
     userPosition: forChild,
     answerRegistrationOption: { registrationOption: { ...question, value } },
@@ -480,7 +722,7 @@ export function createFamily(world: World) {
     saveRegistrationOption: { registrationOption: question },
     saveStripeProduct: { stripeProduct: { stripeProductId: 1, cost: 1 }, concessions: [], clubMediaIds: [] },
     saveVimblyPost: { vimblyPost: { vimblyPostId, modified: 1 } },
-    sessionSave: uploads.paper,
+    sessionSave: uploads.document,
     sketchSaveExternalFilePath: uploads.picture,
     sketchTranscode: uploads.picture,
     setAttribute: {
@@ -496,6 +738,12 @@ export function createFamily(world: World) {
     upsertRewardConversion: { rewardConversion: { userAccountId, gbpClubAmount: 5, created: 1 } },
     websiteWidget: { widget: 'dayCalendar', websiteDomain: 'people.example' },
   };
+  return examples;
+}
+
+/** The values for the fields of forms. In forms, files and pictures are texts, too. */
+function formFields(records: Records) {
+  const { noor, sami } = records;
   const typed = {
     fullName: 'x',
     mobileObj: {},
@@ -529,8 +777,7 @@ export function createFamily(world: World) {
     players: [player],
     guardians: [],
   });
-  /** The values for forms, in which files and pictures are texts. */
-  const form = {
+  return {
     fileName: 'menu.json',
     contents: '{}',
     directoryFromId: '1',
@@ -544,5 +791,4 @@ export function createFamily(world: World) {
     registration,
     dataMap: '{}',
   };
-  return { state, fields, examples, form };
 }

@@ -1,29 +1,36 @@
 import { statesOf, World } from '../world';
 
-/** Remembers all records of the server. The returned function says how many of them still exist in each list. */
+/**
+ * Remembers all records of the server. Call the returned function later to get the number of these records that still
+ * exist, for each list of records.
+ */
 export function trackRecords(world: World): () => number[] {
   const { accounts, clubs, teams } = world;
-  const places = world['memberships'];
-  const lists = mapsIn([accounts, clubs, teams, places, ...statesOf(world)]).map((map) => ({
-    map,
-    keys: [...map.keys()],
-  }));
-  return () => lists.map(({ map, keys }) => keys.filter((key) => isThere(map.get(key))).length);
+  const memberships = world['memberships'];
+  const lists = findMaps([accounts, clubs, teams, memberships, ...statesOf(world)]);
+  const rememberedLists = lists.map((list) => ({ list, keys: [...list.keys()] }));
+  return () => rememberedLists.map(({ list, keys }) => keys.filter((key) => exists(list.get(key))).length);
 }
 
-function mapsIn(value: unknown, depth = 4, seen = new Set<unknown>()): Map<unknown, unknown>[] {
-  if (!value || typeof value !== 'object' || value instanceof World || seen.has(value) || !depth) return [];
-  seen.add(value);
-  const inner = value instanceof Map ? [...value.values()] : Object.values(value);
-  const found = inner.flatMap((one) => mapsIn(one, depth - 1, seen));
-  return value instanceof Map ? [value, ...found] : found;
+const MAX_DEPTH = 4;
+
+/** Finds all maps in a value, also those within other objects. */
+function findMaps(value: unknown, depth = MAX_DEPTH, visited = new Set<unknown>()): Map<unknown, unknown>[] {
+  const isObject = !!value && typeof value === 'object' && !(value instanceof World);
+  if (!isObject || visited.has(value) || !depth) return [];
+
+  visited.add(value);
+  const innerValues = value instanceof Map ? [...value.values()] : Object.values(value);
+  const innerMaps = innerValues.flatMap((innerValue) => findMaps(innerValue, depth - 1, visited));
+  return value instanceof Map ? [value, ...innerMaps] : innerMaps;
 }
 
-/** Whether a record exists and isn’t deleted. Some records are stored within another one. */
-function isThere(record: unknown): boolean {
+/** Whether a record exists and isn’t marked as deleted. The mark can also be on a record within it. */
+function exists(record: unknown): boolean {
   if (record === undefined) return false;
-  const isDeleted = (one: unknown) =>
-    ['deleted', 'deletedDate', 'deletedTimestamp'].some((name) => Object(one)[name] > 0);
-  const { post, record: inner } = Object(record) as { post?: unknown; record?: unknown };
-  return ![record, post, inner].some(isDeleted);
+
+  const isDeleted = (value: unknown) =>
+    ['deleted', 'deletedDate', 'deletedTimestamp'].some((name) => Object(value)[name] > 0);
+  const { post, record: innerRecord } = Object(record) as { post?: unknown; record?: unknown };
+  return ![record, post, innerRecord].some(isDeleted);
 }

@@ -1,53 +1,63 @@
 import type { Method } from '@common/wire/wire';
 import { type Shape, shapesOfTypes } from '../shapes';
 
-/** Completes a request so that it fits its type. Tests use this to call all methods. */
-export function completeRequest<Asked extends object>(method: Method, given: object): Asked {
+/** The values for missing fields. */
+const emptyValues: Record<string, unknown> = { string: '', number: 0, boolean: false };
+
+/** Adds the missing fields to a request, so that it fits the type of its method. So a test can call all methods. */
+export function completeRequest<Asked extends object>(method: Method, fields: object): Asked {
   const { requests, shapes } = shapesOfTypes();
-  return made(requests[method]!, given) as Asked;
+  return complete(requests[method]!, fields) as Asked;
 
-  function made(place: number, value: unknown): unknown {
-    const shape = shapes[place]!;
-    if (typeof shape !== 'object') return fits(shape, value) ? value : least[shape];
-    if ('any' in shape) {
-      const fitting = shape.any.filter((one) => fits(shapes[one]!, value));
-      return made(
-        fitting.sort((one, other) => named(other, value) - named(one, value))[0] ?? shape.any[0]!,
-        value,
-      );
-    }
+  /** Returns the value if it has the right type, and otherwise the simplest value that does. */
+  function complete(shapeIndex: number, value: unknown): unknown {
+    const shape = shapes[shapeIndex]!;
+    if (typeof shape !== 'object') return fits(shape, value) ? value : emptyValues[shape];
+    if ('any' in shape) return complete(bestAlternative(shape.any, value), value);
     if ('values' in shape) return fits(shape, value) ? value : shape.values[0];
-    if ('list' in shape) return fits(shape, value) ? (value as []).map((one) => made(shape.list, one)) : [];
+    if ('list' in shape) {
+      const entries = fits(shape, value) ? (value as []) : [];
+      return entries.map((entry) => complete(shape.list, entry));
+    }
 
-    const known = (isRecord(value) ? value : {}) as Record<string, unknown>;
-    const fields = Object.entries(shape.fields).filter(([name, { optional }]) => !optional || name in known);
-    return {
-      ...known,
-      ...Object.fromEntries(fields.map(([name, field]) => [name, made(field.shape, known[name])])),
-    };
+    const record = (isRecord(value) ? value : {}) as Record<string, unknown>;
+    const completedRecord = { ...record };
+    for (const [name, { shape: fieldShape, optional }] of Object.entries(shape.fields)) {
+      if (name in record || !optional) {
+        completedRecord[name] = complete(fieldShape, record[name]);
+      }
+    }
+    return completedRecord;
   }
 
-  /** How many of the value’s fields a type has. */
-  function named(place: number, value: unknown): number {
-    const shape = shapes[place]!;
-    const fields = typeof shape === 'object' && 'fields' in shape ? shape.fields : {};
-    return Object.keys(value ?? {}).filter((name) => name in fields).length;
+  /** Of several types, returns the one that has most of the value’s fields. */
+  function bestAlternative(shapeIndexes: number[], value: unknown): number {
+    const fittingIndexes = shapeIndexes.filter((index) => fits(shapes[index]!, value));
+    const [bestIndex] = fittingIndexes.sort(
+      (one, other) => countKnownFields(other, value) - countKnownFields(one, value),
+    );
+    return bestIndex ?? shapeIndexes[0]!;
   }
 
+  function countKnownFields(shapeIndex: number, value: unknown): number {
+    const shape = shapes[shapeIndex]!;
+    const fieldsOfShape = typeof shape === 'object' && 'fields' in shape ? shape.fields : {};
+    return Object.keys(value ?? {}).filter((name) => name in fieldsOfShape).length;
+  }
+
+  /** Whether a value can have this type. Of records, only the fields with fixed values are compared. */
   function fits(shape: Shape, value: unknown): boolean {
     if (typeof shape !== 'object') return shape === 'unknown' || typeof value === shape;
-    if ('any' in shape) return shape.any.some((one) => fits(shapes[one]!, value));
+    if ('any' in shape) return shape.any.some((index) => fits(shapes[index]!, value));
     if ('values' in shape) return shape.values.includes(value);
     if (!value || typeof value !== 'object' || Array.isArray(value) !== 'list' in shape) return false;
 
-    const isOther = ([name, one]: [string, unknown]) => {
+    const hasOtherValue = ([name, fieldValue]: [string, unknown]) => {
       const field = 'fields' in shape && shape.fields[name] && shapes[shape.fields[name].shape];
-      return field && typeof field === 'object' && 'values' in field && !field.values.includes(one);
+      return field && typeof field === 'object' && 'values' in field && !field.values.includes(fieldValue);
     };
-    return !Object.entries(value).some(isOther);
+    return !Object.entries(value).some(hasOtherValue);
   }
 }
 
 const isRecord = (value: unknown) => !!value && typeof value === 'object' && !Array.isArray(value);
-
-const least: Record<string, unknown> = { string: '', number: 0, boolean: false };
