@@ -10,35 +10,32 @@ import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
 import type { Observable } from 'rxjs';
 
-/**
- * A function that loads its code when it is called: `async (app) => app.get((await
- * import('./data/x.service')).XService).sync()`
- */
+/** A function that one area offers to another one. It loads its code only when it is called. */
 export type Job<Result = unknown> = (app: Injector) => Promise<Result>;
 
-/** Loads a component when it is first shown. The component stays empty while it has nothing to show. */
+/** Loads the component that an area shows in a slot. The component is empty while it has nothing to show. */
 export type Panel = () => Promise<Type<unknown>>;
 
 export interface MenuEntry {
   /** The key of the text. */
   label: string;
-  /** The name of an Ionicon, and its SVG. */
+  /** The name of an icon from Ionicons, and its SVG. */
   icon: [name: string, svg: string];
   /** The address of a page in the app, or a function to call. */
   open: string | Job;
   /** Whether the entry is visible. Without this function, everybody who is signed in sees it. */
   isVisible?: Job<Observable<boolean>>;
-  /** Shows the entry in Vimbly, too, when this tool is an app of its own. */
+  /** Shows the entry also in the separate app for Vimbly. */
   isInVimblyApp?: true;
-  /** Marks the entry to which the number on the menu's button refers. */
+  /** Shows how many payments the person still has to make. The button that opens the menu shows the same number. */
   hasBadge?: true;
 }
 
-/** The parts of home, from top to bottom. Each shows a skeleton while it loads. */
+/** The parts of home, from top to bottom. Each part shows a skeleton while it loads. */
 export interface HomeSlots {
   /** The next events of the person and their family. */
   events?: Panel;
-  /** Begins to read these events from the device before home has loaded. */
+  /** Reads the events from the device in advance, while home is still loading. */
   readEvents?: Job;
   /** Rows and cards that only some people see, such as a form to fill in, or an offer to invite more members. */
   prompts?: Panel[];
@@ -52,11 +49,11 @@ export interface HomeSlots {
   notifications?: Panel;
   /** Called when the person pulls the page down, together with the tab's sync. */
   refresh?: Job;
-  /** The club's own page. On a wide screen, it stands beside the other parts. */
+  /** The club's own page. Only a wide screen shows it on home. */
   club?: Panel;
-  /** A row below the events, with the id "quickLinksBut". */
+  /** A row below the events. The row is a button with the id "quickLinksBut". */
   button?: Panel;
-  /** Whether the app presses this button by itself, as on an administrator's first day. */
+  /** Whether the app presses the button "quickLinksBut" by itself, as on an administrator's first day. */
   opensByItself?: Job<boolean>;
 }
 
@@ -99,7 +96,7 @@ export interface ClubSlots {
 
 /** What other areas show among the posts of the newsfeed. */
 export interface FeedSlots {
-  /** Whether there is something for the person to buy. `products` shows it. */
+  /** Whether the club sells something that the person can buy. */
   hasProducts?: Job<Observable<boolean>>;
   products?: Panel;
   leaderboard?: Panel;
@@ -136,10 +133,11 @@ export interface HelpEntry {
   icon: string;
 }
 
-type AreaAction<Does extends (...given: never[]) => unknown> = (
+/** An action as an area implements it: with the injector as its first parameter, and asynchronous. */
+type AreaAction<Action extends (...parameters: never[]) => unknown> = (
   app: Injector,
-  ...given: Parameters<Does>
-) => Promise<ReturnType<Does>>;
+  ...parameters: Parameters<Action>
+) => Promise<ReturnType<Action>>;
 
 /**
  * The functions that areas offer to each other by name, with their parameters. Texts and menus can call them through
@@ -197,22 +195,22 @@ export interface AreaSlots {
   /** Runs once when somebody is signed in and sees the first page, for services that have to listen from then on. */
   onceSignedIn?: Job;
   /**
-   * Run after each sign-in when home is visible. They run one after another, so that their questions don't appear at
-   * the same time.
+   * Functions that run after each sign-in when home is visible, for example to ask the person something. They run one
+   * after another, so that two questions never appear at the same time.
    */
   checks?: Job[];
   /** Asks a member under 18 for a guardian if they have none in this club. */
   guardianPrompt?: Job;
-  /** Update the data of a tab when a person opens it. The keys are the names of the tabs, such as "chats". */
+  /** Functions that update the data of a tab when the person opens it. The keys are the names of tabs, such as "chats". */
   syncs?: Record<string, Job>;
   /**
-   * Numbers to show in the app. The keys are the names of the tabs, "profile" for what the person has to pay, and
-   * "unsent" for unsent items.
+   * Numbers on tabs and buttons, such as the unread chats. The keys are the names of the tabs. "profile" is for the
+   * payments that the person has to make, and "unsent" for messages that haven't been sent yet.
    */
   badges?: Record<string, Job<Observable<number>>>;
   /** Tools in the bar at the top of a wide screen, such as the search. */
   tools?: Panel[];
-  /** What the bell in this bar opens. */
+  /** The person's notifications. On a wide screen, a bell at the top opens them. */
   notifications?: Panel;
   home?: HomeSlots;
   club?: ClubSlots;
@@ -233,9 +231,9 @@ export interface AreaSlots {
   actions?: { [Name in keyof AreaActions]?: AreaAction<AreaActions[Name]> };
   /** Whether the button with the club's tools greets a new administrator. */
   greetsAdministrator?: Job<boolean>;
-  /** Lines above the pages, which are only visible while they have something to say. */
+  /** Short messages above the pages, such as a warning. Each is only visible while there is something to say. */
   banners?: Panel[];
-  /** The banner that explains a missing connection. It is loaded early, because it couldn't be loaded without one. */
+  /** The banner for a missing connection. It is loaded early, because later there may be no connection to load it. */
   offLine?: Panel;
   /** Components over every page, such as the progress in a corner, or hidden frames. */
   panels?: Panel[];
@@ -245,10 +243,11 @@ export interface AreaSlots {
 
 export const AREA_SLOTS = new InjectionToken<AreaSlots[]>('AREA_SLOTS');
 
-/** Finds an action by its name. Returns undefined if no area offers it. */
+/** Finds the function that an area offers by this name. Returns undefined if no area does. */
 export function actionOf<Name extends keyof AreaActions>(
   slots: readonly AreaSlots[],
   name: Name,
 ): NonNullable<AreaSlots['actions']>[Name] {
-  return slots.find(({ actions }) => actions?.[name])?.actions?.[name];
+  const slotsWithAction = slots.find(({ actions }) => actions?.[name]);
+  return slotsWithAction?.actions?.[name];
 }

@@ -7,9 +7,9 @@ import { firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { AreaDictionaries } from './area-dictionaries';
 
-// A busy phone may have it later than all the others.
+// On a busy phone, the texts of home may arrive later than all texts.
 vi.mock('./en-home', async () => {
-  await new Promise((over) => setTimeout(over, 50));
+  await new Promise((resolve) => setTimeout(resolve, 50));
   return { default: [{ home: 'Home' }] };
 });
 vi.mock('./en', () => ({ default: [{ home: 'Home' }, { raffle: 'Raffle' }] }));
@@ -33,16 +33,16 @@ beforeEach(() => {
   dictionaries = TestBed.inject(AreaDictionaries);
 });
 
-it('keeps all words of a language when they come before the first', async () => {
-  const chosen = firstValueFrom(translations.use('en'));
+it('keeps all texts if they arrive before those of the first page', async () => {
+  const firstTexts = firstValueFrom(translations.use('en'));
   await Promise.resolve();
   await dictionaries.loadAllTexts();
-  await chosen;
+  await firstTexts;
 
   expect(translations.instant('raffle')).toBe('Raffle');
 });
 
-it('brings all words of a language to which somebody turns', async () => {
+it('loads all texts of another language at once', async () => {
   await firstValueFrom(translations.use('en'));
   expect(translations.instant(['home', 'raffle'])).toEqual({ home: 'Home', raffle: 'raffle' });
 

@@ -8,5 +8,5 @@ import sideMenu from '../side-menu/i18n/en.json';
 import signUp from '../sign-up/i18n/en.json';
 import website from '../website/i18n/en.json';
 
-/** The words that a visitor's first pages need. */
+/** The texts of the first pages that a visitor sees before signing in. */
 export default [home, platform, registration, search, session, shared, sideMenu, signUp, website];

@@ -1,2 +1,2 @@
-/** The build for production leaves only what the code of home names: see tools/bundle.js. */
+/** The texts of home. When `tools/bundle.js` builds the app, it removes all texts that the code of home doesn't use. */
 export { default } from './es';

@@ -1,5 +1,5 @@
 import refusals from '../session/i18n/refusals-es.json';
 import es from './es';
 
-/** With what the server says, which speaks English only. */
+/** All Spanish texts, with translations for the messages of the server. The server sends them only in English. */
 export default [...es, refusals];

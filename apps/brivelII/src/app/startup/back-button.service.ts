@@ -26,29 +26,37 @@ export class BackButtonService {
   constructor() {
     const { backButton } = inject(Platform);
     backButton.subscribeWithPriority(101, (next) => void this.handlePress(next));
-    // When there is nothing left to go back to, the app is minimised. Android only does this by itself if an app
-    // doesn't listen to the button.
-    backButton.subscribeWithPriority(-1, async () => (await import('@capacitor/app')).App.minimizeApp());
+    // When there is nothing left to go back to, the app is minimised. Android doesn't do this by itself, because the app
+    // listens to the button.
+    backButton.subscribeWithPriority(-1, () => minimiseApp());
   }
 
+  /** Tries the steps one after another until one of them has done something. If none has, calls `next`. */
   async handlePress(next: () => void): Promise<void> {
     const alert = await this.alerts.getTop();
-    // An alert that has to be answered stays open. Ionic's own handler closes all others, so that their callers are
-    // notified.
-    if (alert) return alert.backdropDismiss ? next() : undefined;
+    if (alert) {
+      // An alert that has to be answered stays open. Ionic's own handler closes all others, so that their callers are
+      // notified.
+      if (alert.backdropDismiss) {
+        next();
+      }
+      return;
+    }
+
     const steps = {
-      actionSheet: async () => (await this.sheets.getTop())?.dismiss(),
-      popover: async () => (await this.popovers.getTop())?.dismiss(),
+      actionSheet: () => dismissTopOverlay(this.sheets),
+      popover: () => dismissTopOverlay(this.popovers),
       modal: () => this.closeTopModal(),
-      menu: async () => (await this.menu.isOpen()) && this.menu.close(),
+      menu: () => this.closeMenu(),
       cover: async () => uncoverPage(),
       stack: () => goBackInPage(),
       slides: () => this.returnToFirstSlide(),
-      history: async () => canGoBack() && (history.back(), true),
+      history: async () => goBackInHistory(),
     };
     for (const [name, step] of Object.entries(steps)) {
       try {
-        if (await step()) return;
+        const hasDoneSomething = await step();
+        if (hasDoneSomething) return;
       } catch (error) {
         console.warn('The back button failed at', name, error);
       }
@@ -61,32 +69,71 @@ export class BackButtonService {
    * unsaved changes, so that nothing below it changes.
    */
   private async closeTopModal(): Promise<boolean> {
-    const top = topCoveringModal(await this.modalController.getTop());
-    if (top && top !== this.closingModal) {
-      this.closingModal = top;
-      await goBackOrDismiss(top).finally(() => (this.closingModal = undefined));
+    const topModal = topCoveringModal(await this.modalController.getTop());
+    if (!topModal) return false;
+
+    const isAlreadyClosing = topModal === this.closingModal;
+    if (!isAlreadyClosing) {
+      this.closingModal = topModal;
+      try {
+        await goBackOrDismiss(topModal);
+      } finally {
+        this.closingModal = undefined;
+      }
     }
-    return !!top;
+    return true;
   }
 
+  private async closeMenu(): Promise<boolean> {
+    const isOpen = await this.menu.isOpen();
+    return isOpen && this.menu.close();
+  }
+
+  /** On a phone, home has several slides. Returns false if another page is open, or the first slide is already visible. */
   private async returnToFirstSlide(): Promise<boolean> {
     const slides = document.querySelector<HTMLElement>('.homeSlides');
-    if (!slides?.offsetWidth || !(await firstValueFrom(this.home.getMobileSlides()))) return false;
+    const isHomeVisible = !!slides?.offsetWidth;
+    if (!isHomeVisible) return false;
+
+    const currentSlide = await firstValueFrom(this.home.getMobileSlides());
+    if (currentSlide === 0) return false;
+
     this.home.setMobileSlide(0);
     return true;
   }
 }
 
-/** `history.length` also counts the pages from which the person has returned, so it is only used in older browsers. */
-function canGoBack(): boolean {
+/** A service that can close the topmost of its dialogs. */
+interface OverlayController {
+  getTop(): Promise<{ dismiss(): Promise<boolean> } | undefined>;
+}
+
+async function dismissTopOverlay(controller: OverlayController): Promise<boolean> {
+  const overlay = await controller.getTop();
+  return overlay ? overlay.dismiss() : false;
+}
+
+async function minimiseApp(): Promise<void> {
+  const { App } = await import('@capacitor/app');
+  await App.minimizeApp();
+}
+
+/** Returns false if this is the first page. */
+function goBackInHistory(): boolean {
   const { navigation } = globalThis as { navigation?: { canGoBack: boolean } };
-  return navigation?.canGoBack ?? history.length > 1;
+  // `history.length` also counts the pages from which the person has returned, so it is only used in older browsers.
+  const canGoBack = navigation?.canGoBack ?? history.length > 1;
+  if (canGoBack) {
+    history.back();
+  }
+  return canGoBack;
 }
 
 /** Goes back within a page that has its own stack of pages. */
 async function goBackInPage(): Promise<boolean> {
   for (const stack of document.querySelectorAll('ion-nav')) {
-    if (stack.offsetWidth && stack.offsetHeight && (await stack.canGoBack())) return stack.pop();
+    const isVisible = !!stack.offsetWidth && !!stack.offsetHeight;
+    if (isVisible && (await stack.canGoBack())) return stack.pop();
   }
   return false;
 }

@@ -14,16 +14,17 @@ type Overlay =
   | HTMLIonMenuElement
   | (HTMLElement & { close: () => unknown });
 
-/** An entry in the browser's history that was added for an overlay. */
+/** An entry in the browser's history that was added for an overlay, such as a modal. */
 interface OverlayEntry {
-  /** How many entries it is above the one of the page. */
+  /** 1 for the first entry above that of the page, 2 for the next one, and 0 for the page itself. */
   level: number;
-  /** The address of the page below the overlay. */
-  pageUrl: string;
+  /** The URL of the page below the overlay. */
+  page: string;
 }
 
 interface OpenOverlay {
   overlay: Overlay;
+  /** The level of its entry in the history. */
   level: number;
   /** True while the overlay is closing. It may still be asking the person about unsaved changes. */
   isClosing?: boolean;
@@ -31,13 +32,13 @@ interface OpenOverlay {
 
 /** The events with which overlays report that they open and close. */
 const OVERLAY_EVENTS = [
-  ...['Modal', 'Popover', 'ActionSheet', 'Alert'].map((name) => [
-    `ion${name}WillPresent`,
-    `ion${name}WillDismiss`,
-  ]),
-  ['ionWillOpen', 'ionWillClose'],
-  ['pageCovered', 'pageUncovered'],
-] as [string, string][];
+  { open: 'ionModalWillPresent', close: 'ionModalWillDismiss' },
+  { open: 'ionPopoverWillPresent', close: 'ionPopoverWillDismiss' },
+  { open: 'ionActionSheetWillPresent', close: 'ionActionSheetWillDismiss' },
+  { open: 'ionAlertWillPresent', close: 'ionAlertWillDismiss' },
+  { open: 'ionWillOpen', close: 'ionWillClose' },
+  { open: 'pageCovered', close: 'pageUncovered' },
+];
 
 /**
  * Emits `popstate` events before the router receives them. The browser calls listeners in the order in which they were
@@ -51,8 +52,8 @@ window.addEventListener('popstate', (event) => historyMoves.next(event), { captu
  * through these first.
  *
  * Each overlay adds an entry to the browser's history. If the overlay is closed in another way, its entry stays: the
- * next overlay uses it, or the back button skips it. To remove the entry would take a moment, and could undo a
- * navigation that has just begun.
+ * next overlay uses it, or the back button skips it. Removing the entry would take a moment, and could undo a navigation
+ * that has just begun.
  */
 @Injectable({ providedIn: 'root' })
 export class BrowserBackService {
@@ -65,29 +66,16 @@ export class BrowserBackService {
   private clubCode: string = history.state?.club ?? '';
 
   constructor() {
-    inject(ClubService)
-      .currentClub.pipe(
-        filter(({ dravoVoucherId }) => dravoVoucherId > 0),
-        takeUntilDestroyed(),
-      )
-      .subscribe(({ club }) => {
-        this.clubCode = club;
-        if (!this.router.currentNavigation()) {
-          this.storeClubInHistory();
-        }
-      });
-    for (const [comes, goes] of OVERLAY_EVENTS) {
-      fromEvent(document, comes)
+    this.followCurrentClub();
+    for (const events of OVERLAY_EVENTS) {
+      fromEvent(document, events.open)
         .pipe(takeUntilDestroyed())
         .subscribe(({ target }) => this.addOverlay(target as Overlay));
-      fromEvent(document, goes)
+      fromEvent(document, events.close)
         .pipe(takeUntilDestroyed())
-        .subscribe(
-          ({ target }) => (this.openOverlays = this.openOverlays.filter(({ overlay }) => overlay !== target)),
-        );
+        .subscribe(({ target }) => this.removeOverlay(target as Overlay));
     }
     historyMoves.pipe(takeUntilDestroyed()).subscribe((event) => this.handleHistoryMove(event));
-    // With Escape, Ionic doesn't close modals that stay open after a tap outside, or popovers while a toast is visible.
     fromEvent<KeyboardEvent>(document, 'keydown', { capture: true })
       .pipe(
         filter(({ key, isComposing }) => key === 'Escape' && !isComposing),
@@ -102,46 +90,82 @@ export class BrowserBackService {
       .subscribe(() => this.handleNavigationEnd());
   }
 
+  private followCurrentClub(): void {
+    inject(ClubService)
+      .currentClub.pipe(
+        filter(({ dravoVoucherId }) => dravoVoucherId > 0),
+        takeUntilDestroyed(),
+      )
+      .subscribe(({ club }) => {
+        this.clubCode = club;
+        const isNavigating = !!this.router.currentNavigation();
+        if (!isNavigating) {
+          this.storeClubInHistory();
+        }
+      });
+  }
+
+  /** Adds an entry to the browser's history for an overlay that opens, or uses one that is left over. */
   private addOverlay(overlay: Overlay): void {
     // A modal without a backdrop only shows a message in a corner, so the back button ignores it.
-    if (isModal(overlay) && overlay.showBackdrop === false) return;
+    const isMessageInCorner = isModal(overlay) && overlay.showBackdrop === false;
+    if (isMessageInCorner) return;
+
     this.currentEntry = readOverlayEntry();
-    const isFree =
-      this.currentEntry.level > (this.findTopOverlay()?.level ?? 0) &&
-      this.currentEntry.pageUrl === location.href;
-    if (!isFree) {
-      this.currentEntry = { level: this.currentEntry.level + 1, pageUrl: location.href };
+    const { level, page } = this.currentEntry;
+    const topLevel = this.findTopOverlay()?.level ?? 0;
+    const isUnusedEntry = level > topLevel && page === location.href;
+    if (!isUnusedEntry) {
+      this.currentEntry = { level: level + 1, page: location.href };
       history.pushState({ ...history.state, modal: this.currentEntry }, '');
     }
     this.openOverlays.push({ overlay, level: this.currentEntry.level });
   }
 
+  private removeOverlay(closedOverlay: Overlay): void {
+    this.openOverlays = this.openOverlays.filter(({ overlay }) => overlay !== closedOverlay);
+  }
+
+  /** When the browser has gone back from an overlay's entry, closes the overlay instead of leaving the page. */
   private handleHistoryMove(event: PopStateEvent): void {
-    const from = this.currentEntry;
+    const previousEntry = this.currentEntry;
     this.currentEntry = readOverlayEntry();
     const { level } = this.currentEntry;
-    if (level >= from.level || location.href !== from.pageUrl) return this.skipPageOfPreviousClub(event);
+    const isOnSamePage = location.href === previousEntry.page;
+    const hasLeftOverlayEntry = isOnSamePage && level < previousEntry.level;
+    if (!hasLeftOverlayEntry) {
+      this.skipPageOfPreviousClub(event);
+      return;
+    }
 
+    // The router must not react to this event.
     event.stopImmediatePropagation();
+    const topOverlay = this.findTopOverlay();
+    if (topOverlay) {
+      this.closeOverlaysAbove(level, topOverlay);
+    } else {
+      // The overlays of these entries have closed in another way. So the browser leaves the page, as the person expects.
+      history.go(-1 - level);
+    }
+  }
 
-    const top = this.findTopOverlay();
-    if (!top) return history.go(-1 - level);
-
+  /** Closes the overlays above an entry of the history, or at least the topmost one. */
+  private closeOverlaysAbove(level: number, topOverlay: OpenOverlay): void {
     // If the person presses twice quickly, the browser may go back two entries at once.
-    const above = this.openOverlays.filter((open) => open.level > level).reverse();
-    for (const open of above.length ? above : [top]) {
-      const isAsked = canStayOpen(open.overlay);
-      if (isAsked && open.level > level) {
+    const overlaysAbove = this.openOverlays.filter((open) => open.level > level).reverse();
+    for (const open of overlaysAbove.length ? overlaysAbove : [topOverlay]) {
+      const mayStayOpen = canStayOpen(open.overlay);
+      if (mayStayOpen && open.level > level) {
         history.go(open.level - level);
       }
       void this.closeOverlay(open);
-      if (isAsked) return;
+      if (mayStayOpen) return;
     }
   }
 
   /**
-   * Doesn't return to an event or a chat of the previous club. Its tab opens instead, with the data of the current
-   * club.
+   * Prevents that the browser returns to an event or a chat of the previous club. Its tab opens instead, with the data of
+   * the current club.
    */
   private skipPageOfPreviousClub(event: PopStateEvent): void {
     const { club = this.clubCode } = event.state ?? {};
@@ -149,44 +173,57 @@ export class BrowserBackService {
 
     const { pathname } = location;
     const [, tab] = /^\/app\/([^/]+)\/./.exec(pathname) ?? [];
-    const address = tab ? `/app/${everyTab.includes(tab) ? tab : 'dashboard'}` : pathname;
+    let path = pathname;
     if (tab) {
-      history.replaceState(history.state, '', address);
+      path = everyTab.includes(tab) ? `/app/${tab}` : '/app/dashboard';
+      history.replaceState(history.state, '', path);
     }
-    if (address !== this.router.url) return;
-
-    // The app already shows this address, so the entry is skipped.
-    event.stopImmediatePropagation();
-    history.back();
+    const isAlreadyOpen = path === this.router.url;
+    if (isAlreadyOpen) {
+      event.stopImmediatePropagation();
+      history.back();
+    }
   }
 
+  /**
+   * Closes two kinds of overlays that Ionic leaves open when the person presses Escape: modals that also stay open after
+   * a tap outside, and popovers while a toast is visible.
+   */
   private handleEscape(event: KeyboardEvent): void {
-    const top = this.findTopOverlay();
-    if (top?.overlay.localName !== 'ion-popover' && !(top && hasCloseButton(top.overlay))) return;
-    event.stopPropagation();
-    void this.closeOverlay(top);
+    const topOverlay = this.findTopOverlay();
+    if (!topOverlay) return;
+
+    const { overlay } = topOverlay;
+    const isPopover = overlay.localName === 'ion-popover';
+    if (isPopover || hasOnlyCloseButton(overlay)) {
+      event.stopPropagation();
+      void this.closeOverlay(topOverlay);
+    }
   }
 
   private async closeOverlay(open: OpenOverlay): Promise<void> {
-    if (open.isClosing || mustBeAnswered(open.overlay)) return;
+    const { overlay } = open;
+    if (open.isClosing || mustBeAnswered(overlay)) return;
+
     open.isClosing = true;
-    if (isModal(open.overlay)) {
-      await goBackOrDismiss(open.overlay);
-    } else if ('dismiss' in open.overlay) {
-      await open.overlay.dismiss(undefined, 'backdrop');
+    if (isModal(overlay)) {
+      await goBackOrDismiss(overlay);
+    } else if ('dismiss' in overlay) {
+      await overlay.dismiss(undefined, 'backdrop');
     } else {
-      await open.overlay.close();
+      await overlay.close();
     }
     open.isClosing = false;
   }
 
   /**
-   * If a page has replaced the previous one, it uses the topmost entry. This one may belong to an overlay. It stays
-   * marked as such, because the previous page's own entry is still below it.
+   * Updates the entry of a page that has just opened. If the page has replaced the previous one, its entry may have been
+   * added for an overlay. Then it stays marked as such, because the previous page's own entry is still below it.
    */
   private handleNavigationEnd(): void {
-    const isReplaced = this.router.currentNavigation()?.extras.replaceUrl;
-    if (isReplaced && this.currentEntry.level && !history.state?.modal) {
+    const hasReplacedPage = this.router.currentNavigation()?.extras.replaceUrl;
+    const isOverlayEntry = this.currentEntry.level > 0;
+    if (hasReplacedPage && isOverlayEntry && !history.state?.modal) {
       history.replaceState({ ...history.state, modal: this.currentEntry }, '');
     }
     this.currentEntry = readOverlayEntry();
@@ -199,28 +236,38 @@ export class BrowserBackService {
     }
   }
 
-  private findTopOverlay() {
-    // An overlay that was a part of a page may have been removed with it.
+  private findTopOverlay(): OpenOverlay | undefined {
+    // An overlay that was a part of a page may have disappeared with the page.
     this.openOverlays = this.openOverlays.filter(({ overlay }) => overlay.isConnected);
     return this.openOverlays.at(-1);
   }
 }
 
-const readOverlayEntry = (): OverlayEntry => history.state?.modal ?? { level: 0, pageUrl: location.href };
+/** The current entry of the browser's history. If it wasn't added for an overlay, its level is 0. */
+function readOverlayEntry(): OverlayEntry {
+  return history.state?.modal ?? { level: 0, page: location.href };
+}
 
-const mustBeAnswered = (overlay: Overlay) =>
-  overlay.localName === 'ion-alert' && !(overlay as HTMLIonAlertElement).backdropDismiss;
+/** Whether an alert can only be closed with one of its buttons. */
+function mustBeAnswered(overlay: Overlay): boolean {
+  const isAlert = overlay.localName === 'ion-alert';
+  return isAlert && !(overlay as HTMLIonAlertElement).backdropDismiss;
+}
 
-const isModal = (overlay: Overlay): overlay is HTMLIonModalElement => overlay.localName === 'ion-modal';
+function isModal(overlay: Overlay): overlay is HTMLIonModalElement {
+  return overlay.localName === 'ion-modal';
+}
 
-/** Whether a modal ignores taps outside, but has a button in its header that closes it. */
-const hasCloseButton = (overlay: Overlay) =>
-  isModal(overlay) &&
-  !overlay.backdropDismiss &&
-  overlay.showBackdrop &&
-  !!overlay.querySelector('app-modal-head ion-button');
+/** Whether an overlay is a modal that ignores taps outside, but has a button in its header that closes it. */
+function hasOnlyCloseButton(overlay: Overlay): boolean {
+  if (!isModal(overlay)) return false;
 
-const canStayOpen = (overlay: Overlay) =>
-  mustBeAnswered(overlay) ||
-  hasPageBelow(overlay) ||
-  ('canDismiss' in overlay && typeof overlay.canDismiss === 'function');
+  const ignoresTapsOutside = !overlay.backdropDismiss && overlay.showBackdrop;
+  return ignoresTapsOutside && !!overlay.querySelector('app-modal-head ion-button');
+}
+
+/** Whether an overlay may stay open when the back button is pressed, for example because of unsaved changes. */
+function canStayOpen(overlay: Overlay): boolean {
+  const decidesItself = 'canDismiss' in overlay && typeof overlay.canDismiss === 'function';
+  return mustBeAnswered(overlay) || hasPageBelow(overlay) || decidesItself;
+}

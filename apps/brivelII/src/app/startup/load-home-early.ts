@@ -10,12 +10,15 @@ import { clubOfTab } from '../session/data/tab-club';
 import type { SocketCommand, SocketEvent } from '../session/data/worker-socket';
 import { preloadScript } from './cache-script';
 
-/** The names of the files that home needs. The build inserts them. */
+/** The names of scripts. `tools/bundle.js` inserts them when it builds the app. */
 declare const files: {
+  /** The files of home. */
   home: string[];
   /** The files of the other tabs. */
   tabs: string[];
+  /** The texts of home in each language. */
   words: { en: string; es: string };
+  /** The texts of the whole app in each language. */
   allWords: { en: string[]; es: string[] };
   socketWorker: string;
   storeWorker: string;
@@ -27,149 +30,223 @@ declare global {
   }
 }
 
-const { home, tabs, words, allWords, socketWorker, storeWorker } = files;
+// The names appear only here, because the build would insert all of them again at each other place.
+const {
+  home: homeFiles,
+  tabs: tabFiles,
+  words: homeTextFiles,
+  allWords: allTextFiles,
+  socketWorker: socketWorkerFile,
+  storeWorker: storeWorkerFile,
+} = files;
 const readStoredText = (key: string) => localStorage.getItem(`brivel.${key}`) ?? '';
 const appScriptLink = document.querySelector<HTMLLinkElement>('link[rel=modulepreload]');
-const language = (readStoredText('language') || navigator.language).startsWith('es') ? 'es' : 'en';
+const isSpanish = (readStoredText('language') || navigator.language).startsWith('es');
+const language = isSpanish ? 'es' : 'en';
 
-// If somebody is signed in on this device, all files of home are downloaded at once. Meanwhile, the connection to the
-// server is opened.
-if (
-  homePathPattern.test(location.pathname) &&
-  readStoredText('userHash') &&
-  window.Worker &&
-  window.top === window.self
-) {
-  // This happens at once. If the app's code is already on the device, the app starts so soon that it would otherwise
-  // open a second connection.
+// This file is a small script of its own, which runs while the app's code is still being downloaded. If somebody is signed
+// in on this device and opens home, it downloads all files of home at once, and connects to the server in the meantime.
+const isHome = homePathPattern.test(location.pathname);
+const isSignedIn = !!readStoredText('userHash');
+const isInFrame = window.top !== window.self;
+if (isHome && isSignedIn && window.Worker && !isInFrame) {
+  // The connection comes first. If the app's code is already on the device, the app starts so soon that it would
+  // otherwise open a second one.
+  connectEarly();
+  // Formatting the first date takes long on a slow phone. So it is done now, while the phone waits for the code.
+  setTimeout(() => new Intl.DateTimeFormat('en-US', { timeZone: 'Europe/London' }).format());
+  downloadHomeAfterApp();
+}
+
+function connectEarly(): void {
+  const hasAppStarted = globalThis.earlyConnection === null;
+  if (hasAppStarted) return;
+
   try {
-    if (globalThis.earlyConnection !== null) {
-      globalThis.earlyConnection = connectToServer();
-    }
+    globalThis.earlyConnection = connectToServer();
   } catch {
     // The app then opens the connection by itself.
   }
-  // Formatting the first date takes long on a slow phone. So it is done now, while the phone waits for the code.
-  setTimeout(() => new Intl.DateTimeFormat('en-US', { timeZone: 'Europe/London' }).format());
-  const bringHome = () => {
-    for (const href of [...home, words[language]]) {
-      document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
-    }
-  };
-  // The app's own code is downloaded first, so that it can start while the rest is still coming.
-  if (!appScriptLink || performance.getEntriesByName(appScriptLink.href).length) {
-    bringHome();
+}
+
+/** Downloads the files of home as soon as the app's own code is there, so that the app can start in the meantime. */
+function downloadHomeAfterApp(): void {
+  const isAppDownloaded = !appScriptLink || performance.getEntriesByName(appScriptLink.href).length > 0;
+  if (isAppDownloaded) {
+    downloadHome();
   } else {
-    appScriptLink.onload = appScriptLink.onerror = bringHome;
+    appScriptLink.onload = downloadHome;
+    appScriptLink.onerror = downloadHome;
+  }
+}
+
+function downloadHome(): void {
+  for (const href of [...homeFiles, homeTextFiles[language]]) {
+    const link = document.createElement('link');
+    Object.assign(link, { rel: 'modulepreload', href });
+    document.head.append(link);
   }
 }
 
 type EarlyStore = NonNullable<EarlyConnection['store']>;
+type EarlyRequest = Omit<SocketRequest, 'metadata'> & { method: string };
+/** Sends a request. With `after`, it waits until these files have been downloaded. */
+type SendRequest = (request: EarlyRequest, after?: string[]) => void;
 
+interface OpenConnection {
+  worker: Worker;
+  club: string;
+  userId: string;
+  /** The text of the server's reply with the signed-in person. */
+  userReply: Promise<string>;
+  sendRequest: SendRequest;
+}
+
+/** Opens the connection to the server and the data on the device, and requests the data of home. */
 function connectToServer(): EarlyConnection {
-  const policy = window.trustedTypes?.createPolicy('ahead', { createScriptURL: (file: string) => file });
-  const start = (file: string, name: string) =>
-    new Worker(policy?.createScriptURL(file) ?? file, { type: 'module', name });
-  const worker = start(socketWorker, 'socket-worker');
+  const startWorker = createWorkerStarter();
+  const worker = startWorker(socketWorkerFile, 'socket-worker');
   const uuid = crypto.randomUUID();
-  const [userId, userHash] = [readStoredText('userAccountId'), readStoredText('userHash')];
+  const userId = readStoredText('userAccountId');
+  const userHash = readStoredText('userHash');
   const club = clubOfTab(userId) ?? readStoredText('lastClubCode');
-  const order = { id: 0, ...socketEndpoint(Environment.websocketHost, userHash, { ci: '0', userId, uuid }) };
+  const endpoint = socketEndpoint(Environment.websocketHost, userHash, { ci: '0', userId, uuid });
+  const openCommand = { id: 0, ...endpoint };
   const events: SocketEvent[] = [];
-  const questions: SocketRequest[] = [];
-  const tell = (order: SocketCommand) => worker.postMessage(order);
-  const ask = (fields: Omit<SocketRequest, 'metadata'> & { method: string }, after?: string[]) => {
-    const question = { club, ...fields, metadata: { uuid: crypto.randomUUID() } };
-    questions.push(question);
+  const requests: SocketRequest[] = [];
+  const sendCommand = (command: SocketCommand) => worker.postMessage(command);
+  const sendRequest: SendRequest = (request, after) => {
+    const completeRequest = { club, ...request, metadata: { uuid: crypto.randomUUID() } };
+    requests.push(completeRequest);
     const sender = { userAccountId: Number(userId), userHash, appId: Environment.APP_ID };
-    tell({ id: 0, text: JSON.stringify({ ...sender, ...question, mkII: true, isPlatform: 'web' }), after });
+    const text = JSON.stringify({ ...sender, ...completeRequest, mkII: true, isPlatform: 'web' });
+    sendCommand({ id: 0, text, after });
   };
   worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => events.push(data);
-  worker.onerror = () => (globalThis.earlyConnection = undefined);
-  tell(order);
-  const person = waitForMessage(worker, 'r_initUser');
-  ask({ method: 'initUser' });
-  const store: EarlyStore = { worker: start(storeWorker, 'store-worker'), calls: [], messages: [] };
-  store.worker.onerror = () => delete globalThis.earlyConnection?.store;
-  const hear = ({ data }: MessageEvent) => store.messages.push(data);
-  store.worker.onmessage = hear;
-  // If the person has used this club on the device before, its teams and events are stored there.
-  const asked = isFirstVisit(club).then(async (isNew) => {
-    // The app may have taken over the store already.
-    if (!isNew) return store.worker.onmessage === hear ? readHomeData(store, club) : undefined;
+  worker.onerror = () => {
+    globalThis.earlyConnection = undefined;
+  };
+  sendCommand(openCommand);
+  const userReply = waitForMessage(worker, 'r_initUser');
+  sendRequest({ method: 'initUser' });
 
-    ask({ method: 'getContactLabels' });
-    // The long answer would delay the code of home, so the request waits for these files. The answer then arrives while
-    // home is being rendered.
-    ask({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, [appScriptLink?.href ?? '', ...home]);
-    const allEvents = waitForMessage(worker, 'r_syncEvents');
-    const { responseData } = JSON.parse(await person) as { responseData?: SignedIn };
-    const addressBookId = responseData?.dravoVouchers.find((one) => one.club === club)?.addressBookId;
-    if (addressBookId) {
-      ask({ method: 'getContacts', addressBookId, userAccountIds: [Number(userId)] });
+  const store: EarlyStore = { worker: startWorker(storeWorkerFile, 'store-worker'), calls: [], messages: [] };
+  store.worker.onerror = () => {
+    delete globalThis.earlyConnection?.store;
+  };
+  const collectMessage = ({ data }: MessageEvent) => store.messages.push(data);
+  store.worker.onmessage = collectMessage;
+  const requestHomeData = async () => {
+    const isFirst = await isFirstVisit(club);
+    const hasAppTakenOverStore = store.worker.onmessage !== collectMessage;
+    if (isFirst) {
+      await requestClubData({ worker, club, userId, userReply, sendRequest });
+    } else if (!hasAppTakenOverStore) {
+      // The person has used this club on the device before, so its teams and events are stored there.
+      readHomeData(store, club);
     }
-    await allEvents;
-  });
+  };
+  const homeDataRequested = requestHomeData();
   return {
     worker,
     uuid,
-    openCommand: order,
+    openCommand,
     events,
-    requests: questions,
+    requests,
     store,
     downloadOtherTabs: async () => {
-      await asked;
+      await homeDataRequested;
       // The connection isn't needed while home is being rendered, so these files are downloaded then.
-      for (const file of [...tabs, ...allWords[language]]) {
+      for (const file of [...tabFiles, ...allTextFiles[language]]) {
         await preloadScript(file, 'low');
       }
     },
   };
 }
 
+/** Browsers with Trusted Types start workers only if a policy allows their addresses. Each policy is created only once. */
+function createWorkerStarter(): (file: string, name: string) => Worker {
+  const policy = window.trustedTypes?.createPolicy('ahead', { createScriptURL: (file: string) => file });
+  return (file, name) => {
+    const allowedUrl = policy?.createScriptURL(file) ?? file;
+    return new Worker(allowedUrl, { type: 'module', name });
+  };
+}
+
+/** Requests the teams and events of a club that is new on this device. */
+async function requestClubData(connection: OpenConnection): Promise<void> {
+  const { worker, club, userId, userReply, sendRequest } = connection;
+  sendRequest({ method: 'getContactLabels' });
+  // The long reply would delay the code of home, so the request waits for these files. The reply then arrives while home
+  // is being rendered.
+  const filesBeforeReply = [appScriptLink?.href ?? '', ...homeFiles];
+  sendRequest({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, filesBeforeReply);
+  const eventsReply = waitForMessage(worker, 'r_syncEvents');
+  const { responseData } = JSON.parse(await userReply) as { responseData?: SignedIn };
+  const currentClub = responseData?.dravoVouchers.find((voucher) => voucher.club === club);
+  if (currentClub?.addressBookId) {
+    const { addressBookId } = currentClub;
+    sendRequest({ method: 'getContacts', addressBookId, userAccountIds: [Number(userId)] });
+  }
+  await eventsReply;
+}
+
 /**
- * Reads the data of home from the device. The calls are those of the app and in the same order, so that the app can use
- * the answers.
+ * Reads the data of home from the device. The app later makes the same calls in the same order, and gets the answers to
+ * these.
  */
 function readHomeData({ worker, calls }: EarlyStore, club: string): void {
-  const ask = <M extends Operation>(method: M, parameters: OperationParameters<M>) => {
+  const callStore = <M extends Operation>(method: M, parameters: OperationParameters<M>) => {
     const call: StoreRequest = { method, uuid: crypto.randomUUID(), parameters };
     calls.push(call);
     worker.postMessage(call);
   };
-  const read = (inClub: string, ...names: Collection[]) => {
-    for (const collectionName of names) {
-      ask('getCollectionData', { collectionName, club: inClub, stripNested: false });
-    }
-  };
+  const readCollection = (collectionName: Collection, clubOfCollection: string) =>
+    callStore('getCollectionData', { collectionName, club: clubOfCollection, stripNested: false });
+
   const { PERSISTED_WEB_SOCKETS, USER, CLUBS, EVENT_FIXTURES, CONTACTS, CONTACT_LABELS } = StoreCollection;
-  ask('readAhead', { club });
-  ask('initMasterDB', { rememberUser: true });
-  read('', PERSISTED_WEB_SOCKETS, USER, CLUBS);
-  ask('loadClubDataBase', { club, reload: false });
-  ask('getSyncTime', { name: SyncTimeKey.contactLabelsSyncTime, club });
-  read(club, CONTACT_LABELS);
-  ask('getCollectionRowPk', { collectionName: CONTACTS, club, key: Number(readStoredText('userAccountId')) });
-  ask('getRowsBetween', { collectionName: EVENT_FIXTURES, club, field: 'startDate', ...comingWeeks() });
+  callStore('readAhead', { club });
+  callStore('initMasterDB', { rememberUser: true });
+  // The next three collections don't belong to a club.
+  readCollection(PERSISTED_WEB_SOCKETS, '');
+  readCollection(USER, '');
+  readCollection(CLUBS, '');
+  callStore('loadClubDataBase', { club, reload: false });
+  callStore('getSyncTime', { name: SyncTimeKey.contactLabelsSyncTime, club });
+  readCollection(CONTACT_LABELS, club);
+  const userAccountId = Number(readStoredText('userAccountId'));
+  callStore('getCollectionRowPk', { collectionName: CONTACTS, club, key: userAccountId });
+  const nextWeeks = { field: 'startDate', ...comingWeeks() };
+  callStore('getRowsBetween', { collectionName: EVENT_FIXTURES, club, ...nextWeeks });
 }
 
 /** Whether the device has no data of this club yet. Returns false if the browser doesn't list its databases. */
 async function isFirstVisit(club: string): Promise<boolean> {
   try {
-    return !(await indexedDB.databases()).some(({ name }) => name === CLUB_DB + club);
+    const databases = await indexedDB.databases();
+    return !databases.some(({ name }) => name === CLUB_DB + club);
   } catch {
     return false;
   }
 }
 
-function waitForMessage(worker: Worker, method: string): Promise<string> {
+/** Waits for a message of the server that contains this text, and returns the whole message. */
+function waitForMessage(worker: Worker, searchedText: string): Promise<string> {
   return new Promise((resolve) => {
-    const listen = ({ data }: MessageEvent<SocketEvent>) => {
-      const text = 'text' in data ? data.text : 'part' in data && 'frame' in data.part ? data.part.frame : '';
-      if (!text.includes(method)) return;
-      worker.removeEventListener('message', listen);
-      resolve(text);
+    const checkMessage = ({ data }: MessageEvent<SocketEvent>) => {
+      const message = textOfEvent(data);
+      if (message.includes(searchedText)) {
+        worker.removeEventListener('message', checkMessage);
+        resolve(message);
+      }
     };
-    worker.addEventListener('message', listen);
+    worker.addEventListener('message', checkMessage);
   });
+}
+
+/** The text of a message. A large message has several parts, and only the first one contains text. */
+function textOfEvent(event: SocketEvent): string {
+  if ('text' in event) return event.text;
+  if ('part' in event && 'frame' in event.part) return event.part.frame;
+  return '';
 }

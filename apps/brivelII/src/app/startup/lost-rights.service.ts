@@ -1,5 +1,5 @@
 import { inject, Injectable, Injector, runInInjectionContext } from '@angular/core';
-import { type ActivatedRouteSnapshot, type GuardResult, Router, type UrlTree } from '@angular/router';
+import { type ActivatedRouteSnapshot, Router, UrlTree } from '@angular/router';
 import { NavController } from '@ionic/angular/nav-controller';
 import { debounceTime, filter, firstValueFrom, startWith } from 'rxjs';
 import { LanguageService } from '../platform/data/language.service';
@@ -34,28 +34,38 @@ export class LostRightsService {
       .subscribe(() => void this.leaveForbiddenPage());
   }
 
+  /** If the person may no longer see the current page, tells them so and opens another page. */
   private async leaveForbiddenPage(): Promise<void> {
-    const isStill = () => !this.router.currentNavigation();
-    await firstValueFrom(this.router.events.pipe(startWith(undefined), filter(isStill)));
+    await this.waitForNavigation();
     const { url } = this.router;
-    const way = await this.findRedirect();
-    if (!way) {
+    const redirect = await this.findRedirect();
+    if (!redirect) {
       this.reportedUrl = '';
+      return;
     }
-    if (!way || this.router.url !== url) return;
+    const hasLeftPage = this.router.url !== url;
+    if (hasLeftPage) return;
 
     // Without this message, the person wouldn't know why they are asked about unsaved changes.
     await this.explainLostRight(url);
-    if (!(await this.modals.dismissAll())) {
+    const areModalsClosed = await this.modals.dismissAll();
+    if (!areModalsClosed) {
       // The person has decided to stay, so the app leaves the page when their dialog closes.
       document.addEventListener('ionModalDidDismiss', () => void this.leaveForbiddenPage(), { once: true });
       return;
     }
-    await this.navigation.navigateRoot(way);
+    await this.navigation.navigateRoot(redirect);
+  }
+
+  /** Waits until no page is being opened. */
+  private async waitForNavigation(): Promise<void> {
+    const isIdle = () => !this.router.currentNavigation();
+    await firstValueFrom(this.router.events.pipe(startWith(undefined), filter(isIdle)));
   }
 
   private async explainLostRight(url: string): Promise<void> {
     if (this.reportedUrl === url) return;
+
     this.reportedUrl = url;
     await this.language.loadAllTexts();
     const { title: club } = this.clubs.getCurrentClub();
@@ -65,13 +75,15 @@ export class LostRightsService {
   /** The address to which a guard of the open page would send the person now, if there is one. */
   private async findRedirect(): Promise<UrlTree | undefined> {
     const state = this.router.routerState.snapshot;
-    for (let route: ActivatedRouteSnapshot | null = state.root; route; route = route.firstChild) {
-      for (const guard of (route.routeConfig?.canActivate ?? []) as object[]) {
-        if (!isRightsGuard(guard)) continue;
-        const open = route;
-        const answer = (await runInInjectionContext(this.injector, () => guard(open, state))) as GuardResult;
-        if (typeof answer === 'object') return answer as UrlTree;
+    let route: ActivatedRouteSnapshot | null = state.root;
+    while (route) {
+      const guards = (route.routeConfig?.canActivate ?? []) as object[];
+      for (const guard of guards.filter(isRightsGuard)) {
+        const currentRoute = route;
+        const result = await runInInjectionContext(this.injector, () => guard(currentRoute, state));
+        if (result instanceof UrlTree) return result;
       }
+      route = route.firstChild;
     }
     return undefined;
   }

@@ -17,10 +17,12 @@ export class OpenedPageService {
   private readonly seo = inject(SeoService);
   private readonly start = inject(StartService);
 
+  /** The page that is open now. */
   private openPage = document.querySelector('ion-router-outlet > .ion-page');
+  /** The page for which the title was last set. */
   private titledPage?: Element | null;
   private updateTimer?: ReturnType<typeof setTimeout>;
-  /** The title of the previous page, and the one that was last set here. Any other title was set by the page itself. */
+  /** The titles that may be replaced. Any other title was set by the page itself. */
   private replaceableTitles: string[] = [];
 
   constructor() {
@@ -32,19 +34,26 @@ export class OpenedPageService {
         this.replaceableTitles = [document.title];
       }
     });
-    const changes = new MutationObserver(() => this.scheduleTitleUpdate());
-    // A sign-in resets the window's title, maybe after the page has set it.
-    for (const place of [document.getElementById('main-content'), document.querySelector('title')]) {
-      if (place) {
-        changes.observe(place, { subtree: true, childList: true, characterData: true });
-      }
-    }
+    this.observeChanges();
     this.scheduleTitleUpdate();
     new FocusManager();
   }
 
+  /** Updates the title when the pages change. A sign-in also resets the title, maybe after the page has set it. */
+  private observeChanges(): void {
+    const observer = new MutationObserver(() => this.scheduleTitleUpdate());
+    const observedElements = [document.getElementById('main-content'), document.querySelector('title')];
+    for (const element of observedElements) {
+      if (element) {
+        observer.observe(element, { subtree: true, childList: true, characterData: true });
+      }
+    }
+  }
+
   private handleOpenedPage(page: Element): void {
-    if (page.parentElement?.localName !== 'ion-router-outlet') return;
+    const isInModal = page.parentElement?.localName !== 'ion-router-outlet';
+    if (isInModal) return;
+
     this.openPage = page;
     this.scheduleTitleUpdate();
   }
@@ -62,10 +71,11 @@ export class OpenedPageService {
     if (!heading && this.titledPage === this.openPage) return;
 
     this.titledPage = this.openPage;
-    const general = this.start.defaultTitle();
-    if (![...this.replaceableTitles, this.seo.titleOf([general])].includes(document.title)) return;
+    const defaultTitle = this.start.defaultTitle();
+    const replaceableTitles = [...this.replaceableTitles, this.seo.titleOf([defaultTitle])];
+    if (!replaceableTitles.includes(document.title)) return;
 
-    const parts = heading ? titlePartsOf(heading) : [general];
+    const parts = heading ? titlePartsOf(heading) : [defaultTitle];
     if (document.title !== this.seo.titleOf(parts)) {
       this.seo.setTitle(parts);
     }
@@ -74,11 +84,13 @@ export class OpenedPageService {
 }
 
 /**
- * The parts of the title, from the page to the whole. If a heading only names the kind of page, `data-about` says what
- * it is about.
+ * The parts of the window's title, beginning with the most specific one. If a heading only names the kind of page, its
+ * attribute `data-about` says what the page is about.
  */
 function titlePartsOf(heading: HTMLElement): string[] {
-  const parts = heading.matches('.below') ? [...heading.children].reverse() : [heading];
-  const texts = parts.map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
-  return [heading.dataset['about'] ?? '', ...texts].filter(Boolean);
+  const hasSeveralLines = heading.matches('.below');
+  const lines = hasSeveralLines ? [...heading.children].reverse() : [heading];
+  const texts = lines.map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
+  const topic = heading.dataset['about'] ?? '';
+  return [topic, ...texts].filter(Boolean);
 }

@@ -5,8 +5,8 @@ import { defer, EMPTY, lastValueFrom, type Observable } from 'rxjs';
 import { renderPath } from '../session/data/render-order';
 
 /**
- * The delay in milliseconds before pages are downloaded in advance. The first page and its data come before, and the
- * long list of a large club's members comes after.
+ * The delay in milliseconds before pages are downloaded in advance. By then, the first page has its data. The long list
+ * of a large club's members is loaded later.
  */
 const PRELOAD_DELAY_MS = 1000;
 const HOME = 'dashboard';
@@ -23,13 +23,21 @@ export class PagePreloader implements PreloadingStrategy {
    */
   preload({ data }: Route, load: () => Observable<unknown>): Observable<unknown> {
     // An automated browser is rendering a page of a website, so no other page will be opened.
-    if (!data?.['ahead'] || location.pathname === renderPath) return EMPTY;
+    const isRenderingWebsite = location.pathname === renderPath;
+    if (!data?.['ahead'] || isRenderingWebsite) return EMPTY;
+
     return defer(() => {
-      this.lastDownload ??= this.downloadParentPage().then(() => wait(PRELOAD_DELAY_MS));
-      return (this.lastDownload = this.lastDownload
-        .then(() => lastValueFrom(load(), { defaultValue: 0 }))
-        .catch(() => 0));
+      const previousDownload = this.lastDownload ?? this.prepareDownloads();
+      const download = previousDownload.then(() => lastValueFrom(load(), { defaultValue: undefined }));
+      // If a page can't be downloaded, the next one still can.
+      this.lastDownload = download.catch(() => undefined);
+      return this.lastDownload;
     });
+  }
+
+  private async prepareDownloads(): Promise<void> {
+    await this.downloadParentPage();
+    await wait(PRELOAD_DELAY_MS);
   }
 
   /**
@@ -37,14 +45,19 @@ export class PagePreloader implements PreloadingStrategy {
    * when the network is gone.
    */
   private async downloadParentPage(): Promise<void> {
-    const [root, area = HOME, ...more] = location.pathname.split('/').filter(Boolean);
-    if (root !== 'app' || (area === HOME && !more.length)) return;
+    const [root, area = HOME, ...pathInArea] = location.pathname.split('/').filter(Boolean);
+    const isDeepLink = pathInArea.length > 0;
+    const hasParentPage = root === 'app' && (isDeepLink || area !== HOME);
+    if (!hasParentPage) return;
 
-    const app = this.injector.get(Router).config.find(({ path }) => path === 'app');
-    const above = app?.children?.find(({ path }) => path === (more.length ? area : HOME));
-    const pages = [above, above?.children?.find(({ path }) => !path)];
-    const load = (page?: Route) => runInInjectionContext(this.injector, () => page?.loadComponent?.());
-    // If the person opens the missing page later, they get a message.
-    await Promise.all(pages.map(async (page) => load(page))).catch(() => undefined);
+    const appRoute = this.injector.get(Router).config.find(({ path }) => path === 'app');
+    const parentPath = isDeepLink ? area : HOME;
+    const parentRoute = appRoute?.children?.find(({ path }) => path === parentPath);
+    // On a wide screen, the parent page shows another page beside it, which has an empty path.
+    const routeBeside = parentRoute?.children?.find(({ path }) => !path);
+    const download = async (route?: Route) =>
+      runInInjectionContext(this.injector, () => route?.loadComponent?.());
+    // If a download fails and the person opens the page later, they get a message.
+    await Promise.all([download(parentRoute), download(routeBeside)]).catch(() => undefined);
   }
 }

@@ -1,8 +1,9 @@
 import { effect, inject, Injectable, Injector, signal } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
 import { lacksGuardian } from '@common/members';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
-import { distinctUntilChanged, filter, first, map, switchMap, take, withLatestFrom } from 'rxjs';
+import { distinctUntilChanged, filter, first, map, of, switchMap, take, withLatestFrom } from 'rxjs';
 import { AREA_SLOTS, type Job } from '../area-slots';
 import { AppNameService } from '../platform/data/app-name.service';
 import { LanguageService } from '../platform/data/language.service';
@@ -15,6 +16,9 @@ import { renderPath } from '../session/data/render-order';
 import { UserAccountService } from '../session/data/user-account.service';
 import { RequestError } from '../session/data/websocket.service';
 import { FirstViewService } from '../shared/data/first-view.service';
+
+/** How long the splash screen fades out, as in `index.html`. */
+const FADE_OUT_MS = 300;
 
 /** Does everything that has to happen outside the pages when the app starts and when somebody signs in. */
 @Injectable({ providedIn: 'root' })
@@ -34,14 +38,7 @@ export class StartService {
   readonly versionTimestamp = signal<number | undefined>(undefined);
 
   constructor() {
-    let general = document.title;
-    effect(() => {
-      this.language.current();
-      // If a page has opened before all texts had loaded, it may have set the title itself.
-      if (document.title !== general) return;
-      this.showDefaultTitle();
-      general = document.title;
-    });
+    this.translateDefaultTitle();
     removeSplashScreen();
     // An automated browser is rendering a page of a website, so there is nobody who could read a message.
     if (location.pathname === renderPath) return;
@@ -59,27 +56,47 @@ export class StartService {
         app.get(OpenedPageService);
       }),
     );
-    this.account.isAuthenticated.pipe(first(Boolean)).subscribe(async () => {
-      await this.firstView.shown;
-      void this.runJob(async (app) => {
-        const { LostRightsService } = await import('./lost-rights.service');
-        app.get(LostRightsService);
-      });
-      for (const { onceSignedIn } of this.slots) {
-        void this.runJob(onceSignedIn);
-      }
+    this.account.isAuthenticated.pipe(first(Boolean)).subscribe(() => void this.runJobsOnceSignedIn());
+    this.reportFirstView();
+    this.runChecksAfterSignIn();
+    this.askMinorsForGuardian();
+    void this.loadVersionTimestamp();
+  }
+
+  /** Sets the window's title, and again when the language changes, unless a page has set its own title meanwhile. */
+  private translateDefaultTitle(): void {
+    let replaceableTitle = document.title;
+    effect(() => {
+      this.language.current();
+      if (document.title !== replaceableTitle) return;
+
+      this.showDefaultTitle();
+      replaceableTitle = document.title;
     });
-    // Home reports by itself when it is visible. Other pages load what they need.
-    this.router.events.pipe(first((event) => event instanceof NavigationEnd)).subscribe(() => {
-      if (this.router.url.startsWith('/app/dashboard')) {
+  }
+
+  private async runJobsOnceSignedIn(): Promise<void> {
+    await this.firstView.shown;
+    void this.runJob(async (app) => {
+      const { LostRightsService } = await import('./lost-rights.service');
+      app.get(LostRightsService);
+    });
+    for (const { onceSignedIn } of this.slots) {
+      void this.runJob(onceSignedIn);
+    }
+  }
+
+  /** Reports that the first page is visible. Home does this by itself when it has loaded its data. */
+  private reportFirstView(): void {
+    const firstNavigation = this.router.events.pipe(first((event) => event instanceof NavigationEnd));
+    firstNavigation.subscribe(() => {
+      const isHome = this.router.url.startsWith('/app/dashboard');
+      if (isHome) {
         this.firstView.showSoon();
       } else {
         this.firstView.show();
       }
     });
-    this.runChecksAfterSignIn();
-    this.askMinorsForGuardian();
-    void this.loadVersionTimestamp();
   }
 
   /** The app's own title, for pages without one. */
@@ -88,21 +105,24 @@ export class StartService {
   }
 
   private showDefaultTitle(): void {
-    this.seo
-      .setTitle([this.defaultTitle()])
-      .setDescription(this.isVimbly ? 'Or die trying' : this.language.text('seo.siteDescription'));
+    const description = this.isVimbly ? 'Or die trying' : this.language.text('seo.siteDescription');
+    this.seo.setTitle([this.defaultTitle()]).setDescription(description);
   }
 
   private async prepareDevice(): Promise<void> {
     const { StatusBar } = await import('@capacitor/status-bar');
     await StatusBar.show();
     if (!this.isVimbly) return;
-    // Vimbly's native app shows its splash screen until the texts have loaded. They have now.
+
+    // Vimbly's native app shows a splash screen until its texts have loaded. This service starts after that.
     const { SplashScreen } = await import('@capacitor/splash-screen');
     await SplashScreen.hide({ fadeOutDuration: 500 });
   }
 
-  /** Opens the page that a link names behind "?logMeIn=", or tries an unknown address of the last start again. */
+  /**
+   * Opens the page that a link names behind "?logMeIn=". If the last start ended at an unknown address, it opens that
+   * one again.
+   */
   private openPendingPath(): void {
     const { path } = takePendingPath(location.href);
     if (path) {
@@ -115,56 +135,65 @@ export class StartService {
    * questions don't appear at the same time.
    */
   private runChecksAfterSignIn(): void {
-    const inApp = this.router.events.pipe(
+    const enterApp = this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd && event.urlAfterRedirects.startsWith('/app')),
       take(1),
     );
-    this.account.isAuthenticated
-      .pipe(
-        filter(Boolean),
-        switchMap(() => (this.router.url.startsWith('/app') ? [true] : inApp)),
-      )
-      .subscribe(async () => {
-        // The sign-in page may have set its own title.
-        this.showDefaultTitle();
-        await this.firstView.shown;
-        for (const check of this.slots.flatMap(({ checks }) => checks ?? [])) {
-          await this.runJob(check);
-        }
-      });
+    const signIns = this.account.isAuthenticated.pipe(filter(Boolean));
+    const signInsWithOpenApp = signIns.pipe(
+      switchMap(() => {
+        const isInApp = this.router.url.startsWith('/app');
+        return isInApp ? of(true) : enterApp;
+      }),
+    );
+    signInsWithOpenApp.subscribe(async () => {
+      // The sign-in page may have set its own title.
+      this.showDefaultTitle();
+      await this.firstView.shown;
+      const checks = this.slots.flatMap((slots) => slots.checks ?? []);
+      for (const check of checks) {
+        await this.runJob(check);
+      }
+    });
   }
 
   /** Asks members under 18 for a guardian. They need one in each club. */
   private askMinorsForGuardian(): void {
     const { clubService, member } = this.account;
-    member
-      .pipe(
-        filter((user) => !!user),
-        filter(({ address }) => !!address),
-        withLatestFrom(clubService.currentClub),
-        map(([user, { club, addressBookId }]) => ({
-          who: `${user.userAccountId} ${user.addressBookId}`,
-          // Somebody who was signed in by a link in an email can't add anybody before they have logged in.
-          lacks:
-            club !== SUPPORT_CLUB && !this.account.isSignedInByLink && lacksGuardian(user, addressBookId),
-        })),
-        // The club may have learned only now how old the member is.
-        distinctUntilChanged((one, next) => one.who === next.who && one.lacks === next.lacks),
-        filter(({ lacks }) => lacks),
-      )
-      .subscribe(() => {
-        for (const { guardianPrompt } of this.slots) {
-          void this.runJob(guardianPrompt);
-        }
-      });
+    const guardianStates = member.pipe(
+      filter((user) => !!user),
+      filter(({ address }) => !!address),
+      withLatestFrom(clubService.currentClub),
+      map(([user, club]) => ({
+        memberKey: `${user.userAccountId} ${user.addressBookId}`,
+        needsGuardian: this.needsGuardian(user, club),
+      })),
+      // A member is asked again if the club has learned only now that they are under 18.
+      distinctUntilChanged(
+        (previous, current) =>
+          previous.memberKey === current.memberKey && previous.needsGuardian === current.needsGuardian,
+      ),
+    );
+    guardianStates.pipe(filter(({ needsGuardian }) => needsGuardian)).subscribe(() => {
+      for (const { guardianPrompt } of this.slots) {
+        void this.runJob(guardianPrompt);
+      }
+    });
   }
 
+  private needsGuardian(user: CurrentUser, { club, addressBookId }: ClubRecord): boolean {
+    // Somebody who was signed in by a link in an email can't add anybody before they have logged in.
+    const canAddGuardian = club !== SUPPORT_CLUB && !this.account.isSignedInByLink;
+    return canAddGuardian && lacksGuardian(user, addressBookId);
+  }
+
+  /** Runs a job of an area. An error in it must not stop the other jobs. */
   private async runJob(job: Job | undefined): Promise<void> {
     try {
       await job?.(this.injector);
     } catch (error) {
-      // A request may fail without a connection. The job then runs again at the next start.
       if (error instanceof RequestError) {
+        // There may be no connection. The job runs again when the app starts the next time.
         console.warn(error.message);
       } else if (isChunkLoadError(error)) {
         console.warn(error.message);
@@ -176,18 +205,23 @@ export class StartService {
   }
 
   private async loadVersionTimestamp(): Promise<void> {
-    const answer = await fetch(`assets/versionTimestamp?bust=${Date.now()}`).catch(() => undefined);
-    const built = answer?.ok ? Number(await answer.text()) : 0;
-    if (!built) return console.log('No versionTimestamp');
-    this.versionTimestamp.set(built);
-    console.log('This build time is', new Date(built * 1000));
+    const response = await fetch(`assets/versionTimestamp?bust=${Date.now()}`).catch(() => undefined);
+    const timestamp = response?.ok ? Number(await response.text()) : 0;
+    if (!timestamp) {
+      console.log('No versionTimestamp');
+      return;
+    }
+
+    this.versionTimestamp.set(timestamp);
+    console.log('This build time is', new Date(timestamp * 1000));
   }
 }
 
 /** Removes the splash screen that `index.html` shows until the app has started. */
 function removeSplashScreen(): void {
-  const splash = document.getElementById('splash-screen');
-  if (!splash) return;
-  splash.style.opacity = '0';
-  setTimeout(() => splash.remove(), 300);
+  const splashScreen = document.getElementById('splash-screen');
+  if (!splashScreen) return;
+
+  splashScreen.style.opacity = '0';
+  setTimeout(() => splashScreen.remove(), FADE_OUT_MS);
 }

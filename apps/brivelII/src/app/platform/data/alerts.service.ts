@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import type { AlertInput, AlertOptions } from '@ionic/angular';
+import type { AlertButton, AlertInput, AlertOptions } from '@ionic/angular';
 import { AlertController } from '@ionic/angular/alert-controller';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
@@ -44,48 +44,17 @@ export class AlertsService {
   alerts: HTMLIonAlertElement[] = [];
 
   /** Creates an alert without showing it. */
-  async create(options: AlertSettings): Promise<HTMLIonAlertElement> {
+  async create(settings: AlertSettings): Promise<HTMLIonAlertElement> {
     await this.language.loadAllTexts();
-    const text = (value?: string) => value && this.language.text(value);
-    const alert = await this.controller.create({
-      ...options,
-      header: text(options.header),
-      subHeader: text(options.subHeader),
-      message:
-        typeof options.message === 'string'
-          ? escapeMarkup(this.language.text(options.message)).replaceAll('\n', '<br>')
-          : options.message,
-      buttons: options.buttons?.map((button) =>
-        typeof button === 'string'
-          ? this.language.text(button)
-          : { ...button, text: this.language.text(button.text) },
-      ),
-    });
-    if (options.inputs && hasPhysicalKeyboard()) {
-      alert.addEventListener('ionAlertDidPresent', () =>
-        // Ionic focuses the alert itself right after this event, so the field has to wait for that.
-        setTimeout(() => alert.querySelector<HTMLElement>('.alert-input')?.focus()),
-      );
+    const alert = await this.controller.create(this.translateSettings(settings));
+    if (settings.inputs && hasPhysicalKeyboard()) {
+      focusFirstFieldWhenOpened(alert);
     }
-    if (options.inputs) {
-      alert.addEventListener('keydown', ({ key, target, isComposing }) => {
-        if (key !== 'Enter' || isComposing || !(target as Element).matches('input.alert-input')) return;
-        const ways = alert.querySelectorAll<HTMLElement>('.alert-button:not(.alert-button-role-cancel)');
-        if (ways.length === 1) {
-          ways[0]?.click();
-        }
-      });
+    if (settings.inputs) {
+      confirmWithEnterKey(alert);
     }
-    // If a tap outside can't close the alert, Escape still cancels it, provided that it has a cancel button.
-    const canLeave = options.buttons?.some(
-      (button) => typeof button !== 'string' && button.role === 'cancel',
-    );
-    if (options.backdropDismiss === false && canLeave) {
-      alert.addEventListener('keydown', ({ key }) => {
-        if (key === 'Escape') {
-          void alert.dismiss(undefined, 'cancel');
-        }
-      });
+    if (settings.backdropDismiss === false && hasCancelButton(settings)) {
+      cancelWithEscapeKey(alert);
     }
     this.alerts.push(alert);
     return alert;
@@ -109,15 +78,17 @@ export class AlertsService {
     message?: string | Markup,
     confirmText = 'Okay',
     cancelText = 'Cancel',
-    options: Omit<QuestionOptions, 'back'> = {},
+    options: Omit<QuestionOptions, 'cancelText'> = {},
   ): Promise<boolean> {
     const buttons = [
       { text: cancelText, role: 'cancel', cssClass: 'secondary' },
       { text: confirmText, role: 'confirm' },
     ];
-    return (await this.waitForAnswer({ ...options, header, message, buttons })).role === 'confirm';
+    const { role } = await this.waitForAnswer({ ...options, header, message, buttons });
+    return role === 'confirm';
   }
 
+  /** Asks whether the person wants to leave the page without saving. Returns true for yes. */
   confirmDiscard(header = 'platform.unsaved.title', message = 'platform.unsaved.more'): Promise<boolean> {
     return this.confirm(header, message, 'platform.unsaved.leave');
   }
@@ -127,27 +98,29 @@ export class AlertsService {
     header: string | undefined,
     message?: string | Markup,
     buttonText = 'Ok',
-    options: Omit<QuestionOptions, 'back'> = {},
+    options: Omit<QuestionOptions, 'cancelText'> = {},
   ): Promise<void> {
     await this.waitForAnswer({ ...options, header, message, buttons: [buttonText] });
   }
 
-  /** Asks for another tap before work that browsers allow only right after one, such as copying a text. */
+  /**
+   * Shows a button that runs an action. Browsers allow some actions only right after a tap, such as copying a text.
+   */
   async runAfterTap<T>(
     header: string,
     message: string,
     buttonText: string,
     action: () => Promise<T>,
   ): Promise<T> {
-    let done: Promise<T> | undefined;
+    let result: Promise<T> | undefined;
     const handler = () => {
-      done = action();
+      result = action();
       // The caller gets this error, but only after the alert has closed. Until then, nothing else handles it.
-      done.catch(() => undefined);
+      result.catch(() => undefined);
     };
     const buttons = [{ text: buttonText, handler }];
     await this.waitForAnswer({ header, message, buttons, backdropDismiss: false });
-    return done ?? action();
+    return result ?? action();
   }
 
   /** Asks a question with several buttons. Returns the name of the chosen one, or undefined if the person cancels. */
@@ -155,18 +128,22 @@ export class AlertsService {
     header: string | undefined,
     message: string | Markup | undefined,
     buttonTexts: ButtonTexts<ButtonName>,
-    { cancelText = 'Cancel', ...manner }: QuestionOptions = {},
+    { cancelText = 'Cancel', ...options }: QuestionOptions = {},
   ): Promise<Exclude<ButtonName, 'cancel'> | undefined> {
-    const buttons = Object.entries<string | undefined>(buttonTexts).flatMap(([role, text]) =>
-      text ? [{ role, text }] : [],
-    );
-    const cancel = { role: 'cancel', text: cancelText };
-    // Two buttons stand side by side, with "Cancel" first. More buttons stand in a column, with "Cancel" last.
-    if (!('cancel' in buttonTexts)) {
-      buttons.splice(buttons.length > 1 ? buttons.length : 0, 0, cancel);
+    const buttons: AlertButton[] = [];
+    for (const [role, text] of Object.entries<string | undefined>(buttonTexts)) {
+      if (text) {
+        buttons.push({ role, text });
+      }
     }
-    const { role = '' } = await this.waitForAnswer({ ...manner, header, message, buttons });
-    return role !== 'cancel' && role in buttonTexts ? (role as Exclude<ButtonName, 'cancel'>) : undefined;
+    const hasOwnCancelButton = 'cancel' in buttonTexts;
+    if (!hasOwnCancelButton) {
+      addCancelButton(buttons, cancelText);
+    }
+
+    const { role = '' } = await this.waitForAnswer({ ...options, header, message, buttons });
+    const isCancelled = role === 'cancel' || !(role in buttonTexts);
+    return isCancelled ? undefined : (role as Exclude<ButtonName, 'cancel'>);
   }
 
   /** Lets the person choose one option from a list. Returns undefined if they cancel. */
@@ -177,7 +154,8 @@ export class AlertsService {
     confirmText = 'Ok',
     options: QuestionOptions = {},
   ): Promise<T | undefined> {
-    return (await this.chooseFromList('radio', header, message, choices, confirmText, options))?.[0];
+    const chosenValues = await this.chooseFromList('radio', header, message, choices, confirmText, options);
+    return chosenValues?.[0];
   }
 
   /** Lets the person choose any number of options from a list. Returns undefined if they cancel. */
@@ -197,21 +175,23 @@ export class AlertsService {
     message?: string | Markup,
     { placeholder, ...field }: AlertInput = {},
     confirmText = 'Ok',
-    { cancelText = 'Cancel', ...manner }: QuestionOptions = {},
+    { cancelText = 'Cancel', ...options }: QuestionOptions = {},
   ): Promise<string | undefined> {
+    const translatedPlaceholder = placeholder && this.language.text(placeholder);
     const { role, data } = await this.waitForAnswer<{ values?: { text?: string } }>({
-      ...manner,
+      ...options,
       header,
       message,
-      inputs: [
-        { type: 'text', ...field, name: 'text', placeholder: placeholder && this.language.text(placeholder) },
-      ],
+      inputs: [{ type: 'text', ...field, name: 'text', placeholder: translatedPlaceholder }],
       buttons: [
         { text: cancelText, role: 'cancel' },
         { text: confirmText, role: 'confirm' },
       ],
     });
-    return role === 'confirm' ? String(data?.values?.text ?? '').trim() : undefined;
+    if (role !== 'confirm') return undefined;
+
+    const typedText = data?.values?.text ?? '';
+    return String(typedText).trim();
   }
 
   /** The alert that is open now, if there is one. */
@@ -233,39 +213,104 @@ export class AlertsService {
     return alert?.onDidDismiss<T>() ?? { role: 'cancel' };
   }
 
+  /** Shows a list of options. Returns the values of the chosen ones, or undefined if the person cancels. */
   private async chooseFromList<T>(
     type: 'radio' | 'checkbox',
     header: string,
     message: string | Markup | undefined,
     choices: readonly Choice<T>[],
     confirmText: string,
-    { cancelText = 'Cancel', ...manner }: QuestionOptions,
+    { cancelText = 'Cancel', ...options }: QuestionOptions,
   ): Promise<T[] | undefined> {
-    const confirm = {
+    // With radio buttons, the person has to choose an option before they can confirm.
+    const isChoiceMissing = type === 'radio' && !choices.some(({ checked }) => checked);
+    const confirmButton = {
       text: confirmText,
       role: 'confirm',
-      // With radio buttons, the person has to choose an option before they can confirm.
-      htmlAttributes: { disabled: type === 'radio' && !choices.some(({ checked }) => checked) },
+      htmlAttributes: { disabled: isChoiceMissing },
     };
+    const inputs = choices.map(({ label, checked }, index) => ({
+      type,
+      label: label.includes('.') ? this.language.text(label) : label,
+      value: index,
+      checked,
+      handler: () => {
+        confirmButton.htmlAttributes.disabled = false;
+      },
+    }));
     const { role, data } = await this.waitForAnswer<{ values?: number | number[] }>({
-      ...manner,
+      ...options,
       header,
       message,
-      inputs: choices.map(({ label, checked }, value) => ({
-        type,
-        label: label.includes('.') ? this.language.text(label) : label,
-        value,
-        checked,
-        handler: () => {
-          confirm.htmlAttributes.disabled = false;
-        },
-      })),
-      buttons: [{ text: cancelText, role: 'cancel' }, confirm],
+      inputs,
+      buttons: [{ text: cancelText, role: 'cancel' }, confirmButton],
     });
     if (role !== 'confirm') return undefined;
-    return [data?.values ?? []]
-      .flat()
-      .flatMap((index) => choices[index] ?? [])
-      .map(({ value }) => value);
+
+    const chosenIndexes = [data?.values ?? []].flat();
+    return chosenIndexes.flatMap((index) => choices[index] ?? []).map(({ value }) => value);
   }
+
+  private translateSettings(settings: AlertSettings): AlertOptions {
+    const { header, subHeader, message, buttons } = settings;
+    return {
+      ...settings,
+      header: header && this.language.text(header),
+      subHeader: subHeader && this.language.text(subHeader),
+      message: typeof message === 'string' ? this.translateMessage(message) : message,
+      buttons: buttons?.map((button) => this.translateButton(button)),
+    };
+  }
+
+  private translateMessage(message: string): string {
+    return escapeMarkup(this.language.text(message)).replaceAll('\n', '<br>');
+  }
+
+  private translateButton(button: AlertButton | string): AlertButton | string {
+    if (typeof button === 'string') return this.language.text(button);
+    return { ...button, text: this.language.text(button.text) };
+  }
+}
+
+/** Adds a cancel button: before a single button, and after several ones, which stand below each other. */
+function addCancelButton(buttons: AlertButton[], text: string): void {
+  const cancelButton = { role: 'cancel', text };
+  if (buttons.length > 1) {
+    buttons.push(cancelButton);
+  } else {
+    buttons.unshift(cancelButton);
+  }
+}
+
+function hasCancelButton({ buttons = [] }: AlertSettings): boolean {
+  return buttons.some((button) => typeof button !== 'string' && button.role === 'cancel');
+}
+
+function focusFirstFieldWhenOpened(alert: HTMLIonAlertElement): void {
+  alert.addEventListener('ionAlertDidPresent', () => {
+    // Ionic focuses the alert itself right after this event, so the field has to wait for that.
+    setTimeout(() => alert.querySelector<HTMLElement>('.alert-input')?.focus());
+  });
+}
+
+/** Lets people press Enter in a field to confirm, if the alert has only one button besides "Cancel". */
+function confirmWithEnterKey(alert: HTMLIonAlertElement): void {
+  alert.addEventListener('keydown', ({ key, target, isComposing }) => {
+    const isInField = (target as Element).matches('input.alert-input');
+    if (key !== 'Enter' || isComposing || !isInField) return;
+
+    const buttons = alert.querySelectorAll<HTMLElement>('.alert-button:not(.alert-button-role-cancel)');
+    if (buttons.length === 1) {
+      buttons[0]?.click();
+    }
+  });
+}
+
+/** Lets Escape cancel an alert that ignores taps outside. Ionic would ignore the key, too. */
+function cancelWithEscapeKey(alert: HTMLIonAlertElement): void {
+  alert.addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape') {
+      void alert.dismiss(undefined, 'cancel');
+    }
+  });
 }

@@ -13,17 +13,16 @@ export class AnalyticsService {
     this.appendGaTrackingCode(Environment.production);
   }
 
-  /** Loads the script, with the property for real users or with the one for tests. */
-  appendGaTrackingCode(forPeople: boolean): void {
-    const id = forPeople ? Environment.analyticsId : Environment.analyticsTestId;
-    if (!id || this.tracker) return;
+  /** Loads the tracking script. Visits during development are counted separately from those of real users. */
+  appendGaTrackingCode(isProduction: boolean): void {
+    const propertyId = isProduction ? Environment.analyticsId : Environment.analyticsTestId;
+    if (!propertyId || this.tracker) return;
 
-    // Until the script has loaded, commands wait in this list. The script then runs them.
     const page = window as { ga?: Tracker };
-    const waiting: unknown[][] = [];
-    page.ga = Object.assign((...command: unknown[]) => void waiting.push(command), { q: waiting });
+    page.ga = createWaitingTracker();
+    // The script replaces `page.ga` when it has loaded, so this reads it anew for each command.
     this.tracker = (...command) => page.ga?.(...command);
-    this.tracker('create', id, 'auto');
+    this.tracker('create', propertyId, 'auto');
     loadExternalScript('https://www.google-analytics.com/analytics.js').catch(() => {});
   }
 
@@ -39,4 +38,13 @@ export class AnalyticsService {
   fireLogEvent(name: string): void {
     this.emitEvent('log', name);
   }
+}
+
+/** A tracker that stores all commands in its list `q`. When the real script has loaded, it runs them. */
+function createWaitingTracker(): Tracker {
+  const commands: unknown[][] = [];
+  const storeCommand = (...command: unknown[]) => {
+    commands.push(command);
+  };
+  return Object.assign(storeCommand, { q: commands });
 }

@@ -18,7 +18,8 @@ export class AppGroupStorage {
       : undefined;
 
   async get(key: string): Promise<string> {
-    return (await this.plugin?.get({ suite: APP_GROUP, key }))?.value ?? '';
+    const stored = await this.plugin?.get({ suite: APP_GROUP, key });
+    return stored?.value ?? '';
   }
 
   async set(key: string, value: string): Promise<void> {

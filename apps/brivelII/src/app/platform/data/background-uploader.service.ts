@@ -1,4 +1,4 @@
-import { HttpClient, HttpErrorResponse, HttpEventType } from '@angular/common/http';
+import { HttpClient, HttpErrorResponse, type HttpEvent, HttpEventType } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 import { UPLOAD_CHUNK_BYTES, uploadProblem, type UploadProblem, uploadProblemKey } from '@common/uploads';
@@ -38,6 +38,24 @@ export interface BackgroundUpload {
   cancel(): void;
 }
 
+interface QueuedUpload {
+  file: Blob;
+  /** The address that the server created for the file. The parts have addresses below it. */
+  uploadUrl: string;
+  poster: Blob | undefined;
+  progress: BehaviorSubject<number>;
+  /** Emits when the person cancels the upload. */
+  cancelled: Observable<void>;
+}
+
+interface UploadRequest {
+  method: 'GET' | 'PUT' | 'POST';
+  path?: string;
+  body?: Blob;
+  /** Called with the number of bytes that have been sent. */
+  onProgress?: (sentBytes: number) => void;
+}
+
 /**
  * Uploads files in the background. A file is read and sent in parts, so a large one doesn't fill the memory, and an
  * interrupted upload continues where it stopped.
@@ -46,6 +64,7 @@ export interface BackgroundUpload {
 export class BackgroundUploader {
   private readonly http = inject(HttpClient);
   private readonly language = inject(LanguageService);
+  /** Functions that start the waiting uploads. */
   private readonly startQueue: (() => void)[] = [];
   private runningCount = 0;
 
@@ -53,18 +72,7 @@ export class BackgroundUploader {
   send(file: Blob, uploadUrl: string, { poster }: { poster?: Blob } = {}): BackgroundUpload {
     const progress = new BehaviorSubject(0);
     const cancelled = new Subject<void>();
-    const work = async () => {
-      const fault = uploadProblem(file.type, file.size, true);
-      if (fault) throw this.errorForProblem(fault, file);
-      await this.waitForTurn(cancelled);
-      try {
-        await this.sendParts(file, uploadUrl, poster, progress, cancelled);
-      } finally {
-        this.runningCount--;
-        this.startQueue.shift()?.();
-      }
-    };
-    const done = work();
+    const done = this.uploadWhenPossible({ file, uploadUrl, poster, progress, cancelled });
     done.then(
       () => progress.complete(),
       () => progress.complete(),
@@ -81,102 +89,125 @@ export class BackgroundUploader {
     return new UploadError(reason, this.language.text(`upload.${reason}`));
   }
 
+  private async uploadWhenPossible(upload: QueuedUpload): Promise<void> {
+    const { file, cancelled } = upload;
+    const problem = uploadProblem(file.type, file.size, true);
+    if (problem) throw this.errorForProblem(problem, file);
+
+    await this.waitForTurn(cancelled);
+    try {
+      await this.sendMissingParts(upload);
+    } finally {
+      this.runningCount--;
+      const startNext = this.startQueue.shift();
+      startNext?.();
+    }
+  }
+
+  /** Waits until fewer than the allowed number of uploads are running. */
   private async waitForTurn(cancelled: Observable<void>): Promise<void> {
     if (this.runningCount >= MAX_PARALLEL_UPLOADS) {
-      await new Promise<void>((start, stop) => {
-        const leave = cancelled.subscribe(() => {
-          this.startQueue.splice(this.startQueue.indexOf(next), 1);
-          stop(this.errorForReason('cancelled'));
+      await new Promise<void>((resolve, reject) => {
+        const cancellation = cancelled.subscribe(() => {
+          this.startQueue.splice(this.startQueue.indexOf(start), 1);
+          reject(this.errorForReason('cancelled'));
         });
-        const next = () => {
-          leave.unsubscribe();
-          start();
+        const start = () => {
+          cancellation.unsubscribe();
+          resolve();
         };
-        this.startQueue.push(next);
+        this.startQueue.push(start);
       });
     }
     this.runningCount++;
   }
 
-  private async sendParts(
-    file: Blob,
-    address: string,
-    poster: Blob | undefined,
-    progress: BehaviorSubject<number>,
-    cancelled: Observable<void>,
-  ): Promise<void> {
-    const url = new URL(address, Environment.mediaStorage).href;
-    const ask = <T>(method: string, path = '', body?: Blob, sent?: (bytes: number) => void) =>
-      this.sendRequest<T>(method, url + path, body, sent, cancelled);
-    const { parts } = (await ask<{ parts: number[] }>('GET')) ?? { parts: [] };
-    const there = new Set(parts);
+  private async sendMissingParts(upload: QueuedUpload): Promise<void> {
+    const { file, poster, progress } = upload;
+    const state = await this.sendRequest<{ parts: number[] }>(upload, { method: 'GET' });
+    const uploadedParts = new Set(state?.parts);
     if (poster) {
-      await ask('PUT', '/poster', poster);
+      await this.sendRequest(upload, { method: 'PUT', path: '/poster', body: poster });
     }
     for (let part = 0; part * UPLOAD_CHUNK_BYTES < file.size; part++) {
       const start = part * UPLOAD_CHUNK_BYTES;
-      const slice = file.slice(start, start + UPLOAD_CHUNK_BYTES);
-      const show = (bytes: number) => progress.next(Math.min(1, (start + bytes) / file.size));
-      if (!there.has(part)) {
-        await ask('PUT', `/${part}`, slice, show);
+      const body = file.slice(start, start + UPLOAD_CHUNK_BYTES);
+      const showProgress = (sentBytes: number) => {
+        progress.next(Math.min(1, (start + sentBytes) / file.size));
+      };
+      if (!uploadedParts.has(part)) {
+        await this.sendRequest(upload, { method: 'PUT', path: `/${part}`, body, onProgress: showProgress });
       }
-      show(slice.size);
+      showProgress(body.size);
     }
-    await ask('POST');
+    // This request tells the server that the file is complete.
+    await this.sendRequest(upload, { method: 'POST' });
   }
 
-  private async sendRequest<T>(
-    method: string,
-    url: string,
-    body: Blob | undefined,
-    sent: ((bytes: number) => void) | undefined,
-    cancelled: Observable<void>,
-  ): Promise<T | undefined> {
-    const headers = { timeout: String(PART_TIMEOUT_MS) };
+  /** Sends a request, and repeats it a few times if the connection is interrupted. */
+  private async sendRequest<T>(upload: QueuedUpload, request: UploadRequest): Promise<T | undefined> {
     for (let attempt = 0; ; attempt++) {
-      const request = this.http.request(method, url, {
-        body,
-        headers,
-        observe: 'events',
-        reportProgress: true,
-        responseType: method === 'GET' ? 'json' : ('text' as 'json'),
-      });
       try {
-        const answer = await firstValueFrom(
-          request.pipe(
-            tap((event) => event.type === HttpEventType.UploadProgress && sent?.(event.loaded)),
-            last(),
-            takeUntil(cancelled),
-          ),
-          { defaultValue: undefined },
-        );
-        if (answer?.type === HttpEventType.Response) return answer.body as T;
-        throw this.errorForReason('cancelled');
+        return await this.sendOnce<T>(upload, request);
       } catch (error) {
         if (error instanceof UploadError) throw error;
-        const status = error instanceof HttpErrorResponse ? error.status : 0;
-        const refusal = FAILURE_BY_STATUS[status] ?? (status >= 400 && status < 500 ? 'refused' : undefined);
-        if (refusal) throw this.errorForReason(refusal);
-        const pause = RETRY_DELAYS_MS[attempt];
-        if (!pause) throw this.errorForReason('interrupted');
-        await this.waitBeforeRetry(pause, cancelled);
+
+        const failure = permanentFailure(error);
+        if (failure) throw this.errorForReason(failure);
+
+        const delay = RETRY_DELAYS_MS[attempt];
+        if (!delay) throw this.errorForReason('interrupted');
+
+        await this.waitBeforeRetry(delay, upload.cancelled);
       }
     }
+  }
+
+  private async sendOnce<T>(
+    { uploadUrl, cancelled }: QueuedUpload,
+    { method, path = '', body, onProgress }: UploadRequest,
+  ): Promise<T> {
+    const absoluteUrl = new URL(uploadUrl, Environment.mediaStorage).href;
+    const events = this.http.request(method, absoluteUrl + path, {
+      body,
+      headers: { timeout: String(PART_TIMEOUT_MS) },
+      observe: 'events',
+      reportProgress: true,
+      responseType: method === 'GET' ? 'json' : ('text' as 'json'),
+    });
+    const reportProgress = (event: HttpEvent<unknown>) => {
+      if (event.type === HttpEventType.UploadProgress) {
+        onProgress?.(event.loaded);
+      }
+    };
+    const lastEvent = await firstValueFrom(events.pipe(tap(reportProgress), last(), takeUntil(cancelled)), {
+      defaultValue: undefined,
+    });
+    if (lastEvent?.type !== HttpEventType.Response) throw this.errorForReason('cancelled');
+
+    return lastEvent.body as T;
   }
 
   private waitBeforeRetry(milliseconds: number, cancelled: Observable<void>): Promise<void> {
-    return new Promise((goOn, stop) => {
+    return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
-        leave.unsubscribe();
-        goOn();
+        cancellation.unsubscribe();
+        resolve();
       }, milliseconds);
-      const leave = cancelled.subscribe(() => {
+      const cancellation = cancelled.subscribe(() => {
         clearTimeout(timer);
-        leave.unsubscribe();
-        stop(this.errorForReason('cancelled'));
+        cancellation.unsubscribe();
+        reject(this.errorForReason('cancelled'));
       });
     });
   }
 }
 
 const FAILURE_BY_STATUS: Record<number, UploadFailure> = { 410: 'ended', 413: 'tooLarge', 415: 'type' };
+
+/** Why the server refused a part for good, or undefined if another attempt may succeed. */
+function permanentFailure(error: unknown): UploadFailure | undefined {
+  const status = error instanceof HttpErrorResponse ? error.status : 0;
+  const isRefused = status >= 400 && status < 500;
+  return FAILURE_BY_STATUS[status] ?? (isRefused ? 'refused' : undefined);
+}

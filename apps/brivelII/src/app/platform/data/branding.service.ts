@@ -20,18 +20,25 @@ export class BrandingService {
    */
   updateTheme(branding: Branding & { coverImage?: string }, { style }: HTMLElement): void {
     const { bgColor, textColor, highlight, highlightContrast, coverImage, bannerImageVisible } = branding;
-    const set = (name: string, value: string | undefined) =>
-      value ? style.setProperty(name, value) : style.removeProperty(name);
+    const setVariable = (name: string, value: string | undefined) => {
+      if (value) {
+        style.setProperty(name, value);
+      } else {
+        style.removeProperty(name);
+      }
+    };
+    setVariable('--club-first', toValidHexColour(bgColor));
+    setVariable('--club-second', toValidHexColour(highlight));
+    setVariable('--on-first', readableTextColour(textColor, bgColor));
+    setVariable('--on-second', readableTextColour(highlightContrast, highlight));
 
-    set('--club-first', toValidHexColour(bgColor));
-    set('--club-second', toValidHexColour(highlight));
-    set('--on-first', readableTextColour(textColor, bgColor));
-    set('--on-second', readableTextColour(highlightContrast, highlight));
-    const cover = bannerImageVisible !== false && coverImage && !isStockImage(coverImage) && coverImage;
-    set('--club-cover', cover ? `url(${JSON.stringify(cover)})` : undefined);
+    const showsCover = bannerImageVisible !== false && coverImage && !isStockImage(coverImage);
+    setVariable('--club-cover', showsCover ? `url(${JSON.stringify(coverImage)})` : undefined);
   }
 }
 
+/** Returns undefined if the text isn't a colour. */
 function toValidHexColour(text: string | undefined): string | undefined {
-  return parseColour(text) && toHexColour(text ?? '');
+  const isColour = !!parseColour(text);
+  return text && isColour ? toHexColour(text) : undefined;
 }

@@ -3,7 +3,10 @@ import { Environment } from '@common/environment';
 import { sampleVideos } from '@common/posts/samples';
 import { VideoRecorder } from './film-recorder';
 
-/** Whether the camera is on. If not: the person refused access, another app uses the camera, or the device has none. */
+/**
+ * Whether the camera is on. It is off if the person refused access ("refused"), if another app uses the camera
+ * ("busy"), or if the device has no camera ("none").
+ */
 export type CameraState = 'on' | 'refused' | 'busy' | 'none';
 
 /** Shows the live picture of the device's rear camera. */
@@ -17,39 +20,50 @@ export class CameraPreviewService {
    */
   private startNumber = 0;
 
-  /** Shows the camera's picture in the video element. `lost` is called if the device turns the camera off by itself. */
+  /** Shows the camera's picture in the video element. Calls `onTurnedOff` if the device turns the camera off by itself. */
   async start(video: HTMLVideoElement, onTurnedOff?: () => void): Promise<CameraState> {
     this.stop();
     const { startNumber } = this;
+    const isStillNeeded = () => startNumber === this.startNumber;
     try {
-      const wanted = { video: { facingMode: 'environment' } };
-      const stream = await navigator.mediaDevices.getUserMedia(wanted);
-      if (startNumber !== this.startNumber) {
+      const rearCamera = { video: { facingMode: 'environment' } };
+      const stream = await navigator.mediaDevices.getUserMedia(rearCamera);
+      if (!isStillNeeded()) {
         stopTracks(stream);
         return 'busy';
       }
-      this.stream = video.srcObject = stream;
+
+      this.stream = stream;
+      video.srcObject = stream;
       for (const track of stream.getTracks()) {
-        track.addEventListener('ended', () => startNumber === this.startNumber && onTurnedOff?.());
+        track.addEventListener('ended', () => {
+          if (isStillNeeded()) {
+            onTurnedOff?.();
+          }
+        });
       }
       await video.play();
       return 'on';
     } catch (error) {
       console.warn('No camera', error);
-      if (location.hostname === Environment.developmentHostName && (await this.playSampleVideo(video)))
+      const isDevelopment = location.hostname === Environment.developmentHostName;
+      if (isDevelopment) {
+        await this.playSampleVideo(video);
         return 'on';
+      }
       return CAMERA_STATE_BY_ERROR[(error as Error).name] ?? 'none';
     }
   }
 
   /** During development, a sample video replaces a missing camera. */
-  private async playSampleVideo(video: HTMLVideoElement): Promise<boolean> {
-    const src = `${Environment.mediaStorage}/${sampleVideos[0]}`;
-    Object.assign(video, { src, crossOrigin: 'anonymous', loop: true, muted: true });
+  private async playSampleVideo(video: HTMLVideoElement): Promise<void> {
+    video.src = `${Environment.mediaStorage}/${sampleVideos[0]}`;
+    video.crossOrigin = 'anonymous';
+    video.loop = true;
+    video.muted = true;
     await video.play();
     video.playbackRate = 0.5;
     this.stream = (video as HTMLVideoElement & { captureStream(): MediaStream }).captureStream();
-    return true;
   }
 
   stop(): void {
@@ -81,9 +95,10 @@ export class CameraPreviewService {
 
   /** Turns the camera's light on or off. Cameras without a light ignore this. */
   async setFlashMode(mode: 'torch' | 'off'): Promise<void> {
-    const light = { torch: mode === 'torch' } as MediaTrackConstraintSet;
-    for (const track of this.stream?.getVideoTracks() ?? []) {
-      await track.applyConstraints({ advanced: [light] }).catch(() => undefined);
+    const lightSetting = { torch: mode === 'torch' } as MediaTrackConstraintSet;
+    const videoTracks = this.stream?.getVideoTracks() ?? [];
+    for (const track of videoTracks) {
+      await track.applyConstraints({ advanced: [lightSetting] }).catch(() => undefined);
     }
   }
 }

@@ -15,10 +15,11 @@ export class CameraService {
 
   /** Opens the camera on a phone. A desktop browser lets the person choose a file instead. */
   async takePhoto(): Promise<File[]> {
-    if (!this.isNative) return openFilePicker({ accept: 'image/*', capture: true });
+    if (!this.isNative) return openFilePicker({ accept: 'image/*', opensCamera: true });
     const { Camera } = await import('@capacitor/camera');
     try {
-      return await loadPhoto(await Camera.takePhoto({ quality: 90 }));
+      const photo = await Camera.takePhoto({ quality: 90 });
+      return await loadPhoto(photo);
     } catch (error) {
       // The plugin also throws an error if the person cancels.
       console.debug('No photo taken', error);
@@ -29,14 +30,16 @@ export class CameraService {
   /** Asks for missing permissions. Returns false if the person refuses one. */
   async requestPermissions(permissions: ('camera' | 'photos')[] = ['camera', 'photos']): Promise<boolean> {
     if (!this.isNative) return true;
+
     const { Camera } = await import('@capacitor/camera');
-    const isGranted = (states: Record<'camera' | 'photos', string>) =>
-      permissions.every((name) => states[name] === 'granted');
+    const areAllGranted = (states: Record<'camera' | 'photos', string>) =>
+      permissions.every((permission) => states[permission] === 'granted');
     try {
-      return (
-        isGranted(await Camera.checkPermissions()) ||
-        isGranted(await Camera.requestPermissions({ permissions }))
-      );
+      const currentStates = await Camera.checkPermissions();
+      if (areAllGranted(currentStates)) return true;
+
+      const newStates = await Camera.requestPermissions({ permissions });
+      return areAllGranted(newStates);
     } catch (error) {
       console.error('No right to take photos', error);
       return false;
@@ -46,14 +49,18 @@ export class CameraService {
   /** Emits a photo that was taken while Android had closed the app to free memory. */
   readonly restoredPhotos = new Observable<File[]>((photos) => {
     if (!this.isNative) return undefined;
-    const listening = import('@capacitor/app').then(({ App }) =>
-      App.addListener('appRestoredResult', async ({ pluginId, data }) => {
+    const addListener = async () => {
+      const { App } = await import('@capacitor/app');
+      return App.addListener('appRestoredResult', async ({ pluginId, data }) => {
         if (pluginId === 'Camera') {
           photos.next(await loadPhoto(data));
         }
-      }),
-    );
-    return () => void listening.then((handle) => handle.remove());
+      });
+    };
+    const listener = addListener();
+    return () => {
+      void listener.then((handle) => handle.remove());
+    };
   });
 
   chooseFiles({ accept = 'image/*', multiple = false }: FilePickerOptions = {}): Promise<File[]> {
@@ -61,22 +68,26 @@ export class CameraService {
   }
 }
 
+/** Reads a photo of the camera plugin. Returns an empty list if the plugin has no photo. */
 async function loadPhoto({ webPath }: { webPath?: string } = {}): Promise<File[]> {
   if (!webPath) return [];
-  const content = await (await fetch(webPath)).blob();
-  return [new File([content], `photo-${Date.now()}.jpg`, { type: content.type || 'image/jpeg' })];
+
+  const response = await fetch(webPath);
+  const content = await response.blob();
+  const type = content.type || 'image/jpeg';
+  return [new File([content], `photo-${Date.now()}.jpg`, { type })];
 }
 
 function openFilePicker({
-  accept,
+  accept = '',
   multiple = false,
-  capture = false,
-}: FilePickerOptions & { capture?: boolean }): Promise<File[]> {
+  opensCamera = false,
+}: FilePickerOptions & { opensCamera?: boolean }): Promise<File[]> {
   const field = document.createElement('input');
   field.type = 'file';
-  field.accept = accept ?? '';
+  field.accept = accept;
   field.multiple = multiple;
-  if (capture) {
+  if (opensCamera) {
     field.setAttribute('capture', 'environment');
   }
   // Some browsers lose the file input while the person chooses, unless it is part of the page.

@@ -17,28 +17,33 @@ export class ClientSmsUtilsService {
   /** Whether this app can send the text message with the code itself. */
   clientShouldSMS = true;
 
-  getClientSend(answer: string | CodeReply): boolean {
-    return typeof answer === 'string' ? answer.includes('clientShouldSMS') : !!answer?.clientShouldSMS;
+  /** Whether the server asks this app to send the text message with the code itself. */
+  getClientSend(reply: string | CodeReply): boolean {
+    if (typeof reply === 'string') return reply.includes('clientShouldSMS');
+    return !!reply?.clientShouldSMS;
   }
 
-  getCodeLength(answer: string | CodeReply): number | undefined {
-    return parseReply(answer)?.aLen;
+  getCodeLength(reply: string | CodeReply): number | undefined {
+    return parseReply(reply)?.aLen;
   }
 
-  getEmailSent(answer: string | CodeReply): boolean {
-    const { sentEmail, previousCodeRequest, emailOnly } = parseReply(answer) ?? {};
+  /** Whether the person has got the code by email, now or shortly before. */
+  getEmailSent(reply: string | CodeReply): boolean {
+    const { sentEmail, previousCodeRequest, emailOnly } = parseReply(reply) ?? {};
     return !!(sentEmail || previousCodeRequest || emailOnly);
   }
 
-  numberFix(value: string | PhoneNumber | undefined): string | undefined {
-    if (typeof value === 'string') return value;
-    return value?.internationalNumber || value?.e164Number || value?.number;
+  /** The text of a phone number. The field for phone numbers returns an object with several notations. */
+  numberFix(phoneNumber: string | PhoneNumber | undefined): string | undefined {
+    if (typeof phoneNumber === 'string') return phoneNumber;
+    return phoneNumber?.internationalNumber || phoneNumber?.e164Number || phoneNumber?.number;
   }
 }
 
-function parseReply(answer: string | CodeReply): CodeReply | undefined {
+function parseReply(reply: string | CodeReply): CodeReply | undefined {
+  if (typeof reply !== 'string') return reply;
   try {
-    return typeof answer === 'string' ? JSON.parse(answer) : answer;
+    return JSON.parse(reply);
   } catch {
     return undefined;
   }

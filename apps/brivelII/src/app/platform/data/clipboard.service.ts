@@ -14,45 +14,59 @@ export class ClipboardService {
 
   /** Copies a text. If `toastText` is given, a toast confirms it. */
   async write(content: { string: string }, toastText?: string): Promise<void> {
-    // Browsers allow this only right after a tap, so no code may be loaded before it.
     if (this.isNative) {
-      await (await import('@capacitor/clipboard')).Clipboard.write(content);
+      const { Clipboard } = await import('@capacitor/clipboard');
+      await Clipboard.write(content);
     } else {
+      // Browsers allow this only right after a tap, so no code may be loaded before it.
       await this.copy(content.string);
     }
-    if (!toastText) return;
-    const beginning = `${toastText.slice(0, 55)}...`;
-    void this.toasts.presentToastWithOptions(beginning, 'Copied to clipboard', undefined, 1000);
+    if (toastText) {
+      const beginning = `${toastText.slice(0, 55)}...`;
+      void this.toasts.presentToastWithOptions(beginning, 'Copied to clipboard', undefined, 1000);
+    }
   }
 
   /** Copies a text in the browser. If the last tap was too long ago, it asks for another one. */
   private async copy(text: string): Promise<void> {
-    const write = async () => {
-      try {
-        await navigator.clipboard.writeText(text);
-      } catch (error) {
-        // If the app runs in a frame, the page around it may not allow access to the clipboard.
-        if (!copyWithSelection(text)) throw error;
-      }
-    };
-    const shown = text.length > MAX_PREVIEW_LENGTH ? `${text.slice(0, MAX_PREVIEW_LENGTH)}…` : text;
-    await write().catch(() => this.alerts.runAfterTap('platform.copy', shown, 'platform.copyNow', write));
+    try {
+      await writeInBrowser(text);
+    } catch {
+      const isLong = text.length > MAX_PREVIEW_LENGTH;
+      const preview = isLong ? `${text.slice(0, MAX_PREVIEW_LENGTH)}…` : text;
+      await this.alerts.runAfterTap('platform.copy', preview, 'platform.copyNow', () => writeInBrowser(text));
+    }
   }
 
   async read(): Promise<{ value: string; type: string }> {
-    if (this.isNative) return (await import('@capacitor/clipboard')).Clipboard.read();
-    return { value: await navigator.clipboard.readText(), type: 'text/plain' };
+    if (this.isNative) {
+      const { Clipboard } = await import('@capacitor/clipboard');
+      return Clipboard.read();
+    }
+    const text = await navigator.clipboard.readText();
+    return { value: text, type: 'text/plain' };
   }
 }
 
-/** Copies a text in the way of older browsers. It needs no permission, but also has to follow a tap. */
+/** Copies a text. Throws an error if the browser doesn't allow it. */
+async function writeInBrowser(text: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(text);
+  } catch (error) {
+    // If the app runs in a frame, the page around it may not allow access to the clipboard.
+    const isCopied = copyWithSelection(text);
+    if (!isCopied) throw error;
+  }
+}
+
+/** Copies a text in the way of older browsers. This needs no permission, but also has to follow a tap. */
 function copyWithSelection(text: string): boolean {
-  const place = document.createElement('pre');
-  place.textContent = text;
-  Object.assign(place.style, { position: 'fixed', opacity: '0', userSelect: 'text' });
-  document.body.append(place);
-  getSelection()?.selectAllChildren(place);
+  const element = document.createElement('pre');
+  element.textContent = text;
+  Object.assign(element.style, { position: 'fixed', opacity: '0', userSelect: 'text' });
+  document.body.append(element);
+  getSelection()?.selectAllChildren(element);
   const isCopied = document.execCommand('copy');
-  place.remove();
+  element.remove();
   return isCopied;
 }

@@ -22,18 +22,24 @@ export class DataDirectoryService {
   }
 
   /**
-   * The URL at which an image or a video element can load a file. It is empty at first. Templates update when it is
-   * known.
+   * The URL at which an image or a video element can load a file. It is empty until the device has returned it, and
+   * templates update then.
    */
   fileUrl(path: string): string {
     if (!path) return '';
-    if (this.isNative) return this.directoryUrl() && Capacitor.convertFileSrc(this.directoryUrl() + path);
-    return this.files.getUrlSignal('data', path)() ?? '';
+
+    if (this.isNative) {
+      const directoryUrl = this.directoryUrl();
+      return directoryUrl && Capacitor.convertFileSrc(directoryUrl + path);
+    }
+    const url = this.files.getUrlSignal('data', path);
+    return url() ?? '';
   }
 
   private async loadDirectoryUrl(): Promise<void> {
     const { Directory, Filesystem } = await import('@capacitor/filesystem');
     const { uri } = await Filesystem.getUri({ directory: Directory.Data, path: '' });
-    this.directoryUrl.set(uri.replace(/\/*$/, '/'));
+    const withOneSlashAtEnd = uri.replace(/\/*$/, '/');
+    this.directoryUrl.set(withOneSlashAtEnd);
   }
 }

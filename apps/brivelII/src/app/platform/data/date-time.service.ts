@@ -3,6 +3,7 @@ import { DAY_MS, MINUTE_MS } from '@common/time';
 import { DateTime, type DateTimeFormatOptions, IANAZone, type ToRelativeOptions } from 'luxon';
 import { LanguageService } from './language.service';
 
+/** Luxon's formats, by the names that templates use for them. */
 const PRESETS = {
   DATE_SHORT: DateTime.DATE_SHORT,
   DATE_MED: DateTime.DATE_MED,
@@ -22,6 +23,7 @@ export class DateTimeService {
   private readonly zone = signal('system');
   private readonly clockTicks = signal(0);
   private readonly currentTime = computed(() => {
+    // Reading this signal makes the time update with each tick.
     this.clockTicks();
     return Date.now();
   });
@@ -32,7 +34,8 @@ export class DateTimeService {
 
   /** Sets the club's time zone. If the name is missing or unknown, the device's zone is used. */
   setTimeZone(name: string | undefined): void {
-    this.zone.set(name && IANAZone.isValidZone(name) ? name : 'system');
+    const isKnownZone = !!name && IANAZone.isValidZone(name);
+    this.zone.set(isKnownZone ? name : 'system');
   }
 
   fromMillis(time: number): DateTime {
@@ -55,9 +58,11 @@ export class DateTimeService {
     return DateTime.fromISO(text, this.formatSettings());
   }
 
+  /** Formats a time with Luxon's tokens, such as "d MMM yyyy". The order of the parts is adapted to the language. */
   toFormat(time: number, format: string): string {
-    const moment = this.fromMillis(time);
-    return moment.toFormat(this.adaptFormatToLanguage(format, moment.hour));
+    const dateTime = this.fromMillis(time);
+    const localFormat = this.adaptFormatToLanguage(format, dateTime.hour);
+    return dateTime.toFormat(localFormat);
   }
 
   /** The current time, updated every minute. Templates that read it are updated, too. */
@@ -80,13 +85,17 @@ export class DateTimeService {
     return this.toRelative(time, { unit: 'hours', ...options });
   }
 
+  /** A time in the past or in the future, such as "3 days ago" or "in 2 hours". */
   toRelativeAllowFuture(time: number, options?: ToRelativeOptions): string {
-    const away = Math.abs(Date.now() - time);
-    if (away < MINUTE_MS) return this.formatRelative(0, 'second');
-    const then = this.fromMillis(time);
+    const difference = Math.abs(Date.now() - time);
+    if (difference < MINUTE_MS) return this.formatRelative(0, 'second');
+
+    const dateTime = this.fromMillis(time);
+    if (difference < DAY_MS || options?.unit) return dateTime.toRelative(options) ?? '';
+
     // Days are counted by the calendar: in the morning, the evening before yesterday is already "2 days ago".
-    if (away < DAY_MS || options?.unit) return then.toRelative(options) ?? '';
-    return then.startOf('day').toRelative({ base: this.getLocal().startOf('day'), ...options }) ?? '';
+    const today = this.getLocal().startOf('day');
+    return dateTime.startOf('day').toRelative({ base: today, ...options }) ?? '';
   }
 
   toLocaleString(time: number, preset: DatePreset = 'DATE_MED'): string {
@@ -132,17 +141,21 @@ export class DateTimeService {
   /** The heading for the entries of one day: "Today", "Yesterday" or "Tuesday 6 August". */
   dayDivider(time: number): string {
     // If the device's clock is slow, a new entry can seem to be from tomorrow. It belongs to today.
-    const ahead = Math.min(0, this.daysAhead(time));
-    if (ahead > -2) return capitalise(this.formatRelative(ahead, 'day'));
+    const daysFromToday = Math.min(0, this.daysAhead(time));
+    if (daysFromToday >= -1) return capitalise(this.formatRelative(daysFromToday, 'day'));
+
     const isThisYear = this.fromMillis(time).hasSame(this.getLocal(), 'year');
-    return capitalise(this.toFormat(time, isThisYear ? 'cccc d MMMM' : 'cccc d MMMM yyyy'));
+    const format = isThisYear ? 'cccc d MMMM' : 'cccc d MMMM yyyy';
+    return capitalise(this.toFormat(time, format));
   }
 
   /** A day such as "Friday 7 Jan", with the year if it is more than half a year away. */
   dayWithYear(time: number): string {
-    return this.toFormat(time, this.needsYear(time) ? 'cccc d LLL yyyy' : 'cccc d LLL');
+    const format = this.needsYear(time) ? 'cccc d LLL yyyy' : 'cccc d LLL';
+    return this.toFormat(time, format);
   }
 
+  /** Whether a date is so far away that it would be unclear without the year. */
   needsYear(time: number): boolean {
     return Math.abs(this.diffDays(time)) > 180;
   }
@@ -165,25 +178,41 @@ export class DateTimeService {
     if (this.isClockRunning) return;
 
     this.isClockRunning = true;
-    const tell = () => this.clockTicks.update((minutes) => minutes + 1);
-    const wait = () => setTimeout(() => (tell(), wait()), MINUTE_MS - (Date.now() % MINUTE_MS));
-    wait();
+    const updateTime = () => this.clockTicks.update((ticks) => ticks + 1);
+    const waitForNextMinute = () => {
+      const timeLeftInMinute = MINUTE_MS - (Date.now() % MINUTE_MS);
+      setTimeout(() => {
+        updateTime();
+        waitForNextMinute();
+      }, timeLeftInMinute);
+    };
+    waitForNextMinute();
     // A sleeping phone delays timers, so the time is also updated when the person returns to the app.
-    document.addEventListener('visibilitychange', tell);
+    document.addEventListener('visibilitychange', updateTime);
   }
 
+  /** How many days a date is after today. It is negative for past days. */
   private daysAhead(time: number): number {
     const today = this.getLocal().startOf('day');
-    return Math.round(this.fromMillis(time).startOf('day').diff(today, 'days').days);
+    const startOfDay = this.fromMillis(time).startOf('day');
+    const { days } = startOfDay.diff(today, 'days');
+    // On the day when the clocks change, the difference has a fraction.
+    return Math.round(days);
   }
 
+  /** Writes an amount of time in words if possible: -1 day becomes "yesterday". */
   private formatRelative(amount: number, unit: Intl.RelativeTimeFormatUnit): string {
-    return new Intl.RelativeTimeFormat(this.language.locale(), { numeric: 'auto' }).format(amount, unit);
+    const formatter = new Intl.RelativeTimeFormat(this.language.locale(), { numeric: 'auto' });
+    return formatter.format(amount, unit);
   }
 
   /** Adapts a format to the language. English gets "2:00 PM", and Spanish "6 ago" and "6 de agosto de 2014". */
   private adaptFormatToLanguage(format: string, hour: number): string {
-    if (this.language.current() !== 'es') return format.replace(/\ba\b/, hour < 12 ? "'AM'" : "'PM'");
+    const isSpanish = this.language.current() === 'es';
+    if (!isSpanish) {
+      const amOrPm = hour < 12 ? "'AM'" : "'PM'";
+      return format.replace(/\ba\b/, amOrPm);
+    }
     return format
       .replace(/, (yyyy|yy)\b/, ' $1')
       .replace(' @ ', ', ')

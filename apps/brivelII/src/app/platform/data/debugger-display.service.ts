@@ -12,14 +12,19 @@ export class DebuggerDisplayService {
   /** The element with the id "debugger-display" in the root component. */
   debuggerMe?: HTMLElement;
 
+  /** Shows all later errors on the screen, in debug builds or if `force` is set. */
   async makeScreen(force = false, skip = false): Promise<void> {
-    if (skip || !((await this.isDebug()) || force) || !this.debuggerMe) return;
+    if (skip) return;
+
+    const isEnabled = (await this.isDebug()) || force;
     const screen = this.debuggerMe;
+    if (!isEnabled || !screen) return;
+
     screen.hidden = false;
     screen.style.cssText = 'z-index: 999999; color: red;height: fit-content;';
-    console.error = (message: unknown, ...more: unknown[]) => {
-      console.warn(message, ...more);
-      screen.textContent = `${message} ${toShortJson(more)}`;
+    console.error = (message: unknown, ...details: unknown[]) => {
+      console.warn(message, ...details);
+      screen.textContent = `${message} ${toShortJson(details)}`;
       screen.append(this.makeClearButton());
     };
   }
@@ -33,13 +38,16 @@ export class DebuggerDisplayService {
 
   private async isDebug(): Promise<boolean> {
     if (!this.isNative) return location.href.includes('localhost:999');
-    return DebugFlag.getIsDebug().then(
-      ({ isDebug }) => isDebug,
-      () => false,
-    );
+    try {
+      const { isDebug } = await DebugFlag.getIsDebug();
+      return isDebug;
+    } catch {
+      return false;
+    }
   }
 }
 
+/** Converts values to JSON with at most 500 characters. Values that can't be converted are returned as they are. */
 function toShortJson(values: unknown[]): unknown {
   try {
     return JSON.stringify(values).slice(0, 500);

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import type { ContactPayload } from '@capacitor-community/contacts';
 import { PlatformService } from './platform.service';
 
 /** A person in the device's own address book. */
@@ -14,10 +15,13 @@ export interface DeviceContact {
 
 /** The contact picker of mobile browsers, in which the person chooses contacts. */
 interface ContactPicker {
-  select(
-    properties: string[],
-    options: { multiple: boolean },
-  ): Promise<{ name?: string[]; tel?: string[]; email?: string[] }[]>;
+  select(properties: string[], options: { multiple: boolean }): Promise<PickedContact[]>;
+}
+
+interface PickedContact {
+  name?: string[];
+  tel?: string[];
+  email?: string[];
 }
 
 /** Reads contacts from the device's address book, if the person allows it. */
@@ -44,28 +48,38 @@ export class DeviceContactsService {
     const { contacts } = await Contacts.getContacts({
       projection: { name: true, phones: true, emails: true, image: true },
     });
-    return contacts.map(({ name, phones = [], emails = [], image }) => ({
-      displayName: name?.display ?? undefined,
-      name: { givenName: name?.given ?? undefined, familyName: name?.family ?? undefined },
-      phoneNumbers: phones.flatMap(({ number }) => (number ? { value: number } : [])),
-      emails: emails.flatMap(({ address }) => (address ? { value: address } : [])),
-      image: image?.base64String ?? undefined,
-    }));
+    return contacts.map(fromNativeContact);
   }
 
   private async openContactPicker(): Promise<DeviceContact[]> {
     try {
-      const chosen = (await this.picker?.select(['name', 'tel', 'email'], { multiple: true })) ?? [];
-      return chosen.map(({ name: [displayName = ''] = [], tel = [], email = [] }) => ({
-        displayName,
-        name: { formatted: displayName, familyName: displayName.split(' ').slice(1).join(' ') },
-        phoneNumbers: tel.map((value) => ({ value })),
-        emails: email.map((value) => ({ value })),
-      }));
+      const pickedContacts = await this.picker?.select(['name', 'tel', 'email'], { multiple: true });
+      return (pickedContacts ?? []).map(fromPickedContact);
     } catch (error) {
       // Some browsers throw an error if the person cancels.
       console.debug('No contacts picked', error);
       return [];
     }
   }
+}
+
+function fromPickedContact({ name = [], tel = [], email = [] }: PickedContact): DeviceContact {
+  const [displayName = ''] = name;
+  const [, ...familyNames] = displayName.split(' ');
+  return {
+    displayName,
+    name: { formatted: displayName, familyName: familyNames.join(' ') },
+    phoneNumbers: tel.map((value) => ({ value })),
+    emails: email.map((value) => ({ value })),
+  };
+}
+
+function fromNativeContact({ name, phones = [], emails = [], image }: ContactPayload): DeviceContact {
+  return {
+    displayName: name?.display ?? undefined,
+    name: { givenName: name?.given ?? undefined, familyName: name?.family ?? undefined },
+    phoneNumbers: phones.flatMap(({ number }) => (number ? { value: number } : [])),
+    emails: emails.flatMap(({ address }) => (address ? { value: address } : [])),
+    image: image?.base64String ?? undefined,
+  };
 }

@@ -10,7 +10,10 @@ export interface FileEntry {
   isFolder: boolean;
 }
 
+/** How long the URL of a deleted file still works, because a page that is closing may be loading it. */
 const URL_RELEASE_DELAY_MS = 10_000;
+/** Larger files are not copied into the memory. */
+const MAX_BYTES_IN_MEMORY = 1_000_000;
 
 /** A place to store files. Each path begins with the folder: "data/resources/portrait.png". */
 interface FileStorage {
@@ -29,15 +32,11 @@ interface FileStorage {
 export class DeviceFilesService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly temporaryStorage = new MemoryFileStorage();
-  private readonly permanentStorage: FileStorage = this.isNative
-    ? new NativeFileStorage()
-    : supportsPrivateFiles()
-      ? new BrowserFileStorage()
-      : this.temporaryStorage;
+  private readonly permanentStorage = this.createPermanentStorage();
   private currentStorage: FileStorage = this.temporaryStorage;
   private readonly fileUrls = new Map<string, FileUrl>();
 
-  /** Sets whether files are stored permanently. They are only if the signed-in person chose to be remembered. */
+  /** Sets whether files are stored permanently. This is only allowed if the signed-in person chose to be remembered. */
   storePermanently(isRemembered: boolean): void {
     this.currentStorage = isRemembered ? this.permanentStorage : this.temporaryStorage;
     this.releaseAllUrls();
@@ -66,54 +65,62 @@ export class DeviceFilesService {
     return this.currentStorage.list(`${folder}/${path}`);
   }
 
-  /** The URL at which an image or a video element can load a file, or undefined if it doesn't exist. */
+  /** The URL at which an image or a video element can load a file, or undefined if the file doesn't exist. */
   async getUrl(folder: Folder, path: string): Promise<string | undefined> {
-    return (await this.findFileUrl(`${folder}/${path}`).loadingUrl) || undefined;
+    const { loadingUrl } = this.findFileUrl(`${folder}/${path}`);
+    return (await loadingUrl) || undefined;
   }
 
   /**
-   * Like `address()`, but for templates. The signal is undefined while the file is being looked up, and empty if it
+   * Like `getUrl()`, but for templates. The signal is undefined while the URL is being created, and empty if the file
    * doesn't exist.
    */
   getUrlSignal(folder: Folder, path: string): Signal<string | undefined> {
     return this.findFileUrl(`${folder}/${path}`).url;
   }
 
-  /** Deletes all files, for example after sign-out. Only the entry `needed` of the folder "data" stays. */
+  /** Deletes all files, for example after sign-out. The folder "data" may keep one entry. */
   async deleteAll(entryToKeep?: string): Promise<void> {
     // Pictures that are still being downloaded must not be stored permanently any more.
     this.storePermanently(false);
-    for (const disk of [this.permanentStorage, this.temporaryStorage]) {
-      for (const folder of ['data', 'cache']) {
-        for (const { name } of await disk.list(folder).catch(() => [])) {
-          const isNeeded = folder === 'data' && name === entryToKeep;
-          if (!isNeeded) {
-            await disk.remove(`${folder}/${name}`).catch(() => undefined);
-          }
-        }
-      }
+    for (const storage of [this.permanentStorage, this.temporaryStorage]) {
+      await deleteEntries(storage, 'data', entryToKeep);
+      await deleteEntries(storage, 'cache');
     }
   }
 
+  private createPermanentStorage(): FileStorage {
+    if (this.isNative) return new NativeFileStorage();
+    if (supportsPrivateFiles()) return new BrowserFileStorage();
+    return this.temporaryStorage;
+  }
+
+  /** Finds or creates the URL of a file. */
   private findFileUrl(path: string): FileUrl {
-    let found = this.fileUrls.get(path);
-    if (!found) {
-      const address = signal<string | undefined>(undefined);
-      const loading = this.createUrl(path).catch(() => '');
-      this.fileUrls.set(path, (found = { url: address, loadingUrl: loading }));
-      void loading.then((text) => address.set(text));
-    }
-    return found;
+    const existing = this.fileUrls.get(path);
+    if (existing) return existing;
+
+    const url = signal<string | undefined>(undefined);
+    const loadingUrl = this.createUrl(path).catch(() => '');
+    const fileUrl = { url, loadingUrl };
+    this.fileUrls.set(path, fileUrl);
+    void loadingUrl.then((loadedUrl) => url.set(loadedUrl));
+    return fileUrl;
   }
 
   private async createUrl(path: string): Promise<string> {
-    if (this.isNative && this.isPermanent) return (await NativeFileStorage.getUrl(path)) ?? '';
+    if (this.isNative && this.isPermanent) {
+      const url = await NativeFileStorage.getUrl(path);
+      return url ?? '';
+    }
+
     const file = await this.currentStorage.read(path);
     if (!file) return '';
-    // A copy in memory can still be shown after the file is deleted or overwritten. Large files would need too much
-    // memory.
-    const small = file.size < 1_000_000;
-    return URL.createObjectURL(small ? new Blob([await file.arrayBuffer()], { type: file.type }) : file);
+    if (file.size >= MAX_BYTES_IN_MEMORY) return URL.createObjectURL(file);
+
+    // A copy in memory can still be shown after the file is deleted or overwritten.
+    const copy = new Blob([await file.arrayBuffer()], { type: file.type });
+    return URL.createObjectURL(copy);
   }
 
   private releaseAllUrls(): void {
@@ -123,37 +130,51 @@ export class DeviceFilesService {
   }
 
   private releaseUrl(path: string): void {
-    const found = this.fileUrls.get(path);
+    const fileUrl = this.fileUrls.get(path);
     this.fileUrls.delete(path);
-    void found?.loadingUrl.then((address) => {
-      // A page that is about to close may still be loading the file.
-      if (address.startsWith('blob:')) {
-        setTimeout(() => URL.revokeObjectURL(address), URL_RELEASE_DELAY_MS);
+    void fileUrl?.loadingUrl.then((url) => {
+      if (url.startsWith('blob:')) {
+        setTimeout(() => URL.revokeObjectURL(url), URL_RELEASE_DELAY_MS);
       }
     });
   }
 }
 
-/** The URL of a file, once it has been looked up. */
+/** Deletes everything in a folder except `entryToKeep`. It goes on if an entry can't be deleted. */
+async function deleteEntries(storage: FileStorage, folder: Folder, entryToKeep?: string): Promise<void> {
+  const entries = await storage.list(folder).catch(() => []);
+  for (const { name } of entries) {
+    if (name !== entryToKeep) {
+      await storage.remove(`${folder}/${name}`).catch(() => undefined);
+    }
+  }
+}
+
+/** The URL of a file, for templates and for code that can wait. */
 interface FileUrl {
+  /** Undefined while the URL is being created, and empty if the file doesn't exist. */
   url: Signal<string | undefined>;
   loadingUrl: Promise<string>;
 }
 
+/** Whether the browser has a private file system in which the app can write. */
 const supportsPrivateFiles = () =>
   'FileSystemFileHandle' in globalThis && 'createWritable' in FileSystemFileHandle.prototype;
+
+/** TypeScript doesn't know this method of a folder yet. */
+type IterableFolder = FileSystemDirectoryHandle & { values(): AsyncIterable<FileSystemHandle> };
 
 class BrowserFileStorage implements FileStorage {
   async write(path: string, content: Blob): Promise<void> {
     const [folder, name] = await this.openParentFolder(path, true);
     const file = await folder.getFileHandle(name, { create: true });
-    // The new content replaces the file only when it is complete.
-    const writing = await file.createWritable();
+    // The new content replaces the file only when the stream is closed.
+    const stream = await file.createWritable();
     try {
-      await writing.write(content);
-      await writing.close();
+      await stream.write(content);
+      await stream.close();
     } catch (error) {
-      await writing.abort().catch(() => undefined);
+      await stream.abort().catch(() => undefined);
       throw error;
     }
   }
@@ -161,13 +182,16 @@ class BrowserFileStorage implements FileStorage {
   async read(path: string): Promise<Blob | undefined> {
     try {
       const [folder, name] = await this.openParentFolder(path);
-      const file = await (await folder.getFileHandle(name)).getFile();
+      const fileHandle = await folder.getFileHandle(name);
+      const file = await fileHandle.getFile();
       // An interrupted write leaves an empty file.
       if (!file.size) return undefined;
       // Some browsers don't derive the type from the name, and an SVG isn't shown without its type.
-      return name.endsWith('.svg') ? file.slice(0, file.size, 'image/svg+xml') : file;
+      const isSvg = name.endsWith('.svg');
+      return isSvg ? file.slice(0, file.size, 'image/svg+xml') : file;
     } catch (error) {
-      return ignoreMissingFile(error);
+      ignoreMissingFile(error);
+      return undefined;
     }
   }
 
@@ -183,10 +207,8 @@ class BrowserFileStorage implements FileStorage {
   async list(path: string): Promise<FileEntry[]> {
     const entries: FileEntry[] = [];
     try {
-      const [parent, name] = await this.openParentFolder(path);
-      const folder = (await parent.getDirectoryHandle(name)) as unknown as {
-        values(): AsyncIterable<FileSystemHandle>;
-      };
+      const [parentFolder, folderName] = await this.openParentFolder(path);
+      const folder = (await parentFolder.getDirectoryHandle(folderName)) as IterableFolder;
       for await (const { name, kind } of folder.values()) {
         entries.push({ name, isFolder: kind === 'directory' });
       }
@@ -196,20 +218,22 @@ class BrowserFileStorage implements FileStorage {
     return entries;
   }
 
-  /** The parent folder of a path, and the last name in it. */
+  /** Returns the folder that contains a file or folder, and the name of the latter. */
   private async openParentFolder(path: string, create = false): Promise<[FileSystemDirectoryHandle, string]> {
-    const names = path.split('/').filter(Boolean);
-    const name = names.pop() ?? '';
+    const folderNames = path.split('/').filter(Boolean);
+    const lastName = folderNames.pop() ?? '';
     let folder = await navigator.storage.getDirectory();
-    for (const inner of names) {
-      folder = await folder.getDirectoryHandle(inner, { create });
+    for (const folderName of folderNames) {
+      folder = await folder.getDirectoryHandle(folderName, { create });
     }
-    return [folder, name];
+    return [folder, lastName];
   }
 }
 
-function ignoreMissingFile(error: unknown): undefined {
-  if ((error as DOMException | null)?.name !== 'NotFoundError') throw error;
+/** Throws an error again unless it says that a file doesn't exist. */
+function ignoreMissingFile(error: unknown): void {
+  const isMissing = (error as DOMException | null)?.name === 'NotFoundError';
+  if (!isMissing) throw error;
 }
 
 /** The native file system takes text, so files are converted in parts of this many bytes. */
@@ -218,53 +242,63 @@ const WRITE_CHUNK_BYTES = 3_000_000;
 class NativeFileStorage implements FileStorage {
   static async getUrl(path: string): Promise<string | undefined> {
     const { Filesystem } = await import('@capacitor/filesystem');
-    const place = await toNativePath(path);
-    const isThere = await Filesystem.stat(place).catch(() => undefined);
-    return isThere && Capacitor.convertFileSrc((await Filesystem.getUri(place)).uri);
+    const nativePath = await toNativePath(path);
+    const fileInfo = await Filesystem.stat(nativePath).catch(() => undefined);
+    if (!fileInfo) return undefined;
+
+    const { uri } = await Filesystem.getUri(nativePath);
+    return Capacitor.convertFileSrc(uri);
   }
 
   async write(path: string, content: Blob): Promise<void> {
     const { Filesystem } = await import('@capacitor/filesystem');
-    const place = await toNativePath(path);
-    for (let start = 0; start === 0 || start < content.size; start += WRITE_CHUNK_BYTES) {
-      const data = await toBase64(content.slice(start, start + WRITE_CHUNK_BYTES));
-      if (start) {
-        await Filesystem.appendFile({ ...place, data });
-      } else {
-        await Filesystem.writeFile({ ...place, data, recursive: true });
-      }
+    const nativePath = await toNativePath(path);
+    const firstChunk = await toBase64(content.slice(0, WRITE_CHUNK_BYTES));
+    await Filesystem.writeFile({ ...nativePath, data: firstChunk, recursive: true });
+    for (let start = WRITE_CHUNK_BYTES; start < content.size; start += WRITE_CHUNK_BYTES) {
+      const chunk = await toBase64(content.slice(start, start + WRITE_CHUNK_BYTES));
+      await Filesystem.appendFile({ ...nativePath, data: chunk });
     }
   }
 
   async read(path: string): Promise<Blob | undefined> {
-    const address = await NativeFileStorage.getUrl(path);
-    return address ? (await fetch(address)).blob() : undefined;
+    const url = await NativeFileStorage.getUrl(path);
+    if (!url) return undefined;
+
+    const response = await fetch(url);
+    return response.blob();
   }
 
   async remove(path: string): Promise<void> {
     const { Filesystem } = await import('@capacitor/filesystem');
-    const place = await toNativePath(path);
-    const { type } = await Filesystem.stat(place).catch(() => ({ type: undefined }));
-    if (type === 'directory') {
-      for (const { name } of await this.list(path)) {
+    const nativePath = await toNativePath(path);
+    const fileInfo = await Filesystem.stat(nativePath).catch(() => undefined);
+    if (!fileInfo) return;
+
+    if (fileInfo.type === 'directory') {
+      const entries = await this.list(path);
+      for (const { name } of entries) {
         await this.remove(`${path}/${name}`);
       }
-    } else if (type) {
-      await Filesystem.deleteFile(place);
+    } else {
+      await Filesystem.deleteFile(nativePath);
     }
   }
 
   async list(path: string): Promise<FileEntry[]> {
     const { Filesystem } = await import('@capacitor/filesystem');
-    const { files } = await Filesystem.readdir(await toNativePath(path)).catch(() => ({ files: [] }));
+    const nativePath = await toNativePath(path);
+    const { files } = await Filesystem.readdir(nativePath).catch(() => ({ files: [] }));
     return files.map(({ name, type }) => ({ name, isFolder: type === 'directory' }));
   }
 }
 
+/** Converts a path such as "cache/posters/a.png" for the phone's file system, which names the folder separately. */
 async function toNativePath(path: string) {
   const { Directory } = await import('@capacitor/filesystem');
-  const [, folder, rest = ''] = /^(\w+)\/?(.*)$/s.exec(path) ?? [];
-  return { path: rest, directory: folder === 'cache' ? Directory.Cache : Directory.Data };
+  const [, folder, pathInFolder = ''] = /^(\w+)\/?(.*)$/s.exec(path) ?? [];
+  const directory = folder === 'cache' ? Directory.Cache : Directory.Data;
+  return { path: pathInFolder, directory };
 }
 
 class MemoryFileStorage implements FileStorage {
@@ -279,18 +313,22 @@ class MemoryFileStorage implements FileStorage {
   }
 
   async remove(path: string): Promise<void> {
-    for (const known of this.files.keys()) {
-      if (!path || known === path || known.startsWith(`${path}/`)) {
-        this.files.delete(known);
+    for (const storedPath of this.files.keys()) {
+      if (!path || storedPath === path || storedPath.startsWith(`${path}/`)) {
+        this.files.delete(storedPath);
       }
     }
   }
 
   async list(path: string): Promise<FileEntry[]> {
-    const inside = [...this.files.keys()].filter((known) => known.startsWith(`${path}/`));
-    const names = inside.map((known) => known.slice(path.length + 1).split('/'));
-    const entries = new Map(names.map(([name = '', ...rest]) => [name, rest.length > 0]));
-    return [...entries].map(([name, isFolder]) => ({ name, isFolder }));
+    const entries = new Map<string, FileEntry>();
+    for (const storedPath of this.files.keys()) {
+      if (storedPath.startsWith(`${path}/`)) {
+        const [name = '', ...namesBelow] = storedPath.slice(path.length + 1).split('/');
+        entries.set(name, { name, isFolder: namesBelow.length > 0 });
+      }
+    }
+    return [...entries.values()];
   }
 }
 
@@ -298,7 +336,10 @@ class MemoryFileStorage implements FileStorage {
 export function toBase64(content: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '');
+    reader.onload = () => {
+      const [, base64 = ''] = String(reader.result).split(',');
+      resolve(base64);
+    };
     reader.onerror = () => reject(reader.error);
     reader.readAsDataURL(content);
   });

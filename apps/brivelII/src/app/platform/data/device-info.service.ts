@@ -5,29 +5,40 @@ import { PlatformService } from './platform.service';
 
 const BYTES_PER_MEGABYTE = 1_048_576;
 
+/** Information about the app, the device and its identifier. In a browser, there is none about the app. */
+type DeviceDetails = [AppInfo | undefined, DeviceInfo, DeviceId];
+
 @Injectable({ providedIn: 'root' })
 export class DeviceInfoService {
   private readonly platform = inject(PlatformService);
-  private info?: Promise<[AppInfo | undefined, DeviceInfo, DeviceId]>;
+  private info?: Promise<DeviceDetails>;
 
-  /** Information about the app, the device and its identifier. In a browser, the first is undefined. */
-  getInfo(): Promise<[AppInfo | undefined, DeviceInfo, DeviceId]> {
-    return (this.info ??= this.read());
+  getInfo(): Promise<DeviceDetails> {
+    this.info ??= this.read();
+    return this.info;
   }
 
   /** The used memory and the free storage in megabytes, or 0 if the device doesn't report them. */
   async measureMemory(): Promise<{ memoryUsed: number; realDiskFree: number }> {
-    const { quota = 0, usage = 0 } = (await navigator.storage?.estimate()) ?? {};
+    const storage = await navigator.storage?.estimate();
+    const { quota = 0, usage = 0 } = storage ?? {};
     const { memory } = performance as { memory?: { usedJSHeapSize: number } };
+    const usedBytes = memory?.usedJSHeapSize ?? 0;
     return {
-      memoryUsed: Math.round((memory?.usedJSHeapSize ?? 0) / BYTES_PER_MEGABYTE),
+      memoryUsed: Math.round(usedBytes / BYTES_PER_MEGABYTE),
       realDiskFree: Math.round((quota - usage) / BYTES_PER_MEGABYTE),
     };
   }
 
-  private async read(): Promise<[AppInfo | undefined, DeviceInfo, DeviceId]> {
+  private async read(): Promise<DeviceDetails> {
     const { Device } = await import('@capacitor/device');
-    const app = this.platform.isNative ? (await import('@capacitor/app')).App.getInfo() : undefined;
-    return Promise.all([app, Device.getInfo(), Device.getId()]);
+    return Promise.all([this.readAppInfo(), Device.getInfo(), Device.getId()]);
+  }
+
+  private async readAppInfo(): Promise<AppInfo | undefined> {
+    if (!this.platform.isNative) return undefined;
+
+    const { App } = await import('@capacitor/app');
+    return App.getInfo();
   }
 }

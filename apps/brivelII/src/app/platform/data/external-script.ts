@@ -1,9 +1,10 @@
+/** The scripts that have loaded or are loading, by their addresses. */
 const scripts = new Map<string, Promise<void>>();
 
 /** Loads the script of an external service, but only once. Its host has to be listed in `external-hosts.ts`. */
 export function loadExternalScript(address: string, id = ''): Promise<void> {
-  const known = scripts.get(address);
-  if (known) return known;
+  const existingScript = scripts.get(address);
+  if (existingScript) return existingScript;
 
   const script = document.createElement('script');
   const loaded = new Promise<void>((resolve, reject) => {

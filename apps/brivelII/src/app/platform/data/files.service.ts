@@ -22,13 +22,14 @@ export class FilesService {
   /** Deletes the temporary copy that a phone needed to share the file. */
   async deleteTemporaryCopy(name: string): Promise<void> {
     if (!this.isNative) return;
+
     const { Directory, Filesystem } = await import('@capacitor/filesystem');
-    await Filesystem.deleteFile({ path: toSafeFileName(name), directory: Directory.Cache }).catch(
-      () => undefined,
-    );
+    const file = { path: toSafeFileName(name), directory: Directory.Cache };
+    await Filesystem.deleteFile(file).catch(() => undefined);
   }
 }
 
+/** Replaces characters that some devices don't allow in the name of a file. */
 const toSafeFileName = (name: string) => name.replace(/[/\\:*?"<>|\p{Cc}]+/gu, '-');
 
 function downloadInBrowser(name: string, file: Blob): void {

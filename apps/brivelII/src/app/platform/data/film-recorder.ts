@@ -1,3 +1,9 @@
+/**
+ * The formats for a video, with the best one first. If "video/mp4" doesn't name a codec, some browsers choose one with
+ * which the file stays empty on a busy device.
+ */
+const VIDEO_TYPES = ['video/mp4;codecs=avc1', 'video/webm', 'video/mp4'];
+
 /** Records a video from a camera or a canvas. */
 export class VideoRecorder {
   private readonly recorder: MediaRecorder;
@@ -5,25 +11,27 @@ export class VideoRecorder {
 
   /** Starts to record. Returns undefined if the device can't. */
   static start(stream: MediaStream, name: string): VideoRecorder | undefined {
-    return typeof MediaRecorder === 'undefined' ? undefined : new VideoRecorder(stream, name);
+    const canRecord = typeof MediaRecorder !== 'undefined';
+    return canRecord ? new VideoRecorder(stream, name) : undefined;
   }
 
   private constructor(stream: MediaStream, name: string) {
-    // With plain "video/mp4", some browsers choose another codec, and the file stays empty on a busy device.
-    const kinds = ['video/mp4;codecs=avc1', 'video/webm', 'video/mp4'];
-    const mimeType = kinds.find((kind) => MediaRecorder.isTypeSupported(kind));
-    const recorder = (this.recorder = new MediaRecorder(stream, { mimeType }));
-    const parts: Blob[] = [];
-    recorder.addEventListener('dataavailable', ({ data }) => parts.push(data));
-    this.file = new Promise<File>((resolve) =>
+    const mimeType = VIDEO_TYPES.find((type) => MediaRecorder.isTypeSupported(type));
+    const recorder = new MediaRecorder(stream, { mimeType });
+    this.recorder = recorder;
+    const recordedParts: Blob[] = [];
+    recorder.addEventListener('dataavailable', ({ data }) => recordedParts.push(data));
+    this.file = new Promise<File>((resolve) => {
       recorder.addEventListener('stop', () => {
         const [type = 'video/mp4'] = recorder.mimeType.split(';');
-        resolve(new File(parts, `${name}.${type.split('/')[1]}`, { type }));
-      }),
-    );
+        const [, fileExtension] = type.split('/');
+        resolve(new File(recordedParts, `${name}.${fileExtension}`, { type }));
+      });
+    });
     recorder.start();
   }
 
+  /** Ends the recording and returns the video. */
   async stop(): Promise<File> {
     if (this.recorder.state === 'recording') {
       this.recorder.stop();

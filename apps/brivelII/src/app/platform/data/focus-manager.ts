@@ -5,9 +5,10 @@ import { hasPhysicalKeyboard, isNothingFocused } from './physical-keyboard';
 
 /** The delay in milliseconds before the focus is checked. Until then, a closing dialog may restore it by itself. */
 const FOCUS_CHECK_DELAY_MS = 250;
+/** How many previously focused elements are remembered. */
 const MAX_FOCUS_HISTORY = 40;
 
-/** Keys that can remove the element that has the focus, for example by closing a dialog or deleting a row. */
+/** Keys that can make the focused element disappear, for example by closing a dialog or deleting a row. */
 const ACTION_KEYS = new Set(['Enter', ' ', 'Escape', 'Delete', 'Backspace']);
 /** In the fields for a code, the last digit submits the form, so every key counts as an action. */
 const CODE_FIELD = 'app-code-boxes *';
@@ -17,12 +18,20 @@ const CONTAINERS = `${OVERLAYS}, ion-toast, .ion-page`;
 const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]';
 const TEXT_FIELDS = 'input, textarea';
 
-/** Where the focus was: the element, its ancestors from the inside out, and the page or dialog that contains it. */
+/** An element that had the focus, and its position in the page, to find what replaces it if it disappears. */
 interface FocusedElement {
   element: HTMLElement;
   tagName: string;
-  ancestors: { parent: Element; at: number }[];
+  /** The ancestors of the element from the inside out, each with the index of its child that contains the element. */
+  ancestors: { parent: Element; childIndex: number }[];
+  /** The page or dialog that contains the element. */
   container: Element | null;
+}
+
+interface OpenPage {
+  page: Element;
+  /** The element that had the focus when the page opened. Usually this is the button or link that opened it. */
+  opener?: HTMLElement;
 }
 
 /**
@@ -39,40 +48,23 @@ export class FocusManager {
   private isPointerUsed = false;
   /** The page that has opened since the last key press, and whether it is new or the person has returned to it. */
   private openedPage?: { page: Element; isNew: boolean };
-  /** All open pages, each with the element that opened it. */
-  private openPages: { page: Element; opener?: HTMLElement }[] = [];
+  private openPages: OpenPage[] = [];
   /** The step that the page showed when the last key was pressed. */
   private currentStep?: string;
-  /** The work that was already running when a key was pressed. The index is the number of open dialogs. */
+  /**
+   * The work that was already running when a key was pressed. Each open dialog has its own list, and the index is the
+   * number of dialogs that were open.
+   */
   private workBeforeKey: Promise<unknown>[][] = [];
   private checkTimer?: ReturnType<typeof setTimeout>;
   private readonly pageObserver = new MutationObserver(() => this.scheduleFocusCheck());
 
   constructor() {
-    const hear = <Name extends keyof DocumentEventMap>(
-      name: Name,
-      listener: (event: DocumentEventMap[Name]) => void,
-    ) => document.addEventListener(name, listener, { capture: true, passive: true });
-    hear('keydown', (event) => {
-      this.isPointerUsed = false;
-      const isOfCode = event.target instanceof Element && event.target.matches(CODE_FIELD);
-      if (ACTION_KEYS.has(event.key) || isOfCode) {
-        this.startWatching(event);
-      } else {
-        this.stopWatching();
-      }
-    });
-    hear('pointerdown', () => {
-      this.isPointerUsed = true;
-      this.stopWatching();
-    });
-    // Some screen readers click a button without a key event.
-    hear('click', (event) => {
-      if (event.isTrusted && !event.detail && !this.isPointerUsed) {
-        this.startWatching(event);
-      }
-    });
-    hear('focusin', (event) => this.rememberFocus(event));
+    const options = { capture: true, passive: true };
+    document.addEventListener('keydown', (event) => this.handleKeydown(event), options);
+    document.addEventListener('pointerdown', () => this.handlePointerdown(), options);
+    document.addEventListener('click', (event) => this.handleClick(event), options);
+    document.addEventListener('focusin', (event) => this.rememberFocus(event), options);
     this.openPages = [...document.querySelectorAll('.ion-page')].map((page) => ({ page }));
     document.addEventListener(
       'ionViewDidEnter',
@@ -81,13 +73,36 @@ export class FocusManager {
     );
   }
 
+  private handleKeydown(event: KeyboardEvent): void {
+    this.isPointerUsed = false;
+    const isInCodeField = event.target instanceof Element && event.target.matches(CODE_FIELD);
+    if (ACTION_KEYS.has(event.key) || isInCodeField) {
+      this.startWatching(event);
+    } else {
+      this.stopWatching();
+    }
+  }
+
+  private handlePointerdown(): void {
+    this.isPointerUsed = true;
+    this.stopWatching();
+  }
+
+  /** Screen readers can click a button without a key event. */
+  private handleClick(event: MouseEvent): void {
+    const isWithoutPointer = event.isTrusted && !event.detail && !this.isPointerUsed;
+    if (isWithoutPointer) {
+      this.startWatching(event);
+    }
+  }
+
   private handleOpenedPage(page: Element): void {
     // Where pages stand side by side in an `ion-nav`, the first one belongs to the page around it.
     if (!page.matches('ion-router-outlet > *, ion-nav > :not(:first-child)')) return;
 
-    const isNew = !this.openPages.some((step) => step.page === page);
+    const isNew = !this.openPages.some((openPage) => openPage.page === page);
     if (isNew) {
-      this.openPages = this.openPages.filter((step) => step.page.isConnected);
+      this.openPages = this.openPages.filter((openPage) => openPage.page.isConnected);
       this.openPages.push({ page, opener: this.focusHistory.at(-1)?.element });
     }
     if (!this.lastKeyTarget) return;
@@ -96,12 +111,14 @@ export class FocusManager {
     this.scheduleFocusCheck();
   }
 
+  /** After a key press, watches whether the focused element disappears or another page or step opens. */
   private startWatching({ target }: Event): void {
     this.lastKeyTarget = target instanceof Element ? target : undefined;
     this.openedPage = undefined;
-    const depth = countOpenDialogs();
-    this.workBeforeKey.length = depth;
-    this.workBeforeKey[depth] = getPendingWork();
+    const dialogCount = countOpenDialogs();
+    // Forget the lists of dialogs that have closed.
+    this.workBeforeKey.length = dialogCount;
+    this.workBeforeKey[dialogCount] = getPendingWork();
     // The page may show a dialog before it goes to the next step, so the current step is remembered here.
     this.currentStep = findStepHeading()?.dataset['step'] ?? this.currentStep;
     // The delay starts again with each key.
@@ -123,12 +140,15 @@ export class FocusManager {
   }
 
   private rememberFocus(event: Event): void {
-    const [control] = event.composedPath();
-    if (!(control instanceof HTMLElement) || !(event.target instanceof Element)) return;
-    this.focusHistory = this.focusHistory.filter(
-      (place) => place.element !== control && (place.container ?? place.element).isConnected,
-    );
-    this.focusHistory.push(describeFocusedElement(control, event.target));
+    // In a component of Ionic, the focused element is inside the event's target.
+    const [element] = event.composedPath();
+    if (!(element instanceof HTMLElement) || !(event.target instanceof Element)) return;
+
+    this.focusHistory = this.focusHistory.filter((previous) => {
+      const isStillOpen = (previous.container ?? previous.element).isConnected;
+      return isStillOpen && previous.element !== element;
+    });
+    this.focusHistory.push(describeFocusedElement(element, event.target));
     if (this.focusHistory.length > MAX_FOCUS_HISTORY) {
       this.focusHistory.shift();
     }
@@ -136,112 +156,148 @@ export class FocusManager {
 
   private scheduleFocusCheck(): void {
     if (this.checkTimer) return;
-    // By the next frame, the previous page is hidden.
-    const timer = setTimeout(
-      () =>
-        requestAnimationFrame(() => {
-          if (this.checkTimer !== timer) return;
-          this.checkTimer = undefined;
-          this.checkFocus();
-        }),
-      FOCUS_CHECK_DELAY_MS,
-    );
+
+    const timer = setTimeout(() => {
+      // By the next frame, the previous page is hidden.
+      requestAnimationFrame(() => {
+        const isReplaced = this.checkTimer !== timer;
+        if (isReplaced) return;
+
+        this.checkTimer = undefined;
+        this.checkFocus();
+      });
+    }, FOCUS_CHECK_DELAY_MS);
     this.checkTimer = timer;
   }
 
   private checkFocus(): void {
     if (!this.lastKeyTarget) return;
+
     if (this.openedPage) {
       const { page, isNew } = this.openedPage;
-      const left =
-        isNew || isElementVisible(this.lastKeyTarget)
-          ? []
-          : this.openPages.filter((step) => !step.page.isConnected);
-      const { opener } = left.reverse().find((step) => isElementVisible(step.opener)) ?? {};
+      const opener = isNew ? undefined : this.findOpenerOfClosedPage(this.lastKeyTarget);
       this.focusOpenedPage(page, opener ?? findFocusableHeading(page));
       return;
     }
 
-    const heading = findStepHeading();
-    if (heading && this.currentStep !== undefined && heading.dataset['step'] !== this.currentStep) {
-      this.currentStep = heading.dataset['step'];
-      const { activeElement } = document;
-      // The person is already typing in a field of the new step.
-      if (
-        activeElement !== this.lastKeyTarget &&
-        activeElement?.matches(TEXT_FIELDS) &&
-        isElementVisible(activeElement)
-      )
-        return;
-      heading.tabIndex = -1;
-      heading.focus();
-      return;
-    }
-    if (!isNothingFocused()) return;
-
-    const before = this.workBeforeKey[countOpenDialogs()];
-    const work = before ? getPendingWork().filter((one) => !before.includes(one)) : [];
-    if (work.length) {
-      void Promise.allSettled(work).then(() => this.scheduleFocusCheck());
-      return;
-    }
-
-    const last = this.focusHistory.at(-1);
-    const spot = last?.ancestors.find(({ parent }) => isElementVisible(parent));
-    // A spinner has replaced the element for now. The element returns when the work has ended.
-    if (spot?.parent.children[spot.at]?.matches('ion-spinner')) return;
-
-    const next = isElementVisible(last?.element) ? undefined : findElementToFocus(this.focusHistory);
-    // On a phone, focusing a field would open the keyboard over half of the screen.
-    if (hasPhysicalKeyboard() || !next?.matches(TEXT_FIELDS)) {
-      next?.focus();
+    const stepHeading = findStepHeading();
+    const step = stepHeading?.dataset['step'];
+    const hasNewStep = this.currentStep !== undefined && step !== this.currentStep;
+    if (stepHeading && hasNewStep) {
+      this.currentStep = step;
+      this.focusStepHeading(stepHeading);
+    } else if (isNothingFocused()) {
+      this.restoreLostFocus();
     }
   }
 
-  private focusOpenedPage(page: Element, start?: HTMLElement): void {
+  /** When the person has returned to a page, finds the element with which they had left it. */
+  private findOpenerOfClosedPage(lastKeyTarget: Element): HTMLElement | undefined {
+    // The key was pressed on this page, so no other page has closed.
+    if (isElementVisible(lastKeyTarget)) return undefined;
+
+    const closedPages = this.openPages.filter(({ page }) => !page.isConnected);
+    return closedPages.reverse().find(({ opener }) => isElementVisible(opener))?.opener;
+  }
+
+  private focusStepHeading(heading: HTMLElement): void {
     const { activeElement } = document;
-    const overlay = isElementVisible(activeElement) && activeElement?.closest(OVERLAYS);
+    const isTypingInNewStep =
+      activeElement !== this.lastKeyTarget &&
+      activeElement?.matches(TEXT_FIELDS) &&
+      isElementVisible(activeElement);
+    if (isTypingInNewStep) return;
+
+    heading.tabIndex = -1;
+    heading.focus();
+  }
+
+  /** Moves the focus to a suitable element, because the focused one has disappeared. */
+  private restoreLostFocus(): void {
+    const workBeforeKey = this.workBeforeKey[countOpenDialogs()];
+    const workSinceKey = workBeforeKey
+      ? getPendingWork().filter((work) => !workBeforeKey.includes(work))
+      : [];
+    if (workSinceKey.length) {
+      void Promise.allSettled(workSinceKey).then(() => this.scheduleFocusCheck());
+      return;
+    }
+
+    const lastFocused = this.focusHistory.at(-1);
+    if (lastFocused && isReplacedBySpinner(lastFocused)) return;
+    if (isElementVisible(lastFocused?.element)) return;
+
+    const elementToFocus = findElementToFocus(this.focusHistory);
+    // On a phone, focusing a field would open the keyboard over half of the screen.
+    const opensKeyboard = !hasPhysicalKeyboard() && elementToFocus?.matches(TEXT_FIELDS);
+    if (!opensKeyboard) {
+      elementToFocus?.focus();
+    }
+  }
+
+  private focusOpenedPage(page: Element, elementToFocus?: HTMLElement): void {
+    const { activeElement } = document;
+    const overlay = isElementVisible(activeElement) ? activeElement?.closest(OVERLAYS) : undefined;
     // The dialog or menu that opened the page may still be closing.
-    if (!start || (overlay && !overlay.contains(page))) return;
+    const isBelowOverlay = !!overlay && !overlay.contains(page);
+    if (!elementToFocus || isBelowOverlay) return;
 
     this.openedPage = undefined;
     // The new page's step is the current one. Otherwise it would look like the next step of the previous page.
     this.currentStep = findStepHeading()?.dataset['step'] ?? this.currentStep;
-    // A person with a screen reader may already have moved on without a key.
-    const isThere =
+    // Screen readers can move the focus without a key, so the person may already be somewhere on the new page.
+    const hasMovedOn =
       isElementVisible(activeElement) &&
       (page.contains(activeElement) || activeElement?.matches(TEXT_FIELDS));
-    if (!isThere) {
-      start.focus();
+    if (!hasMovedOn) {
+      elementToFocus.focus();
     }
   }
 }
 
-const findOpenDialogs = () =>
-  document.querySelectorAll(DIALOG_TAGS.map((kind) => `${kind}:not(.overlay-hidden)`).join());
+const OPEN_DIALOGS = DIALOG_TAGS.map((tag) => `${tag}:not(.overlay-hidden)`).join();
+const findOpenDialogs = () => document.querySelectorAll(OPEN_DIALOGS);
 /** The number of open dialogs, menus and alerts over the page. */
 export const countOpenDialogs = () => findOpenDialogs().length;
 
 /** The heading of the current step, if the page has steps. If a dialog is open, only its own steps count. */
 function findStepHeading(): HTMLElement | undefined {
-  const question = [...findOpenDialogs()].at(-1) ?? document;
-  return [...question.querySelectorAll<HTMLElement>('[data-step]')].reverse().find(isElementVisible);
+  const topDialog = [...findOpenDialogs()].at(-1);
+  const stepHeadings = (topDialog ?? document).querySelectorAll<HTMLElement>('[data-step]');
+  return [...stepHeadings].reverse().find(isElementVisible);
 }
 
-function describeFocusedElement(control: HTMLElement, host: Element): FocusedElement {
-  const frame = host.closest(CONTAINERS);
-  const around: FocusedElement['ancestors'] = [];
-  for (let at = host; at !== frame && at.parentElement; at = at.parentElement) {
-    around.push({ parent: at.parentElement, at: [...at.parentElement.children].indexOf(at) });
+/** Describes an element that has the focus. `host` is the component around it, or the element itself. */
+function describeFocusedElement(element: HTMLElement, host: Element): FocusedElement {
+  const container = host.closest(CONTAINERS);
+  const ancestors: FocusedElement['ancestors'] = [];
+  let child = host;
+  while (child !== container && child.parentElement) {
+    const parent = child.parentElement;
+    ancestors.push({ parent, childIndex: [...parent.children].indexOf(child) });
+    child = parent;
   }
-  return { element: control, tagName: host.localName, ancestors: around, container: frame };
+  return { element, tagName: host.localName, ancestors, container };
 }
 
-function findElementToFocus(places: readonly FocusedElement[]): HTMLElement | undefined {
-  for (const place of [...places].reverse()) {
-    if (isElementVisible(place.element)) return place.element;
-    if (place.container && isElementVisible(place.container))
-      return findReplacement(place) ?? findFocusableHeading(place.container);
+/** Whether a spinner has replaced an element for now. The element returns when the work has ended. */
+function isReplacedBySpinner({ ancestors }: FocusedElement): boolean {
+  const visibleAncestor = ancestors.find(({ parent }) => isElementVisible(parent));
+  if (!visibleAncestor) return false;
+
+  const { parent, childIndex } = visibleAncestor;
+  return !!parent.children[childIndex]?.matches('ion-spinner');
+}
+
+/** The element that last had the focus and is still visible, or what replaces it on a page that is still open. */
+function findElementToFocus(focusHistory: readonly FocusedElement[]): HTMLElement | undefined {
+  for (const focused of [...focusHistory].reverse()) {
+    if (isElementVisible(focused.element)) return focused.element;
+
+    const { container } = focused;
+    if (container && isElementVisible(container)) {
+      return findReplacement(focused) ?? findFocusableHeading(container);
+    }
   }
   return undefined;
 }
@@ -251,24 +307,39 @@ function findElementToFocus(places: readonly FocusedElement[]): HTMLElement | un
  * row.
  */
 function findReplacement({ ancestors, tagName }: FocusedElement): HTMLElement | undefined {
-  for (const [level, { parent, at }] of ancestors.entries()) {
+  for (const [level, { parent, childIndex }] of ancestors.entries()) {
     if (!isElementVisible(parent)) continue;
-    const { children } = parent;
-    const inner = ancestors.slice(0, level).reverse();
-    const alike = (row?: Element) => {
-      const same = inner.reduce<Element | undefined>((part, step) => part?.children[step.at], row);
-      return same?.localName === tagName ? findFirstFocusable(same) : undefined;
-    };
-    const near = [children[at], children[at - 1]].map((row) => alike(row) ?? findFirstFocusable(row));
-    const next = near.find(Boolean) ?? findFirstFocusable(parent);
-    if (next) return next;
+
+    const ancestorsInRow = ancestors.slice(0, level).reverse();
+    const pathInRow = ancestorsInRow.map((ancestor) => ancestor.childIndex);
+    const findInRow = (row: Element | undefined) =>
+      findSameControl(row, pathInRow, tagName) ?? findFirstFocusable(row);
+
+    const nextRow = parent.children[childIndex];
+    const previousRow = parent.children[childIndex - 1];
+    const replacement = findInRow(nextRow) ?? findInRow(previousRow) ?? findFirstFocusable(parent);
+    if (replacement) return replacement;
   }
   return undefined;
 }
 
+/** Finds an element of the same kind at the same position in another row of a list. */
+function findSameControl(
+  row: Element | undefined,
+  pathInRow: readonly number[],
+  tagName: string,
+): HTMLElement | undefined {
+  let element = row;
+  for (const childIndex of pathInRow) {
+    element = element?.children[childIndex];
+  }
+  return element?.localName === tagName ? findFirstFocusable(element) : undefined;
+}
+
 function findFocusableHeading(page: Element): HTMLElement | undefined {
-  const own = [...page.querySelectorAll('h1')].find(isElementVisible);
-  const heading = page.matches('ion-nav > *') ? own : (findPageHeading(page) ?? own);
+  const firstHeading = [...page.querySelectorAll('h1')].find(isElementVisible);
+  const isInModal = page.matches('ion-nav > *');
+  const heading = isInModal ? firstHeading : (findPageHeading(page) ?? firstHeading);
   if (heading) {
     heading.tabIndex = -1;
   }
@@ -276,11 +347,18 @@ function findFocusableHeading(page: Element): HTMLElement | undefined {
 }
 
 /** The first element that can be focused. Ionic's components have the real button or link in their shadow root. */
-function findFirstFocusable(part?: Element): HTMLElement | undefined {
-  for (const element of part ? [part, ...part.querySelectorAll('*')] : []) {
-    const own = element.matches(FOCUSABLE) ? element : element.shadowRoot?.querySelector('button, a[href]');
-    if (own instanceof HTMLElement && own.tabIndex >= 0 && !own.matches(':disabled') && isElementVisible(own))
-      return own;
+function findFirstFocusable(container?: Element): HTMLElement | undefined {
+  if (!container) return undefined;
+
+  for (const element of [container, ...container.querySelectorAll('*')]) {
+    const control = element.matches(FOCUSABLE)
+      ? element
+      : element.shadowRoot?.querySelector('button, a[href]');
+    if (control instanceof HTMLElement && canBeFocused(control)) return control;
   }
   return undefined;
+}
+
+function canBeFocused(control: HTMLElement): boolean {
+  return control.tabIndex >= 0 && !control.matches(':disabled') && isElementVisible(control);
 }

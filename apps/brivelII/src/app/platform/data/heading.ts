@@ -2,14 +2,28 @@ import { isElementVisible } from './is-element-visible';
 
 const PAGE = 'ion-router-outlet > .ion-page';
 
-/** The heading of a page. If pages are nested, as beside a list, it is that of the innermost page that has one. */
+/**
+ * The heading of a page. On a wide screen, a page may contain another one, for example beside a list. Then it is the
+ * heading of the inner page, if that has one.
+ */
 export function findPageHeading(page: Element | null): HTMLElement | undefined {
-  const inner = [...(page?.querySelectorAll(PAGE) ?? [])].reverse().find(isElementVisible);
-  for (let at = inner ?? page; at; at = at.parentElement?.closest(PAGE) ?? null) {
-    const own = [...at.querySelectorAll('h1')].find(
-      (heading) => heading.closest(PAGE) === at && isElementVisible(heading) && heading.textContent.trim(),
-    );
-    if (own) return own;
+  const pagesInside = [...(page?.querySelectorAll(PAGE) ?? [])];
+  const innermostPage = pagesInside.reverse().find(isElementVisible);
+  let currentPage = innermostPage ?? page;
+  while (currentPage) {
+    const heading = findOwnHeading(currentPage);
+    if (heading) return heading;
+
+    currentPage = currentPage.parentElement?.closest(PAGE) ?? null;
   }
   return undefined;
+}
+
+/** The visible heading of a page, without those of the pages inside it. */
+function findOwnHeading(page: Element): HTMLElement | undefined {
+  const headings = [...page.querySelectorAll('h1')];
+  return headings.find((heading) => {
+    const isOfThisPage = heading.closest(PAGE) === page;
+    return isOfThisPage && isElementVisible(heading) && !!heading.textContent.trim();
+  });
 }

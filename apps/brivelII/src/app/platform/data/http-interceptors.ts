@@ -4,50 +4,71 @@ import { Environment } from '@common/environment';
 import { BehaviorSubject, distinctUntilChanged, finalize, map, Observable, TimeoutError } from 'rxjs';
 import { EndpointHostsService } from './endpoint-hosts.service';
 
+/** The usual timeout in milliseconds. */
 export const defaultTimeout = 40_000;
+const SHORT_TIMEOUT_MS = 20_000;
+const PATHS_WITH_SHORT_TIMEOUT = ['brivel/Kestro/Data.do', 'brivel/RegisterMobile.do'];
+/** The service that renders graphics and videos needs more time. */
+const RENDER_TIMEOUT_MS = 90_000;
 
 /** Cancels requests that take too long. A caller can set the limit in milliseconds with the header "timeout". */
 export const httpTimeoutInterceptor: HttpInterceptorFn = (request, next) => {
-  const limit = timeoutFor(request.url, Number(request.headers.get('timeout')));
-  return new Observable((listener) => {
-    const timer = setTimeout(() => listener.error(new TimeoutError()), limit);
-    listener.add(() => clearTimeout(timer));
-    listener.add(next(request).subscribe(listener));
+  const requestedTimeout = Number(request.headers.get('timeout'));
+  const timeout = timeoutFor(request.url, requestedTimeout);
+  return new Observable((subscriber) => {
+    const timer = setTimeout(() => subscriber.error(new TimeoutError()), timeout);
+    subscriber.add(() => clearTimeout(timer));
+    subscriber.add(next(request).subscribe(subscriber));
   });
 };
 
-function timeoutFor(address: string, asked: number): number {
-  if (['brivel/Kestro/Data.do', 'brivel/RegisterMobile.do'].some((path) => address.includes(path)))
-    return 20_000;
-  return pathOnHost(Environment.renderService.host, address) === undefined ? asked || defaultTimeout : 90_000;
+function timeoutFor(url: string, requestedTimeout: number): number {
+  const hasShortTimeout = PATHS_WITH_SHORT_TIMEOUT.some((path) => url.includes(path));
+  if (hasShortTimeout) return SHORT_TIMEOUT_MS;
+
+  const isForRenderService = pathOnHost(Environment.renderService.host, url) !== undefined;
+  if (isForRenderService) return RENDER_TIMEOUT_MS;
+
+  return requestedTimeout || defaultTimeout;
 }
 
 /** Redirects requests for the default server to the server of this deployment. */
 export const urlRewriteInterceptor: HttpInterceptorFn = (request, next) => {
   const url = localSwitch(request.url, inject(EndpointHostsService));
-  const isOurs = pathOnHost(Environment.webHost, request.url) !== undefined;
-  // The server writes emails and text messages in this language. By default, the browser would send the device's
-  // language.
-  const setHeaders = isOurs ? { 'Accept-Language': document.documentElement.lang || 'en' } : undefined;
-  return next(url === request.url && !isOurs ? request : request.clone({ url, setHeaders }));
+  const isForOurServer = pathOnHost(Environment.webHost, request.url) !== undefined;
+  if (isForOurServer) {
+    // The server writes emails and text messages in this language. By default, the browser would send the device's
+    // language.
+    const setHeaders = { 'Accept-Language': document.documentElement.lang || 'en' };
+    return next(request.clone({ url, setHeaders }));
+  }
+  return next(url === request.url ? request : request.clone({ url }));
 };
 
-export function localSwitch(address: string, hosts: EndpointHostsService): string {
-  const onWeb = pathOnHost(Environment.webHost, address);
-  if (onWeb !== undefined && location.hostname === Environment.developmentHostName) {
-    return `${location.protocol}//${location.hostname}${onWeb}`;
+/** Replaces the default server in a URL with the server of this deployment. */
+export function localSwitch(url: string, hosts: EndpointHostsService): string {
+  const webPath = pathOnHost(Environment.webHost, url);
+  const isDevelopment = location.hostname === Environment.developmentHostName;
+  if (webPath !== undefined && isDevelopment) {
+    return `${location.protocol}//${location.hostname}${webPath}`;
   }
 
-  const path = onWeb ?? pathOnHost(Environment.websocketHost.replace(/^ws/, 'http'), address);
-  if (path === undefined) return address;
+  const websocketHost = Environment.websocketHost.replace(/^ws/, 'http');
+  const path = webPath ?? pathOnHost(websocketHost, url);
+  if (path === undefined) return url;
   if (hosts.isTarnikApp()) return hosts.getTarnikHost() + path;
-  return hosts.isTestInstanceApp() ? hosts.getTestInstanceHost() + path : address;
+  if (hosts.isTestInstanceApp()) return hosts.getTestInstanceHost() + path;
+  return url;
 }
 
-/** The part of an address after the host, or undefined if the address has another host. */
-function pathOnHost(host: string, address: string): string | undefined {
-  const path = host && address.startsWith(host) ? address.slice(host.length) : undefined;
-  return path === undefined || /^([/?#]|$)/.test(path) ? path : undefined;
+/** The part of a URL after the host, or undefined if the URL has another host. */
+function pathOnHost(host: string, url: string): string | undefined {
+  if (!host || !url.startsWith(host)) return undefined;
+
+  const path = url.slice(host.length);
+  // Otherwise the host only begins in the same way, such as "https://club.example.org" after "https://club.example".
+  const isCompleteHost = /^([/?#]|$)/.test(path);
+  return isCompleteHost ? path : undefined;
 }
 
 /** Counts the running requests. */

@@ -6,32 +6,32 @@ import { catchError, type Observable, throwError } from 'rxjs';
 const FORM_HEADERS = { 'content-type': 'application/x-www-form-urlencoded' };
 
 /** The header with a credential, for requests that must not have it in their address or form. */
-const authorizationHeader = (credential?: string): Record<string, string> =>
-  credential ? { authorization: `Bearer ${credential}` } : {};
+function authorizationHeader(credential?: string): Record<string, string> {
+  return credential ? { authorization: `Bearer ${credential}` } : {};
+}
 
 /**
- * Sends HTTP requests. Most other requests go through the websocket. An address without a host leads to the default
- * server.
- * The pages that end with `.do` return text: JSON, or the word "error".
+ * Sends HTTP requests. An address without a host leads to the default server. There, addresses that end with `.do`
+ * return text: JSON, or the word "error". Most of the app's requests don't use HTTP, but the websocket.
  */
 @Injectable({ providedIn: 'root' })
 export class HttpService {
   private readonly http = inject(HttpClient);
 
   get<T>(address: string, params?: Record<string, string>, credential?: string): Observable<T> {
-    return this.http.get<T>(toAbsoluteUrl(address), { params, headers: authorizationHeader(credential) });
+    const headers = authorizationHeader(credential);
+    return this.http.get<T>(toAbsoluteUrl(address), { params, headers });
   }
 
   post<T>(address: string, body?: unknown, credential?: string): Observable<T> {
-    return this.http.post<T>(toAbsoluteUrl(address), body ?? null, {
-      headers: authorizationHeader(credential),
-    });
+    const headers = authorizationHeader(credential);
+    return this.http.post<T>(toAbsoluteUrl(address), body ?? null, { headers });
   }
 
   absoluteGet(address: string, responseType: 'text', credential?: string): Observable<string> {
-    return this.http
-      .get(toAbsoluteUrl(address), { headers: authorizationHeader(credential), responseType })
-      .pipe(rejectWithResponseText);
+    const headers = authorizationHeader(credential);
+    const response = this.http.get(toAbsoluteUrl(address), { headers, responseType });
+    return response.pipe(rejectWithResponseText);
   }
 
   absoluteGetText(address: string, credential?: string): Observable<string> {
@@ -44,20 +44,22 @@ export class HttpService {
     return this.formPost(address, pairs.join('&'));
   }
 
+  /** Posts a form. Its values are escaped here. */
   brivelPostEscape(
     address: string,
     fields: Record<string, string | number | boolean>,
     credential?: string,
   ): Observable<string> {
     const pairs = Object.entries(fields).map(([name, value]) => [name, String(value)]);
-    return this.formPost(address, String(new URLSearchParams(pairs)), credential);
+    const escapedForm = new URLSearchParams(pairs).toString();
+    return this.formPost(address, escapedForm, credential);
   }
 
+  /** Posts a form that is already in the format of a URL's query. */
   formPost(address: string, body: string, credential?: string): Observable<string> {
     const headers = { ...FORM_HEADERS, ...authorizationHeader(credential) };
-    return this.http
-      .post(toAbsoluteUrl(address), body, { headers, responseType: 'text' })
-      .pipe(rejectWithResponseText);
+    const response = this.http.post(toAbsoluteUrl(address), body, { headers, responseType: 'text' });
+    return response.pipe(rejectWithResponseText);
   }
 
   postJsonContent<T>(address: string, record: object): Observable<T> {
@@ -65,7 +67,8 @@ export class HttpService {
   }
 
   postFile<T>(address: string, parts: FormData, credential?: string): Observable<T> {
-    return this.http.post<T>(toAbsoluteUrl(address), parts, { headers: authorizationHeader(credential) });
+    const headers = authorizationHeader(credential);
+    return this.http.post<T>(toAbsoluteUrl(address), parts, { headers });
   }
 
   /** Like `postFile()`, for pages that return text. */
@@ -82,8 +85,8 @@ export class HttpService {
   }
 
   /**
-   * Posts an object and returns text. An error is an `HttpErrorResponse`, whose `error` has the reason. `timeoutMs` is
-   * in milliseconds.
+   * Posts an object and returns text. If this fails, the observable throws an `HttpErrorResponse`, whose `error` has
+   * the reason.
    */
   postAnyRetType(
     address: string,
@@ -91,7 +94,10 @@ export class HttpService {
     credential?: string,
     timeoutMs?: number,
   ): Observable<string> {
-    const headers = { ...authorizationHeader(credential), ...(timeoutMs && { timeout: String(timeoutMs) }) };
+    const headers = authorizationHeader(credential);
+    if (timeoutMs) {
+      headers['timeout'] = String(timeoutMs);
+    }
     return this.http.post(toAbsoluteUrl(address), record, { headers, responseType: 'text' });
   }
 }
@@ -103,10 +109,11 @@ function toAbsoluteUrl(address: string): string {
 /**
  * Replaces an error with the text of the response. Callers recognise a missing file of a club's website by this text.
  */
-function rejectWithResponseText<T>(reply: Observable<T>): Observable<T> {
-  return reply.pipe(
-    catchError((failure: HttpErrorResponse) =>
-      throwError(() => (typeof failure.error === 'string' ? failure.error : failure.message)),
-    ),
+function rejectWithResponseText<T>(response: Observable<T>): Observable<T> {
+  return response.pipe(
+    catchError((failure: HttpErrorResponse) => {
+      const responseText = typeof failure.error === 'string' ? failure.error : failure.message;
+      return throwError(() => responseText);
+    }),
   );
 }

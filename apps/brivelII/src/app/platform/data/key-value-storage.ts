@@ -2,8 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { filter, fromEvent, map, type Observable } from 'rxjs';
 import { PlatformService } from './platform.service';
 
+/** In a browser, all keys begin with this prefix. */
 const KEY_PREFIX = 'brivel.';
-const loadPreferencesPlugin = () => import('@capacitor/preferences');
 
 /** Stores short texts on the device. Data of a club or a person belongs in the database instead. */
 @Injectable({ providedIn: 'root' })
@@ -11,15 +11,19 @@ export class KeyValueStorage {
   private readonly isNative = inject(PlatformService).isNative;
 
   async get(key: string): Promise<string | undefined> {
-    if (this.isNative)
-      return (await (await loadPreferencesPlugin()).Preferences.get({ key })).value ?? undefined;
+    if (this.isNative) {
+      const { Preferences } = await import('@capacitor/preferences');
+      const { value } = await Preferences.get({ key });
+      return value ?? undefined;
+    }
     return localStorage.getItem(KEY_PREFIX + key) ?? undefined;
   }
 
   /** Throws an error if the device is full or the browser blocks storage. */
   async set(key: string, value: string): Promise<void> {
     if (this.isNative) {
-      await (await loadPreferencesPlugin()).Preferences.set({ key, value });
+      const { Preferences } = await import('@capacitor/preferences');
+      await Preferences.set({ key, value });
     } else {
       localStorage.setItem(KEY_PREFIX + key, value);
     }
@@ -36,7 +40,8 @@ export class KeyValueStorage {
   async remove(...keys: string[]): Promise<void> {
     for (const key of keys) {
       if (this.isNative) {
-        await (await loadPreferencesPlugin()).Preferences.remove({ key });
+        const { Preferences } = await import('@capacitor/preferences');
+        await Preferences.remove({ key });
       } else {
         localStorage.removeItem(KEY_PREFIX + key);
       }

@@ -4,7 +4,10 @@ import { PlatformService } from './platform.service';
 
 export type KeyboardState = '' | 'keyboardOpen' | 'keyboardDidShow' | 'keyboardClosed' | 'keyboardDidHide';
 
-/** Follows the on-screen keyboard. The stylesheets make room for it with a class and variables of the root element. */
+/**
+ * Knows whether the on-screen keyboard is open. The stylesheets make room for the keyboard with the class `keyboardOpen`
+ * and two variables of the root element.
+ */
 @Injectable({ providedIn: 'root' })
 export class KeyboardService {
   readonly keyboardState = new BehaviorSubject<KeyboardState>('');
@@ -13,7 +16,7 @@ export class KeyboardService {
 
   constructor() {
     if (this.platform.isNative) {
-      void this.listen();
+      void this.updateWithKeyboard();
     }
   }
 
@@ -26,15 +29,14 @@ export class KeyboardService {
 
   /** Resolves once the keyboard has opened for the first time. In a browser, this never happens. */
   ready(): Promise<true> {
-    return firstValueFrom(
-      this.keyboardState.pipe(
-        filter((state) => state !== ''),
-        map(() => true as const),
-      ),
+    const openedKeyboard = this.keyboardState.pipe(
+      filter((state) => state !== ''),
+      map(() => true as const),
     );
+    return firstValueFrom(openedKeyboard);
   }
 
-  private async listen(): Promise<void> {
+  private async updateWithKeyboard(): Promise<void> {
     const { classList, style } = document.documentElement;
     const { Keyboard } = await import('@capacitor/keyboard');
     await Keyboard.addListener('keyboardWillShow', ({ keyboardHeight }) => {

@@ -6,30 +6,31 @@ import { KeyValueStorage } from './key-value-storage';
 export const languages = ['en', 'es'] as const;
 export type Language = (typeof languages)[number];
 
+/** Some loaders only load the texts of the first page at first. */
+type PartialLoader = TranslateLoader & { loadAllTexts?(): Promise<void> };
+
 /** The app's language: the one that the person chose, or the device's by default. */
 @Injectable({ providedIn: 'root' })
 export class LanguageService {
   private readonly storage = inject(KeyValueStorage);
   private readonly translations = inject(TranslateService);
-  private readonly loader: (TranslateLoader & { loadAllTexts?(): Promise<void> }) | null = inject(
-    TranslateLoader,
-    {
-      optional: true,
-    },
-  );
+  private readonly loader: PartialLoader | null = inject(TranslateLoader, { optional: true });
 
-  readonly current = computed(() => toSupportedLanguage(this.translations.currentLang() ?? '') ?? 'en');
+  readonly current = computed(() => toSupportedLanguage(this.translations.currentLang()) ?? 'en');
 
   /** The language with the device's country, such as "en-GB". It also decides how dates are written. */
-  readonly locale = computed(
-    () =>
-      navigator.languages.find((locale) => toSupportedLanguage(locale) === this.current()) ?? this.current(),
-  );
+  readonly locale = computed(() => {
+    const language = this.current();
+    const deviceLocale = navigator.languages.find((locale) => toSupportedLanguage(locale) === language);
+    return deviceLocale ?? language;
+  });
 
   private initialLanguageApplied?: Promise<void>;
 
   constructor() {
-    effect(() => (document.documentElement.lang = this.current()));
+    effect(() => {
+      document.documentElement.lang = this.current();
+    });
   }
 
   start(): Promise<void> {
@@ -38,12 +39,12 @@ export class LanguageService {
   }
 
   private async applyInitialLanguage(): Promise<void> {
-    const stored = await this.storage.get('language');
-    await this.useLanguage(
-      toSupportedLanguage(stored ?? '') ?? navigator.languages.map(toSupportedLanguage).find(Boolean) ?? 'en',
-    );
+    const storedLanguage = toSupportedLanguage(await this.storage.get('language'));
+    const [deviceLanguage] = navigator.languages.flatMap((locale) => toSupportedLanguage(locale) ?? []);
+    await this.useLanguage(storedLanguage ?? deviceLanguage ?? 'en');
   }
 
+  /** Changes the language, and remembers it on this device. */
   async choose(language: Language): Promise<void> {
     await this.useLanguage(language);
     // If the device is full, the choice is lost at the next start.
@@ -51,8 +52,8 @@ export class LanguageService {
   }
 
   /**
-   * Loads all texts of the app. At the start, only those of the first page are loaded. Without a connection, the others
-   * follow later.
+   * Loads the texts of all pages. When the app starts, it has only loaded those of the first page. Without a connection,
+   * this does nothing, and the texts are loaded later.
    */
   async loadAllTexts(): Promise<void> {
     await this.initialLanguageApplied;
@@ -61,12 +62,12 @@ export class LanguageService {
 
   /** The translated text for a key. Anything that isn't a key is returned unchanged. */
   text(keyOrText: string, values?: Record<string, unknown>): string {
-    // Before the first texts have loaded, there are no translations.
-    const words = this.translations.getTranslations(this.current()) ?? {};
-    const isWord = Object.hasOwn(words, keyOrText);
-    if (!isWord && !/^\w+(\.[\w-]+)+$/.test(keyOrText)) return keyOrText;
-    const text: unknown = this.translations.instant(keyOrText, values);
-    return typeof text === 'string' ? text : keyOrText;
+    const isInDictionary = Object.hasOwn(this.dictionary(), keyOrText);
+    const looksLikeKey = /^\w+(\.[\w-]+)+$/.test(keyOrText);
+    if (!isInDictionary && !looksLikeKey) return keyOrText;
+
+    const translation: unknown = this.translations.instant(keyOrText, values);
+    return typeof translation === 'string' ? translation : keyOrText;
   }
 
   /**
@@ -74,13 +75,20 @@ export class LanguageService {
    * already".
    */
   translateServerMessage(sentence: string): string {
-    const words = this.translations.getTranslations(this.current()) ?? {};
-    if (Object.hasOwn(words, sentence)) return this.text(sentence);
-    for (const pattern of Object.keys(words)) {
-      const values = pattern.includes('{') && extractValues(sentence, pattern);
+    const dictionary = this.dictionary();
+    if (Object.hasOwn(dictionary, sentence)) return this.text(sentence);
+
+    const patterns = Object.keys(dictionary).filter((key) => key.includes('{'));
+    for (const pattern of patterns) {
+      const values = extractValues(sentence, pattern);
       if (values) return this.text(pattern, values);
     }
     return this.text(sentence);
+  }
+
+  /** The texts of the current language by their keys. It is empty until the first texts have loaded. */
+  private dictionary(): object {
+    return this.translations.getTranslations(this.current()) ?? {};
   }
 
   private async useLanguage(language: Language): Promise<void> {
@@ -88,11 +96,18 @@ export class LanguageService {
   }
 }
 
-function toSupportedLanguage(locale: string): Language | undefined {
-  return languages.find((language) => locale.split('-')[0] === language);
+/** The language of a locale such as "es-MX". Returns undefined if the app isn't translated into it. */
+function toSupportedLanguage(locale: string | null | undefined): Language | undefined {
+  const [languageCode] = (locale ?? '').split('-');
+  return languages.find((language) => language === languageCode);
 }
 
+/**
+ * Finds the values in a sentence: with the pattern "{name} is in the club already", "Ana is in the club already" has the
+ * name "Ana". Returns undefined if the sentence doesn't match.
+ */
 function extractValues(sentence: string, pattern: string): Record<string, string> | undefined {
-  const escaped = pattern.replace(/[.*+?^$|()[\]\\]/g, '\\$&').replace(/\{(\w+)\}/g, '(?<$1>.+)');
-  return new RegExp(`^${escaped}$`).exec(sentence)?.groups;
+  const escapedPattern = pattern.replace(/[.*+?^$|()[\]\\]/g, '\\$&');
+  const patternWithGroups = escapedPattern.replace(/\{(\w+)\}/g, '(?<$1>.+)');
+  return new RegExp(`^${patternWithGroups}$`).exec(sentence)?.groups;
 }

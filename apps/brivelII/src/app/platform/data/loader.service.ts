@@ -6,7 +6,7 @@ import { escapeMarkup, type Markup } from './markup';
 import { trackWork } from './pending-work';
 import { UserFacingError } from './user-facing-error';
 
-/** The work took too long, though it may still succeed. Or it wasn't started, because there is no connection. */
+/** Work took too long, or it wasn't started because there is no connection. Work that took too long may still succeed. */
 export class TimeOutError extends UserFacingError {}
 
 type LoaderSettings = Omit<LoadingOptions, 'message'> & {
@@ -16,7 +16,7 @@ type LoaderSettings = Omit<LoadingOptions, 'message'> & {
 };
 
 /**
- * Covers the screen with a spinner during short work. If the layout is already known, show a skeleton of it instead.
+ * Covers the screen with a spinner during short work. While a page loads its data, show a skeleton of the page instead.
  */
 @Injectable({ providedIn: 'root' })
 export class LoaderService {
@@ -28,7 +28,8 @@ export class LoaderService {
 
   /** Throws an error if there is no connection. For work that doesn't use `withLoader()`. */
   async requireConnection(): Promise<void> {
-    if (!(await this.isConnected())) throw this.noConnectionError();
+    const isConnected = await this.isConnected();
+    if (!isConnected) throw this.noConnectionError();
   }
 
   noConnectionError(): TimeOutError {
@@ -36,8 +37,8 @@ export class LoaderService {
   }
 
   /**
-   * Shows a spinner until the work has ended, or until `limit` milliseconds have passed. Without a connection, the work
-   * isn't started.
+   * Shows a spinner while the work is running. Throws a `TimeOutError` if the work takes too long, or if it can't start
+   * because there is no connection.
    */
   async withLoader<T>(
     work: () => Promise<T>,
@@ -54,18 +55,18 @@ export class LoaderService {
       if (!offline) {
         await this.requireConnection();
       }
-      const late = new Promise<never>((_, reject) => {
+      const timeout = new Promise<never>((_, reject) => {
         timer = setTimeout(() => reject(this.createTimeOutError('tookTooLong')), timeoutMs);
       });
-      return await trackWork(Promise.race([work(), late]));
+      return await trackWork(Promise.race([work(), timeout]));
     } finally {
       clearTimeout(timer);
       await loader.dismiss();
     }
   }
 
-  private createTimeOutError(why: 'noConnection' | 'tookTooLong'): TimeOutError {
-    return new TimeOutError(this.language.text(`platform.${why}`));
+  private createTimeOutError(reason: 'noConnection' | 'tookTooLong'): TimeOutError {
+    return new TimeOutError(this.language.text(`platform.${reason}`));
   }
 }
 
@@ -75,6 +76,7 @@ export async function dismissStackedLoaders(
   dismiss: () => Promise<boolean>,
 ): Promise<void> {
   while (await getTop()) {
-    if (!(await dismiss())) throw new Error('Could not dismiss the topmost loader. Aborting...');
+    const isDismissed = await dismiss();
+    if (!isDismissed) throw new Error('Could not dismiss the topmost loader. Aborting...');
   }
 }

@@ -7,10 +7,10 @@ export type Markup = IonicSafeString;
 
 /** Creates HTML for an alert, with escaped values: markup`Send <strong>${name}</strong> a reminder?` */
 export function markup(parts: TemplateStringsArray, ...values: (string | number | Markup)[]): Markup {
-  const texts = values.map((value) =>
+  const escapedValues = values.map((value) =>
     value instanceof IonicSafeString ? value.value : escapeMarkup(String(value)),
   );
-  return new IonicSafeString(String.raw({ raw: parts }, ...texts));
+  return new IonicSafeString(String.raw({ raw: parts }, ...escapedValues));
 }
 
 const ENTITY_BY_CHARACTER: Record<string, string> = {
@@ -20,20 +20,23 @@ const ENTITY_BY_CHARACTER: Record<string, string> = {
   '"': '&quot;',
   "'": '&#39;',
 };
-const CHARACTER_BY_ENTITY = new Map(Object.entries(ENTITY_BY_CHARACTER).map(([sign, name]) => [name, sign]));
+const CHARACTER_BY_ENTITY = new Map(
+  Object.entries(ENTITY_BY_CHARACTER).map(([character, entity]) => [entity, character]),
+);
 
 export function escapeMarkup(text: string): string {
-  return text.replace(/[&<>"']/g, (sign) => ENTITY_BY_CHARACTER[sign] as string);
+  return text.replace(/[&<>"']/g, (character) => ENTITY_BY_CHARACTER[character] as string);
 }
 
 /** Reverses `escapeMarkup`. */
 export function unescapeMarkup(text: string): string {
-  return text.replace(/&(?:amp|lt|gt|quot|#39);/g, (name) => CHARACTER_BY_ENTITY.get(name) as string);
+  return text.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => CHARACTER_BY_ENTITY.get(entity) as string);
 }
 
-/** Matches each "<" that doesn't begin an HTML tag as it occurs in members' texts. Somebody typed it as a character. */
+/** Matches each "<" that somebody typed as a character, as in "3 < 4". The "<" of an HTML tag doesn't match. */
 const TYPED_BRACKET = /<(?!!--|\/?(?:b|i|strong|em|br|p|ul|ol|li|span|a|img)(?:\s[^<>]*)?\/?>)/gi;
 
+/** Escapes each "<" that isn't the beginning of an HTML tag. */
 export const escapeTypedBrackets = (text: string) => text.replace(TYPED_BRACKET, '&lt;');
 
 /**
@@ -49,32 +52,46 @@ const FOREIGN_HTML_RULES: Config = {
   ADD_ATTR: ['target'],
   FORBID_TAGS: ['style', 'form', 'input', 'button', 'select', 'textarea', 'option', 'dialog'],
 };
+/** Whether the sanitiser is cleaning HTML from outside the app. Only the rules for it forbid tags. */
 const isForeignHtml = (config: Config) => !!config.FORBID_TAGS?.length;
 
-// The CSS properties that are allowed in such HTML. None of them can cover the app.
+/** The CSS properties that are allowed in HTML from outside the app. None of them can cover the app. */
 const ALLOWED_STYLES =
   /^(color|background-color|text-(align|decoration.*)|font-.*|(max-)?(width|height)|(margin|padding)-.*|list-style-type|vertical-align)$/;
 
-// All functions here share one sanitiser, because the browser allows only one Trusted Types policy for it.
-DOMPurify.addHook('uponSanitizeAttribute', (_, attribute, config) => {
-  if (attribute.attrName !== 'style' || !isForeignHtml(config)) return;
+/** Removes the CSS properties that aren't allowed from an attribute `style`. */
+function removeForbiddenStyles(attribute: { attrValue: string }): void {
   const { style } = document.createElement('span');
   style.cssText = attribute.attrValue;
-  for (const name of Array.from(style)) {
-    if (!ALLOWED_STYLES.test(name)) {
-      style.removeProperty(name);
+  for (const property of Array.from(style)) {
+    if (!ALLOWED_STYLES.test(property)) {
+      style.removeProperty(property);
     }
   }
   attribute.attrValue = style.cssText;
+}
+
+/** Opens links to other websites in a new window, which gets no access to the app. */
+function openOtherSitesInNewWindow(link: HTMLAnchorElement): void {
+  const leavesApp = link.protocol.startsWith('http') && link.origin !== location.origin;
+  if (leavesApp && !link.target) {
+    link.target = '_blank';
+  }
+  if (link.target) {
+    link.rel = 'noopener noreferrer';
+  }
+}
+
+// These rules apply to the sanitiser as a whole, because browsers allow only one Trusted Types policy for it. So they
+// have to check which kind of HTML is being cleaned.
+DOMPurify.addHook('uponSanitizeAttribute', (_, attribute, config) => {
+  if (attribute.attrName === 'style' && isForeignHtml(config)) {
+    removeForbiddenStyles(attribute);
+  }
 });
 DOMPurify.addHook('afterSanitizeAttributes', (element, _, config) => {
-  if (!(element instanceof HTMLAnchorElement) || !isForeignHtml(config)) return;
-  const leavesApp = element.protocol.startsWith('http') && element.origin !== location.origin;
-  if (leavesApp && !element.target) {
-    element.target = '_blank';
-  }
-  if (element.target) {
-    element.rel = 'noopener noreferrer';
+  if (element instanceof HTMLAnchorElement && isForeignHtml(config)) {
+    openOtherSitesInNewWindow(element);
   }
 });
 
@@ -83,8 +100,10 @@ DOMPurify.addHook('afterSanitizeAttributes', (element, _, config) => {
  * classes and `data-` attributes. Scripts, forms and anything that could cover the app are removed.
  */
 export function sanitise(text: string): string {
-  // This check avoids the sanitiser for most texts, because it is slow.
-  if (!text.includes('<') || isSimpleHtml(text)) return text;
+  // Most texts need no cleaning, and the sanitiser is slow.
+  const isHarmless = !text.includes('<') || isSimpleHtml(text);
+  if (isHarmless) return text;
+
   return DOMPurify.sanitize(text, FOREIGN_HTML_RULES);
 }
 
@@ -119,31 +138,38 @@ export function sanitiseMessage(text: string): string {
   // Pictures in a template element aren't loaded.
   const template = document.createElement('template');
   template.innerHTML = DOMPurify.sanitize(text, MESSAGE_RULES);
-  const nodes = template.content;
-  for (const element of nodes.querySelectorAll('[class]')) {
-    const known = ALLOWED_MESSAGE_CLASSES.filter((name) => element.classList.contains(name));
-    element.className = known.join(' ');
+  for (const element of template.content.querySelectorAll('[class]')) {
+    const allowedClasses = ALLOWED_MESSAGE_CLASSES.filter((name) => element.classList.contains(name));
+    element.className = allowedClasses.join(' ');
   }
-  for (const image of nodes.querySelectorAll('img')) {
-    const isSafe = image.src.startsWith('https:') || image.src.startsWith(`${location.origin}/`);
-    const isGif = image.className === 'brivelPureImage' && isSafe;
-    if (!isGif) {
+  for (const image of template.content.querySelectorAll('img')) {
+    if (!isAllowedGif(image)) {
       image.remove();
     }
   }
-  for (const link of nodes.querySelectorAll('a')) {
-    const isKnown = ['http:', 'https:', 'mailto:', 'tel:'].includes(link.protocol);
-    // The component that shows the message opens links within the app. They need an `href` so that the keyboard can
-    // reach them.
-    if (link.classList.contains('internalLink')) {
-      link.setAttribute('href', '#');
-    } else if (!isKnown) {
-      link.removeAttribute('href');
-    } else {
-      link.rel = 'noopener noreferrer';
-    }
+  for (const link of template.content.querySelectorAll('a')) {
+    cleanMessageLink(link);
   }
   return template.innerHTML;
+}
+
+/** Whether a picture is a GIF that the app has inserted, and comes from a secure address. */
+function isAllowedGif({ className, src }: HTMLImageElement): boolean {
+  const isSecure = src.startsWith('https:') || src.startsWith(`${location.origin}/`);
+  return className === 'brivelPureImage' && isSecure;
+}
+
+function cleanMessageLink(link: HTMLAnchorElement): void {
+  const hasKnownProtocol = ['http:', 'https:', 'mailto:', 'tel:'].includes(link.protocol);
+  if (link.classList.contains('internalLink')) {
+    // The component that shows the message opens links within the app. They need an `href` so that the keyboard can
+    // reach them.
+    link.setAttribute('href', '#');
+  } else if (hasKnownProtocol) {
+    link.rel = 'noopener noreferrer';
+  } else {
+    link.removeAttribute('href');
+  }
 }
 
 /** Cleans HTML like `sanitise()`, but returns nodes, which can be changed before they are shown. */
@@ -153,7 +179,7 @@ export function sanitiseToNodes(text: string): DocumentFragment {
   return template.content;
 }
 
-/** A cache of cleaned icons, because long lists show the same few again and again. */
+/** The cleaned SVG of icons, by their original SVG. Long lists show the same icons again and again. */
 const cleanedIcons = new Map<string, string>();
 const MAX_CACHED_ICONS = 500;
 
@@ -169,39 +195,46 @@ const SIMPLE_SVG = new RegExp(
     .map((attribute) => ` ${attribute}`)
     .join('|')})* ?/?>)+$`,
 );
+const isSimpleSvg = (text: string) => text.length < 10_000 && SIMPLE_SVG.test(text);
 
 /** Cleans HTML that libraries insert into the page, such as the SVG of icons. */
 export function sanitiseLibraryHtml(text: string): string {
-  const known = cleanedIcons.get(text);
-  if (known !== undefined) return known;
-  if (isSimpleHtml(text) || (text.length < 10_000 && SIMPLE_SVG.test(text))) return text;
+  const cleanedIcon = cleanedIcons.get(text);
+  if (cleanedIcon !== undefined) return cleanedIcon;
 
-  // Without `FORCE_BODY`, the sanitiser would remove a style element at the beginning, where components have theirs.
-  const clean = DOMPurify.sanitize(text, {
+  if (isSimpleHtml(text) || isSimpleSvg(text)) return text;
+
+  const cleanedText = DOMPurify.sanitize(text, {
     USE_PROFILES: { html: true, svg: true },
     // Some texts consist of an icon, such as the one for a sent message.
     ADD_TAGS: ['ion-icon'],
     ADD_ATTR: ['target'],
+    // Components begin with a style element, which the sanitiser would otherwise remove.
     FORCE_BODY: true,
   });
   if (text.startsWith('<svg') && cleanedIcons.size < MAX_CACHED_ICONS) {
-    cleanedIcons.set(text, clean);
+    cleanedIcons.set(text, cleanedText);
   }
-  return clean;
+  return cleanedText;
 }
 
-/** Allows scripts and workers only from the app itself and from the external services in the settings. */
+/**
+ * Returns the address of a script or worker if it comes from the app itself or from an external service in the settings,
+ * and null otherwise.
+ */
 function allowedScriptUrl(address: string): string | null {
   const { origin } = new URL(address, location.href);
-  return [location.origin, ...externalHosts('scripts')].includes(origin) ? address : null;
+  const allowedOrigins = [location.origin, ...externalHosts('scripts')];
+  return allowedOrigins.includes(origin) ? address : null;
 }
 
 interface TrustedTypes {
   createPolicy(name: string, rules: Record<string, (text: string) => string | null>): unknown;
 }
 
-// In browsers with Trusted Types, all HTML and all script addresses pass through this policy.
-(globalThis as { trustedTypes?: TrustedTypes }).trustedTypes?.createPolicy('default', {
+// In browsers with Trusted Types, all HTML and all addresses of scripts pass through this policy.
+const { trustedTypes } = globalThis as { trustedTypes?: TrustedTypes };
+trustedTypes?.createPolicy('default', {
   createHTML: sanitiseLibraryHtml,
   createScriptURL: allowedScriptUrl,
 });

@@ -11,8 +11,10 @@ export class MemoryWarningService {
   private readonly alerts = inject(AlertsService);
   private readonly isNative = inject(PlatformService).isNative;
 
-  /** Called at each warning. A listener passed to `listenForWarning()` replaces it permanently. */
-  private listener: () => void = () => void this.askToCloseApps();
+  /** Called at each warning. `listenForWarning()` can replace this function. */
+  private listener = () => {
+    void this.askToCloseApps();
+  };
 
   inIframe(): boolean {
     try {
@@ -22,6 +24,7 @@ export class MemoryWarningService {
     }
   }
 
+  /** Starts to listen. If a listener is given, it replaces the default one, which asks the person to close other apps. */
   async listenForWarning(listener?: () => void): Promise<void> {
     this.stopListenForWarning();
     if (!this.isNative || this.inIframe()) return;

@@ -12,12 +12,13 @@ import { IntlMessageFormat } from 'intl-messageformat';
 export class MessageFormatCompiler extends TranslateCompiler {
   compile(text: string, language: string): InterpolatableTranslation {
     if (!text.includes('{')) return text;
-    // Writes large counts with a separator: "4,998 members". In plurals, this happens by itself.
-    const grouped = text.replaceAll('{count}', '{count, number}');
+
+    // This writes large counts with a separator: "4,998 members". Plurals have it anyway.
+    const textWithSeparators = text.replaceAll('{count}', '{count, number}');
     let message: IntlMessageFormat | undefined;
     return (values) => {
       try {
-        message ??= new IntlMessageFormat(grouped, language, undefined, { ignoreTag: true });
+        message ??= new IntlMessageFormat(textWithSeparators, language, undefined, { ignoreTag: true });
         return String(message.format(values));
       } catch (error) {
         console.error(`The text "${text}" can't be filled in`, error);
@@ -27,13 +28,13 @@ export class MessageFormatCompiler extends TranslateCompiler {
   }
 
   compileTranslations(texts: TranslationObject, language: string): InterpolatableTranslationObject {
-    return Object.fromEntries(
-      Object.entries(texts).map(([key, text]) => [
-        key,
-        typeof text === 'string'
-          ? this.compile(text, language)
-          : this.compileTranslations(text as TranslationObject, language),
-      ]),
-    );
+    const compiledEntries = Object.entries(texts).map(([key, text]) => {
+      const isText = typeof text === 'string';
+      const compiled = isText
+        ? this.compile(text, language)
+        : this.compileTranslations(text as TranslationObject, language);
+      return [key, compiled];
+    });
+    return Object.fromEntries(compiledEntries);
   }
 }

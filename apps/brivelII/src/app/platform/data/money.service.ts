@@ -8,27 +8,29 @@ export class MoneyService {
   private readonly language = inject(LanguageService);
   private readonly formatters = new Map<string, Intl.NumberFormat>();
 
-  /** Formats an amount, which is in pounds and not in pence. With `short`, whole amounts have no decimals. */
+  /** Formats an amount, which is in pounds and not in pence. `omitZeroDecimals` gives "£12", and not "£12.00". */
   format(amount: number, currency: string, omitZeroDecimals = false): string {
-    return this.getFormatter(currency, omitZeroDecimals && Number.isInteger(amount) ? 0 : undefined).format(
-      amount,
-    );
+    const hasNoDecimals = omitZeroDecimals && Number.isInteger(amount);
+    const formatter = this.getFormatter(currency, hasNoDecimals ? 0 : undefined);
+    return formatter.format(amount);
   }
 
-  private getFormatter(currency: string, digits?: number): Intl.NumberFormat {
+  /** Without `decimals`, amounts have as many decimals as is usual for the currency. */
+  private getFormatter(currency: string, decimals?: number): Intl.NumberFormat {
     const locale = this.language.locale();
-    const key = [locale, currency, digits].join();
     // Creating a formatter takes longer than formatting a hundred amounts, so they are cached.
-    const format =
-      this.formatters.get(key) ??
-      new Intl.NumberFormat(locale, {
-        style: 'currency',
-        currency: currencyCode(currency),
-        currencyDisplay: 'narrowSymbol',
-        minimumFractionDigits: digits,
-        maximumFractionDigits: digits,
-      });
-    this.formatters.set(key, format);
-    return format;
+    const cacheKey = [locale, currency, decimals].join();
+    const cachedFormatter = this.formatters.get(cacheKey);
+    if (cachedFormatter) return cachedFormatter;
+
+    const formatter = new Intl.NumberFormat(locale, {
+      style: 'currency',
+      currency: currencyCode(currency),
+      currencyDisplay: 'narrowSymbol',
+      minimumFractionDigits: decimals,
+      maximumFractionDigits: decimals,
+    });
+    this.formatters.set(cacheKey, formatter);
+    return formatter;
   }
 }

@@ -11,17 +11,21 @@ export class NetworkService {
   readonly reconnectCount = signal(0);
 
   constructor() {
-    const isBack = this.connected.pipe(skip(1), filter(Boolean));
-    isBack.subscribe(() => this.reconnectCount.update((count) => count + 1));
+    const reconnects = this.connected.pipe(skip(1), filter(Boolean));
+    reconnects.subscribe(() => this.reconnectCount.update((count) => count + 1));
     if (inject(PlatformService).isNative) {
-      void import('@capacitor/network').then(async ({ Network }) => {
-        await Network.addListener('networkStatusChange', ({ connected }) => this.isOnline.next(connected));
-        this.isOnline.next((await Network.getStatus()).connected);
-      });
+      void this.listenToDevice();
     } else {
       addEventListener('online', () => this.isOnline.next(true));
       addEventListener('offline', () => this.isOnline.next(false));
     }
+  }
+
+  private async listenToDevice(): Promise<void> {
+    const { Network } = await import('@capacitor/network');
+    await Network.addListener('networkStatusChange', ({ connected }) => this.isOnline.next(connected));
+    const { connected } = await Network.getStatus();
+    this.isOnline.next(connected);
   }
 
   get isConnected(): boolean {

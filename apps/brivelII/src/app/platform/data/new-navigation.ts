@@ -1,5 +1,5 @@
 /** Whether the page was opened by a link or an address, and not reloaded. */
 export function isNewNavigation(): boolean {
-  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  return load?.type === 'navigate';
+  const [pageLoad] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  return pageLoad?.type === 'navigate';
 }

@@ -1,21 +1,22 @@
 const openingDialogs = new Set<string>();
 
 /**
- * Opens a dialog, unless the same one is just being opened. A second tap can reach the button before the dialog covers
- * it. For this tap, the function returns undefined, as if the person had cancelled.
+ * Opens a dialog, unless the same one is already opening because the person has tapped twice. For the second tap, this
+ * returns undefined, as if the person had cancelled. Dialogs with the same `texts` are the same.
  */
 export async function openOnce<Overlay extends { present(): Promise<void> }>(
-  words: unknown[],
+  texts: unknown[],
   create: () => Promise<Overlay>,
 ): Promise<Overlay | undefined> {
-  const question = JSON.stringify(words);
-  if (openingDialogs.has(question)) return undefined;
-  openingDialogs.add(question);
+  const dialogKey = JSON.stringify(texts);
+  if (openingDialogs.has(dialogKey)) return undefined;
+
+  openingDialogs.add(dialogKey);
   try {
     const overlay = await create();
     await overlay.present();
     return overlay;
   } finally {
-    openingDialogs.delete(question);
+    openingDialogs.delete(dialogKey);
   }
 }

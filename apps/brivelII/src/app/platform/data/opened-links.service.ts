@@ -20,11 +20,15 @@ export class OpenedLinksService {
   /** Links that also work if the person has to install the app first. */
   readonly dynamicLinks = this.linksFromPlugin('DynamicLinks', 'deepLinkOpen');
 
-  private linksFromPlugin(name: string, event: string): Observable<string> {
-    if (!this.isNative || !Capacitor.isPluginAvailable(name)) return EMPTY;
+  private linksFromPlugin(pluginName: string, eventName: string): Observable<string> {
+    if (!this.isNative || !Capacitor.isPluginAvailable(pluginName)) return EMPTY;
+
     return new Observable((links) => {
-      const listening = registerPlugin<LinkPlugin>(name).addListener(event, ({ url }) => links.next(url));
-      return () => void listening.then((handle) => handle.remove());
+      const plugin = registerPlugin<LinkPlugin>(pluginName);
+      const listener = plugin.addListener(eventName, ({ url }) => links.next(url));
+      return () => {
+        void listener.then((handle) => handle.remove());
+      };
     });
   }
 }

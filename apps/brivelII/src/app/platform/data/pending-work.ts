@@ -3,8 +3,8 @@ const pendingWork = new Set<Promise<unknown>>();
 /** Remembers work that the person is waiting for, until it has ended. */
 export function trackWork<T>(work: Promise<T>): Promise<T> {
   pendingWork.add(work);
-  const end = () => pendingWork.delete(work);
-  work.then(end, end);
+  const forgetWork = () => pendingWork.delete(work);
+  work.then(forgetWork, forgetWork);
   return work;
 }
 

@@ -19,6 +19,7 @@ interface Recaptcha {
   execute(widget: number): void;
 }
 
+/** A reply of the external service. Each request gets only some of these fields. */
 interface IdentityReply {
   sessionInfo?: string;
   idToken?: string;
@@ -47,11 +48,12 @@ export class PhoneVerificationService {
     await loadExternalScript('https://www.google.com/recaptcha/api.js?render=explicit');
     const { grecaptcha } = globalThis as unknown as { grecaptcha: Recaptcha };
     await new Promise<void>((ready) => grecaptcha.ready(ready));
-    const place = document.getElementById(elementId) ?? document.body;
-    const element = place.appendChild(document.createElement('div'));
-    this.captchaToken = new Promise((callback) =>
-      grecaptcha.execute(grecaptcha.render(element, { sitekey, size: 'invisible', callback })),
-    );
+    const parent = document.getElementById(elementId) ?? document.body;
+    const widgetElement = parent.appendChild(document.createElement('div'));
+    this.captchaToken = new Promise((resolve) => {
+      const widget = grecaptcha.render(widgetElement, { sitekey, size: 'invisible', callback: resolve });
+      grecaptcha.execute(widget);
+    });
   }
 
   async sendSms(phoneNumber: string): Promise<void> {
@@ -74,19 +76,17 @@ export class PhoneVerificationService {
 
   /** Throws an error if the code is wrong. */
   async confirmVerificationCode(code: string): Promise<{ token: string }> {
-    const { sessionInfo } = this;
-    const { idToken = '' } = await this.sendRequest('POST', 'accounts:signInWithPhoneNumber', {
-      sessionInfo,
-      code,
-    });
+    const fields = { sessionInfo: this.sessionInfo, code };
+    const { idToken = '' } = await this.sendRequest('POST', 'accounts:signInWithPhoneNumber', fields);
     return { token: idToken };
   }
 
   private async sendRequest(method: 'GET' | 'POST', action: string, body?: object): Promise<IdentityReply> {
     const key = encodeURIComponent(Environment.pushMessagingConfig.apiKey || 'local');
-    const address = `${Environment.identityHost}/v1/${action}?key=${key}`;
-    const answer = await firstValueFrom(this.http.request<IdentityReply>(method, address, { body }));
-    if (answer.error) throw new Error(answer.error.message);
-    return answer;
+    const url = `${Environment.identityHost}/v1/${action}?key=${key}`;
+    const reply = await firstValueFrom(this.http.request<IdentityReply>(method, url, { body }));
+    if (reply.error) throw new Error(reply.error.message);
+
+    return reply;
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Whether the device has a keyboard, which is assumed if it has a mouse. On a phone, focusing a field opens the
- * on-screen keyboard over half of the screen.
+ * Whether the device has a real keyboard. Browsers don't tell this, so every device with a mouse counts. Check it before
+ * you focus a field: on a phone, the on-screen keyboard would cover half of the screen.
  */
 export const hasPhysicalKeyboard = () => matchMedia('(hover: hover) and (pointer: fine)').matches;
 
@@ -9,14 +9,17 @@ export const isNothingFocused = () => !document.activeElement || document.active
 
 /** Focuses a field of Ionic. Its own `setFocus()` does nothing while the field is still being rendered. */
 export async function focusField(field?: { getInputElement(): Promise<HTMLElement> }): Promise<void> {
-  (await field?.getInputElement())?.focus();
+  const inputElement = await field?.getInputElement();
+  inputElement?.focus();
 }
 
 /** When a list of options opens, focuses the selected one, so that the arrow keys start from there. */
-export function focusSelectedOption({ target }: Event): void {
-  if (!(target instanceof HTMLElement) || !target.matches('.select-popover')) return;
-  const [first, chosen] = ['', '[aria-checked=true]'].map((state) =>
-    target.querySelector<HTMLElement>(`ion-radio${state}, ion-checkbox${state}`),
+export function focusSelectedOption({ target: popover }: Event): void {
+  if (!(popover instanceof HTMLElement) || !popover.matches('.select-popover')) return;
+
+  const firstOption = popover.querySelector<HTMLElement>('ion-radio, ion-checkbox');
+  const selectedOption = popover.querySelector<HTMLElement>(
+    'ion-radio[aria-checked=true], ion-checkbox[aria-checked=true]',
   );
-  (chosen ?? first)?.focus();
+  (selectedOption ?? firstOption)?.focus();
 }

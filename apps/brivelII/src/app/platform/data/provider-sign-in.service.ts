@@ -16,6 +16,7 @@ export interface ProviderAccount {
   idToken?: string;
 }
 
+/** Apple returns the user's name and email only when they sign in for the first time. */
 interface AppleReply {
   authorization: { code: string; id_token: string };
   user?: { email?: string; name?: { firstName?: string; lastName?: string } };
@@ -35,9 +36,8 @@ export class ProviderSignInService {
    * "popup_blocked", or with "not signed in" if the person closes the popup.
    */
   signIn(provider: Provider): Promise<ProviderAccount> {
-    return provider === 'apple' && Environment.signIn.apple.clientId
-      ? this.signInWithApple()
-      : this.signInWithPopup(provider);
+    const usesAppleScript = provider === 'apple' && !!Environment.signIn.apple.clientId;
+    return usesAppleScript ? this.signInWithApple() : this.signInWithPopup(provider);
   }
 
   private async signInWithPopup(provider: Provider): Promise<ProviderAccount> {
@@ -55,19 +55,20 @@ export class ProviderSignInService {
     const popup = open(`${address}?${query}`, 'sign-in', 'popup,width=480,height=680');
     if (!popup) throw new Error('popup_blocked');
 
-    const answer = await waitForProviderReply(popup);
-    if (answer.has('error') || answer.get('state') !== state) throw new Error('not signed in');
+    const reply = await waitForProviderReply(popup);
+    const isReplyToThisRequest = reply.get('state') === state;
+    if (reply.has('error') || !isReplyToThisRequest) throw new Error('not signed in');
 
-    const token = answer.get('id_token') ?? undefined;
-    const said = readTokenClaims(token);
+    const idToken = reply.get('id_token') ?? undefined;
+    const claims = readTokenClaims(idToken);
     return {
-      id: said['sub'] ?? '',
-      email: said['email'],
-      givenName: said['given_name'],
-      familyName: said['family_name'],
-      imageUrl: said['picture'],
-      serverAuthCode: answer.get('code') ?? answer.get('access_token') ?? undefined,
-      idToken: token,
+      id: claims['sub'] ?? '',
+      email: claims['email'],
+      givenName: claims['given_name'],
+      familyName: claims['family_name'],
+      imageUrl: claims['picture'],
+      serverAuthCode: reply.get('code') ?? reply.get('access_token') ?? undefined,
+      idToken,
     };
   }
 
@@ -85,9 +86,10 @@ export class ProviderSignInService {
       usePopup: true,
     });
     const { authorization, user } = await AppleID.auth.signIn();
+    const claims = readTokenClaims(authorization.id_token);
     return {
-      id: readTokenClaims(authorization.id_token)['sub'] ?? '',
-      email: user?.email ?? readTokenClaims(authorization.id_token)['email'],
+      id: claims['sub'] ?? '',
+      email: user?.email ?? claims['email'],
       givenName: user?.name?.firstName,
       familyName: user?.name?.lastName,
       serverAuthCode: authorization.code,
@@ -96,34 +98,43 @@ export class ProviderSignInService {
   }
 }
 
-/** Waits until the popup has returned to the app's own domain. The provider's reply is in the hash of the address. */
+/** Waits until the provider has sent the popup back to the app's own domain. Fails if the person closes the popup. */
 export function waitForProviderReply(popup: Window): Promise<URLSearchParams> {
-  return new Promise((back, failed) => {
+  return new Promise((resolve, reject) => {
     const timer = setInterval(() => {
-      const done = (end: () => void) => {
-        clearInterval(timer);
-        popup.close();
-        end();
-      };
-      if (popup.closed) return done(() => failed(new Error('not signed in')));
-      try {
-        const { origin, hash } = popup.location;
-        if (origin === location.origin && hash) {
-          done(() => back(new URLSearchParams(hash.slice(1))));
-        }
-      } catch {
-        // The popup still shows the provider's page, whose address can't be read.
+      const isClosed = popup.closed;
+      const reply = isClosed ? undefined : readProviderReply(popup);
+      if (!isClosed && !reply) return;
+
+      clearInterval(timer);
+      popup.close();
+      if (reply) {
+        resolve(reply);
+      } else {
+        reject(new Error('not signed in'));
       }
     }, POPUP_CHECK_INTERVAL_MS);
   });
 }
 
+/** The provider's reply, which is in the hash of the popup's address. It is undefined until the popup has returned. */
+function readProviderReply(popup: Window): URLSearchParams | undefined {
+  try {
+    const { origin, hash } = popup.location;
+    const hasReturned = origin === location.origin && !!hash;
+    return hasReturned ? new URLSearchParams(hash.slice(1)) : undefined;
+  } catch {
+    // The popup still shows the provider's page, whose address can't be read.
+    return undefined;
+  }
+}
+
 /** Reads the fields of an ID token. Only the server checks its signature. */
-function readTokenClaims(token = ''): Record<string, string | undefined> {
-  const [, said = ''] = token.split('.');
-  if (!said) return {};
-  const bytes = Uint8Array.from(atob(said.replace(/-/g, '+').replace(/_/g, '/')), (sign) =>
-    sign.charCodeAt(0),
-  );
+function readTokenClaims(idToken = ''): Record<string, string | undefined> {
+  const [, encodedClaims = ''] = idToken.split('.');
+  if (!encodedClaims) return {};
+
+  const base64 = encodedClaims.replace(/-/g, '+').replace(/_/g, '/');
+  const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
   return JSON.parse(new TextDecoder().decode(bytes));
 }

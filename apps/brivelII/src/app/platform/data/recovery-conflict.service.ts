@@ -4,6 +4,8 @@ import { LanguageService } from './language.service';
 import { escapeMarkup } from './markup';
 import { moveBelowDialogs } from './toast.service';
 
+const TOAST_DURATION_MS = 5000;
+
 /** Tells the person that the server is still recovering the requested data, at most once in five seconds. */
 @Injectable({ providedIn: 'root' })
 export class RecoveryConflictService {
@@ -21,9 +23,11 @@ export class RecoveryConflictService {
     setTimeout(() => {
       this.gotToast = false;
       this.toast?.dismiss().catch(() => undefined);
-    }, 5000);
+    }, TOAST_DURATION_MS);
+    // There are ten texts that say the same in different words.
+    const message = this.language.text(`recoveryConflict.${this.getRandom(9)}`);
     this.toast = await this.controller.create({
-      message: escapeMarkup(this.language.text(`recoveryConflict.${this.getRandom(9)}`)),
+      message: escapeMarkup(message),
       position: 'middle',
       buttons: [{ text: this.language.text('Ok'), role: 'cancel' }],
     });
@@ -31,8 +35,9 @@ export class RecoveryConflictService {
     await this.toast.present();
   }
 
-  /** A random whole number from 0 to `bound`, as text. */
-  getRandom(bound: number): string {
-    return String(Math.floor(Math.random() * (bound + 1)));
+  /** A random whole number from 0 to `max`, as text. */
+  getRandom(max: number): string {
+    const randomNumber = Math.floor(Math.random() * (max + 1));
+    return String(randomNumber);
   }
 }

@@ -3,10 +3,10 @@
  * for invalid text. It never runs code.
  */
 export function parseRelaxedJson(text: string): unknown {
-  const reader = new RelaxedJsonParser(text);
+  const parser = new RelaxedJsonParser(text);
   try {
-    const value = reader.parseValue();
-    return reader.isAtEnd ? value : undefined;
+    const value = parser.parseValue();
+    return parser.isAtEnd ? value : undefined;
   } catch {
     return undefined;
   }
@@ -17,6 +17,7 @@ const LITERALS = new Map<string, unknown>([
   ['false', false],
   ['null', null],
 ]);
+/** The characters that a letter stands for after a backslash. */
 const ESCAPED_CHARACTERS: Record<string, string> = { n: '\n', t: '\t', r: '\r', b: '\b', f: '\f' };
 
 class RelaxedJsonParser {
@@ -43,33 +44,42 @@ class RelaxedJsonParser {
   }
 
   private parseObject(): Record<string, unknown> {
-    const fields = this.parseList((): [string, unknown] => {
-      const name = this.parseString() ?? this.takeMatch(/[\w$]+/y) ?? rejectText();
-      // This key could change the object's prototype.
-      if (name === '__proto__' || !this.takeMatch(/:/y)) {
-        rejectText();
-      }
-      return [name, this.parseValue()];
-    }, /\}/y);
+    const fields = this.parseList(() => this.parseField(), /\}/y);
     return Object.fromEntries(fields);
   }
 
-  private parseList<T>(one: () => T, end: RegExp): T[] {
-    const values: T[] = [];
-    while (!this.takeMatch(end)) {
-      values.push(one());
-      if (!this.takeMatch(/,/y)) return this.takeMatch(end) ? values : rejectText();
+  private parseField(): [name: string, value: unknown] {
+    const name = this.parseString() ?? this.takeMatch(/[\w$]+/y) ?? rejectText();
+    // This name could change the object's prototype.
+    const isDangerous = name === '__proto__';
+    const hasColon = !!this.takeMatch(/:/y);
+    if (isDangerous || !hasColon) {
+      rejectText();
     }
-    return values;
+    return [name, this.parseValue()];
   }
 
+  private parseList<T>(parseItem: () => T, endPattern: RegExp): T[] {
+    const items: T[] = [];
+    while (!this.takeMatch(endPattern)) {
+      items.push(parseItem());
+      const hasComma = !!this.takeMatch(/,/y);
+      if (!hasComma) {
+        // The list has to end here.
+        return this.takeMatch(endPattern) ? items : rejectText();
+      }
+    }
+    return items;
+  }
+
+  /** Returns undefined if there is no text in quotes at the current position. */
   private parseString(): string | undefined {
-    const text = this.takeMatch(/"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'/sy);
-    return text
-      ?.slice(1, -1)
-      .replace(/\\(?:u([\da-f]{4})|(.))/gis, (_, code?: string, sign = '') =>
-        code ? String.fromCharCode(parseInt(code, 16)) : (ESCAPED_CHARACTERS[sign] ?? sign),
-      );
+    const quotedText = this.takeMatch(/"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'/sy);
+    const unescape = (_: string, hexCode?: string, character = '') => {
+      if (hexCode) return String.fromCharCode(parseInt(hexCode, 16));
+      return ESCAPED_CHARACTERS[character] ?? character;
+    };
+    return quotedText?.slice(1, -1).replace(/\\(?:u([\da-f]{4})|(.))/gis, unescape);
   }
 
   /** Skips spaces, and returns the text that matches the pattern at the current position. */
@@ -78,12 +88,12 @@ class RelaxedJsonParser {
       this.position++;
     }
     pattern.lastIndex = this.position;
-    const [found] = pattern.exec(this.text) ?? [];
-    this.position += found?.length ?? 0;
-    return found;
+    const [match] = pattern.exec(this.text) ?? [];
+    this.position += match?.length ?? 0;
+    return match;
   }
 }
 
 function rejectText(): never {
-  throw new Error('This is no data');
+  throw new Error('The text is no valid JSON');
 }

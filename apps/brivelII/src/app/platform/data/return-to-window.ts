@@ -1,20 +1,20 @@
 import { DestroyRef, inject } from '@angular/core';
 
-/** Calls `back` whenever the person returns from another window or tab, until the current component is destroyed. */
+/** Calls `callback` whenever the person returns from another window or tab, until the current component is destroyed. */
 export function onReturnToWindow(callback: () => void): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  // Returning from another tab causes both events, so the short timer combines them.
-  const seen = () => {
+  // Returning from another tab causes two events, "visibilitychange" and "focus". The short timer combines them.
+  const handleReturn = () => {
     clearTimeout(timer);
     if (document.visibilityState === 'visible') {
       timer = setTimeout(callback, 100);
     }
   };
-  document.addEventListener('visibilitychange', seen);
-  window.addEventListener('focus', seen);
+  document.addEventListener('visibilitychange', handleReturn);
+  window.addEventListener('focus', handleReturn);
   inject(DestroyRef).onDestroy(() => {
     clearTimeout(timer);
-    document.removeEventListener('visibilitychange', seen);
-    window.removeEventListener('focus', seen);
+    document.removeEventListener('visibilitychange', handleReturn);
+    window.removeEventListener('focus', handleReturn);
   });
 }

@@ -18,8 +18,10 @@ export class SafariViewControllerService {
    * with a name also open in a new window.
    */
   async openUrl(address: string, name?: string): Promise<void> {
-    const inApp = this.platform.name === 'ios' || (this.platform.name === 'android' && !name);
-    if (inApp && /^https?:/.test(toExternalUrl(address) ?? '')) {
+    const isOnIphone = this.platform.name === 'ios';
+    const isUnnamedOnAndroid = this.platform.name === 'android' && !name;
+    const isWebAddress = /^https?:/.test(toExternalUrl(address) ?? '');
+    if (isWebAddress && (isOnIphone || isUnnamedOnAndroid)) {
       await this.browserOpenUrl(address);
     } else {
       this.sysOpenUrl(address);
@@ -36,11 +38,19 @@ export class SafariViewControllerService {
     this.openWindow(address, this.platform.isNative ? '_system' : '_blank');
   }
 
+  /** Opens an address in the phone's browser view over the app, or in a new window in a browser. */
   async browserOpenUrl(address: string): Promise<void> {
     const url = toExternalUrl(address);
-    if (!url) return this.logRefusedAddress(address);
+    if (!url) {
+      this.logRefusedAddress(address);
+      return;
+    }
     // Browsers open a window only right after a tap, so the plugin can't be loaded first.
-    if (!this.platform.isNative) return this.sysOpenUrl(url);
+    if (!this.platform.isNative) {
+      this.sysOpenUrl(url);
+      return;
+    }
+
     try {
       const { Browser } = await import('@capacitor/browser');
       await Browser.open({ url });
@@ -52,25 +62,36 @@ export class SafariViewControllerService {
   /** Downloads a PDF and passes it to another app, because Android can't show a PDF by its address. */
   async openUrlDroid(address: string, fileName: string): Promise<void> {
     const url = toExternalUrl(address);
-    if (!url) return this.logRefusedAddress(address);
-    const answer = await fetch(url);
-    if (!answer.ok) throw new Error(`${url} answers ${answer.status}`);
-    await this.files.save(fileName, await answer.blob());
+    if (!url) {
+      this.logRefusedAddress(address);
+      return;
+    }
+
+    const response = await fetch(url);
+    if (!response.ok) throw new Error(`${url} answers ${response.status}`);
+
+    const file = await response.blob();
+    await this.files.save(fileName, file);
   }
 
   private openWindow(address: string, target: string): void {
     const url = toExternalUrl(address);
-    if (!url) return this.logRefusedAddress(address);
+    if (!url) {
+      this.logRefusedAddress(address);
+      return;
+    }
 
-    const work = async () => void window.open(url, target, 'noopener,location=yes');
+    const openUrl = async () => {
+      window.open(url, target, 'noopener,location=yes');
+    };
     // If the last tap was too long ago, the browser would silently block the window. So the person is asked for another
     // tap.
-    const isLate = !this.platform.isNative && navigator.userActivation?.isActive === false;
-    const { host, pathname } = new URL(url);
-    if (isLate) {
-      void this.alerts.runAfterTap('platform.open', host || pathname, 'platform.openNow', work);
+    const needsAnotherTap = !this.platform.isNative && navigator.userActivation?.isActive === false;
+    if (needsAnotherTap) {
+      const { host, pathname } = new URL(url);
+      void this.alerts.runAfterTap('platform.open', host || pathname, 'platform.openNow', openUrl);
     } else {
-      void work();
+      void openUrl();
     }
   }
 

@@ -19,6 +19,7 @@ export class SeoService {
     return this;
   }
 
+  /** The window's title for these parts, such as "Events | Saltmarsh | Brivel". */
   titleOf(parts: string[]): string {
     return [...parts, this.siteTitle].join(' | ');
   }
@@ -39,6 +40,7 @@ export class SeoService {
     return this;
   }
 
+  /** Sets the tags from which other apps create a preview of a shared link. */
   makeMeta(title: string, description: string, image: string, url: string): this {
     return this.setArbitraryTags([
       { name: 'twitter:title', content: title },
@@ -57,9 +59,11 @@ export class SeoService {
     ]);
   }
 
+  /** Sets the title, the description and all tags for shared links. Without a complete `url`, the current page is used. */
   setAllFrom(title: string, description: string, image: string, url = this.staticDir): this {
-    const page = url.includes('https') ? url : Environment.webHost + this.router.url;
-    return this.setTitle([title]).setDescription(description).makeMeta(title, description, image, page);
+    const isCompleteUrl = url.includes('https');
+    const pageUrl = isCompleteUrl ? url : Environment.webHost + this.router.url;
+    return this.setTitle([title]).setDescription(description).makeMeta(title, description, image, pageUrl);
   }
 
   removeCanonicalTags(): void {
@@ -71,13 +75,14 @@ export class SeoService {
   /** Tells search engines the main address of a page that has several. */
   createLinkForCanonicalURL(address: string): void {
     this.removeCanonicalTags();
-    const [href = ''] = address.split('?');
-    if (href === location.pathname && !location.search) return;
+    const [path = ''] = address.split('?');
+    const isCurrentAddress = path === location.pathname && !location.search;
+    if (isCurrentAddress) return;
 
     const link = document.createElement('link');
     link.rel = 'canonical';
-    link.href = href;
+    link.href = path;
     document.head.append(link);
-    console.debug('adding canonicalUrl', href);
+    console.debug('adding canonicalUrl', path);
   }
 }

@@ -16,49 +16,68 @@ export class ShareService {
   private readonly clipboard = inject(ClipboardService);
   private readonly isNative = inject(PlatformService).isNative;
 
-  /** Shares a link. `done` is called unless the person cancels. */
-  async shareWithOptions(share: SharedLink, options?: { url?: string }, done?: () => void): Promise<void> {
-    const url = options?.url ?? share.url;
-    const shared = { title: share.title, text: share.description, url };
-    if (await this.shareOrCopy(shared)) {
-      done?.();
+  /** Shares a link. Calls `onShared` unless the person cancels. */
+  async shareWithOptions(link: SharedLink, options?: { url?: string }, onShared?: () => void): Promise<void> {
+    const content = { title: link.title, text: link.description, url: options?.url ?? link.url };
+    const isShared = await this.shareOrCopy(content);
+    if (isShared) {
+      onShared?.();
     }
   }
 
   /** Shares a file. Returns false if the device can't, or if the person cancels. */
   async shareFile(file: File, title = file.name): Promise<boolean> {
-    if (!navigator.canShare?.({ files: [file] })) return false;
+    const canShareFiles = navigator.canShare?.({ files: [file] });
+    if (!canShareFiles) return false;
+
     return this.shareInBrowser({ title, files: [file] });
   }
 
-  private async shareOrCopy(shared: { title: string; text?: string; url?: string }): Promise<boolean> {
-    if (this.isNative) {
-      const { Share } = await import('@capacitor/share');
-      return Share.share(shared).then(
-        () => true,
-        () => false,
-      );
-    }
-    if (navigator.canShare?.(shared)) return this.shareInBrowser(shared);
-    const text = shared.url ?? shared.text ?? shared.title;
-    await this.clipboard.write({ string: text }, text);
+  /** Returns false if the person cancels. */
+  private async shareOrCopy(content: { title: string; text?: string; url?: string }): Promise<boolean> {
+    if (this.isNative) return shareOnPhone(content);
+    if (navigator.canShare?.(content)) return this.shareInBrowser(content);
+
+    const textToCopy = content.url ?? content.text ?? content.title;
+    await this.clipboard.write({ string: textToCopy }, textToCopy);
     return true;
   }
 
-  private async shareInBrowser(shared: ShareData): Promise<boolean> {
-    const share = () => navigator.share(shared);
-    const { title = '', url = title } = shared;
+  /** Returns false if the person cancels. */
+  private async shareInBrowser(content: ShareData): Promise<boolean> {
     try {
-      await share().catch((error: Error) => {
-        // If loading the link took too long after the tap, the browser refuses to share it. So the person is asked for
-        // another tap.
-        if (error.name !== 'NotAllowedError') throw error;
-        return this.alerts.runAfterTap('platform.share', url, 'Share', share);
-      });
+      await this.shareAfterTap(content);
       return true;
     } catch (error) {
-      if ((error as Error).name === 'AbortError') return false;
+      const isCancelled = (error as Error).name === 'AbortError';
+      if (isCancelled) return false;
+
       throw error;
     }
+  }
+
+  /** Browsers share only right after a tap. If the last tap was too long ago, the person is asked for another one. */
+  private async shareAfterTap(content: ShareData): Promise<void> {
+    const share = () => navigator.share(content);
+    try {
+      await share();
+    } catch (error) {
+      const isTapTooOld = (error as Error).name === 'NotAllowedError';
+      if (!isTapTooOld) throw error;
+
+      const description = content.url ?? content.title ?? '';
+      await this.alerts.runAfterTap('platform.share', description, 'Share', share);
+    }
+  }
+}
+
+/** Opens the phone's share sheet. Returns false if the person cancels. */
+async function shareOnPhone(content: { title: string; text?: string; url?: string }): Promise<boolean> {
+  const { Share } = await import('@capacitor/share');
+  try {
+    await Share.share(content);
+    return true;
+  } catch {
+    return false;
   }
 }

@@ -9,8 +9,8 @@ interface SheetSettings<T> extends Omit<ActionSheetOptions, 'buttons'> {
   buttons: ActionSheetButton<T>[];
 }
 
-/** How a button looks. "destructive" is red, for deleting something. "selected" marks the current choice. */
 interface ButtonStyle {
+  /** "destructive" makes a button red, for deleting something. "selected" marks the current choice. */
   role?: 'destructive' | 'selected';
   icon?: string;
   /** Shows the button, but the person can't choose it. Its text says why. */
@@ -21,7 +21,7 @@ interface SheetButton extends ButtonStyle {
   text: string;
 }
 
-/** The buttons of a sheet: their names and texts. A button without a text is left out. */
+/** The buttons of a sheet by their names. A button without a text is left out. */
 export type SheetButtons<ButtonName extends string> = Partial<Record<ButtonName, string | SheetButton>>;
 
 /** Shows action sheets: menus and short lists at the bottom of the window. */
@@ -34,18 +34,21 @@ export class SheetsService {
    * Creates a sheet without showing it. Button texts with a dot are keys of the dictionary. Others, such as names, are
    * shown as they are.
    */
-  async create<T>(options: SheetSettings<T>): Promise<HTMLIonActionSheetElement> {
+  async create<T>(settings: SheetSettings<T>): Promise<HTMLIonActionSheetElement> {
     await this.language.loadAllTexts();
-    const text = (value?: string) => value && this.language.text(value);
-    const isOwn = ({ text = '', role }: ActionSheetButton<T>) => role === 'cancel' || text.includes('.');
+    const { header, subHeader, buttons } = settings;
     return this.controller.create({
-      ...options,
-      header: text(options.header),
-      subHeader: text(options.subHeader),
-      buttons: options.buttons.map((button) =>
-        isOwn(button) ? { ...button, text: text(button.text) } : button,
-      ),
+      ...settings,
+      header: header && this.language.text(header),
+      subHeader: subHeader && this.language.text(subHeader),
+      buttons: buttons.map((button) => this.translateButton(button)),
     });
+  }
+
+  private translateButton<T>(button: ActionSheetButton<T>): ActionSheetButton<T> {
+    const { text = '', role } = button;
+    const needsTranslation = role === 'cancel' || text.includes('.');
+    return needsTranslation ? { ...button, text: this.language.text(text) } : button;
   }
 
   /** Shows a menu. Returns the name of the chosen button, or undefined if the person cancels. */
@@ -54,10 +57,10 @@ export class SheetsService {
     buttonsByName: SheetButtons<ButtonName>,
     subHeader?: string,
   ): Promise<ButtonName | undefined> {
-    const named = Object.entries(buttonsByName) as [ButtonName, string | SheetButton | undefined][];
-    const buttons = named.flatMap(([data, way]) => {
-      const { text, ...look } = typeof way === 'object' ? way : { text: way };
-      return text ? [{ ...look, text, data }] : [];
+    const entries = Object.entries(buttonsByName) as [ButtonName, string | SheetButton | undefined][];
+    const buttons = entries.flatMap(([name, textOrButton]) => {
+      const button = typeof textOrButton === 'object' ? textOrButton : { text: textOrButton };
+      return button.text ? [{ ...button, text: button.text, data: name }] : [];
     });
     return this.showSheet({ header, subHeader, buttons });
   }
@@ -83,10 +86,12 @@ export class SheetsService {
     return this.controller.getTop();
   }
 
-  private async showSheet<T>(options: SheetSettings<T>): Promise<T | undefined> {
-    const buttons = [...options.buttons, { text: 'Cancel', role: 'cancel' }];
-    const words = [options.header, options.subHeader, ...buttons.map(({ text }) => text)];
-    const sheet = await openOnce(words, () => this.create({ ...options, buttons }));
-    return (await sheet?.onDidDismiss<T | undefined>())?.data;
+  /** Shows a sheet with a cancel button. Returns the `data` of the chosen button, or undefined if the person cancels. */
+  private async showSheet<T>(settings: SheetSettings<T>): Promise<T | undefined> {
+    const buttons = [...settings.buttons, { text: 'Cancel', role: 'cancel' }];
+    const texts = [settings.header, settings.subHeader, ...buttons.map(({ text }) => text)];
+    const sheet = await openOnce(texts, () => this.create({ ...settings, buttons }));
+    const result = await sheet?.onDidDismiss<T | undefined>();
+    return result?.data;
   }
 }

@@ -26,13 +26,17 @@ export class StatusBarService {
    */
   async setBrandContrast(branding = this.branding): Promise<void> {
     if (!branding) return;
-    // If the club has no colour, the app's own is behind the status bar, and that is dark.
-    const isLight = branding.bgColor && this.brandingService.lightOrDark(branding.bgColor) === 'light';
-    await this.setTextStyle(isLight ? 'Light' : 'Dark', branding);
+
+    // Without a colour of the club, the background has the app's own colour, which is dark.
+    const isBackgroundLight =
+      !!branding.bgColor && this.brandingService.lightOrDark(branding.bgColor) === 'light';
+    await this.setTextStyle(isBackgroundLight ? 'Light' : 'Dark', branding);
   }
 
+  /** The style is the one of the background: "Light" gives dark text. */
   private async setTextStyle(style: 'Light' | 'Dark', branding = this.branding): Promise<void> {
     if (!this.isNative) return;
+
     this.branding = branding;
     const { StatusBar, Style } = await import('@capacitor/status-bar');
     await StatusBar.setStyle({ style: Style[style] });

@@ -4,8 +4,10 @@
  */
 function ignoreDroppedFile(event: DragEvent): void {
   const { target, dataTransfer } = event;
-  const isWelcome = event.defaultPrevented || (target instanceof HTMLInputElement && target.type === 'file');
-  if (isWelcome || !dataTransfer?.types.includes('Files')) return;
+  const isOverFileField = target instanceof HTMLInputElement && target.type === 'file';
+  const isAccepted = event.defaultPrevented || isOverFileField;
+  if (isAccepted || !dataTransfer?.types.includes('Files')) return;
+
   event.preventDefault();
   dataTransfer.dropEffect = 'none';
 }

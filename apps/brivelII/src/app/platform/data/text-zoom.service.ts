@@ -7,7 +7,7 @@ import { PlatformService } from './platform.service';
  */
 @Injectable({ providedIn: 'root' })
 export class TextZoomService {
-  private readonly root = document.documentElement.style;
+  private readonly rootStyle = document.documentElement.style;
 
   /** The text size in percent, or 0 if the device doesn't report it. */
   textZoom = 100;
@@ -16,7 +16,7 @@ export class TextZoomService {
     if (inject(PlatformService).isNative) {
       void this.getPreferredTextZoom();
     } else {
-      this.root.setProperty('--text-zoom', '100');
+      this.rootStyle.setProperty('--text-zoom', '100');
     }
   }
 
@@ -25,18 +25,23 @@ export class TextZoomService {
     return this.textZoom ? `${(17 * this.textZoom) / 100}px` : undefined;
   }
 
+  /** Reads and applies the text size that the person set on the phone. */
   async getPreferredTextZoom(): Promise<number> {
     const { TextZoom } = await import('@capacitor/text-zoom');
-    const percent = Math.round((await TextZoom.getPreferred()).value * 100);
-    // The size that devices report is slightly too large for the app's layout.
-    this.textZoom = percent && percent - 6;
-    if (percent) {
-      this.root.setProperty('--text-zoom', String(this.textZoom));
+    const { value } = await TextZoom.getPreferred();
+    const preferredPercent = Math.round(value * 100);
+    if (preferredPercent) {
+      // The size that devices report is slightly too large for the app's layout.
+      this.textZoom = preferredPercent - 6;
+      this.rootStyle.setProperty('--text-zoom', String(this.textZoom));
+    } else {
+      this.textZoom = 0;
     }
     await this.getTextZoomCallback(100);
     return this.textZoom;
   }
 
+  /** Sets the text size of the web view itself. */
   async getTextZoomCallback(percent: number): Promise<void> {
     const { TextZoom } = await import('@capacitor/text-zoom');
     await TextZoom.set({ value: percent / 100 });

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import type { ToastOptions } from '@ionic/angular';
 import { ToastController } from '@ionic/angular/toast-controller';
 import { LanguageService } from './language.service';
 import { escapeMarkup } from './markup';
@@ -24,7 +25,10 @@ export class ToastService {
   private readonly controller = inject(ToastController);
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
-  private lastToast: { text: string; said: number; toast?: HTMLIonToastElement } = { text: '', said: 0 };
+  private lastToast: { text: string; requestedAt: number; toast?: HTMLIonToastElement } = {
+    text: '',
+    requestedAt: 0,
+  };
 
   /** Shows a message for two seconds, or for five if it has a button. */
   presentToast(message: string, header?: string, button?: ToastButton): Promise<void> {
@@ -36,35 +40,38 @@ export class ToastService {
     return this.present(message, undefined, 'bottom');
   }
 
+  /** Shows a message, unless the same one was shown within the last second. */
   protected async present(
     message: string,
     header: string | undefined,
     position: Position,
     button?: ToastButton,
   ): Promise<void> {
-    const said = Date.now();
+    const requestedAt = Date.now();
     const text = [header, message, position].join('\n');
-    const before = this.lastToast.text === text ? this.lastToast : undefined;
-    this.lastToast = { ...before, text, said };
-    if (before && said - before.said < REPETITION_PERIOD_MS) return;
+    const previous = this.lastToast.text === text ? this.lastToast : undefined;
+    this.lastToast = { ...previous, text, requestedAt };
+    const isRepetition = !!previous && requestedAt - previous.requestedAt < REPETITION_PERIOD_MS;
+    if (isRepetition) return;
 
     await this.language.loadAllTexts();
     const positionAnchor = createPositionAnchor(position);
-    const toast = await this.controller.create({
+    const options: ToastOptions = {
       header: header && this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
       duration: button ? 5000 : 2000,
       position,
       positionAnchor,
-      ...(button && {
-        buttons: [{ text: this.language.text(button.text), handler: () => void button.action() }],
-      }),
-      ...(button?.id && { id: button.id }),
-    });
-    // The new toast replaces one with the same text that may still be open.
-    if (before) {
-      void before.toast?.dismiss();
+    };
+    if (button) {
+      options.buttons = [{ text: this.language.text(button.text), handler: () => void button.action() }];
     }
+    if (button?.id) {
+      options.id = button.id;
+    }
+    const toast = await this.controller.create(options);
+    // The new toast replaces one with the same text that may still be open.
+    void previous?.toast?.dismiss();
     if (this.lastToast.text === text) {
       this.lastToast.toast = toast;
     }
@@ -88,29 +95,34 @@ export class ToastService {
   ) {
     await this.language.loadAllTexts();
     const positionAnchor = createPositionAnchor(position);
-    const toast = await this.controller.create({
+    const defaultDuration = keepOpen ? undefined : 2000;
+    const options: ToastOptions = {
       header: this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
       position,
       positionAnchor,
-      duration: duration || (keepOpen ? undefined : 2000),
+      duration: duration || defaultDuration,
       color,
       cssClass: position === 'bottom' ? 'foot' : undefined,
       translucent: !color,
       animated: true,
       keyboardClose: true,
       buttons: [{ text: this.language.text('Ok'), role: 'cancel' }],
-      ...(id && { id }),
-    });
+    };
+    if (id) {
+      options.id = id;
+    }
+    const toast = await this.controller.create(options);
     moveBelowDialogs(toast);
     await toast.present();
     positionAnchor?.remove();
     return toast.onDidDismiss();
   }
 
-  /** Shows why something failed. Before the next attempt, call `dismiss(what)` to remove the message. */
+  /** Shows why something failed. Before the next attempt, call `dismiss(id)` to remove the message. */
   presentError(id: string, message: string, header?: string) {
-    return this.presentToastWithOptions(message, header, undefined, undefined, true, undefined, id);
+    const keepOpen = true;
+    return this.presentToastWithOptions(message, header, undefined, undefined, keepOpen, undefined, id);
   }
 
   /** Removes the toast with this id. */
@@ -119,6 +131,7 @@ export class ToastService {
     await toast?.dismiss();
   }
 
+  /** Where toasts open if the caller doesn't say it. */
   protected position(): Position {
     return this.resolution.isMobileResolution ? 'top' : 'bottom';
   }
@@ -133,23 +146,32 @@ export function moveBelowDialogs(toast: HTMLIonToastElement): void {
 }
 
 /**
- * An element at the place of the header or the footer, next to which a toast can open, so that it doesn't cover their
- * buttons. The bar itself can't be used, because it may disappear with its modal and take the toast along.
+ * Creates an element at the position of the header or the footer. Next to it a toast can open without covering their
+ * buttons. The header itself can't be used, because it may disappear with its modal, and the toast with it.
  */
 function createPositionAnchor(position: Position): HTMLElement | undefined {
   if (position === 'middle') return undefined;
 
   const isTop = position === 'top';
-  // A spinner may cover the bar, so all elements at this point are searched.
-  const atEdge = document.elementsFromPoint?.(innerWidth / 2, isTop ? 24 : innerHeight - 24) ?? [];
-  const bars = atEdge.map((element) => element.closest(isTop ? 'ion-header' : 'ion-footer, ion-tab-bar'));
-  const bar = bars.find((found) => found !== null);
+  const bar = isTop ? findBarAt(24, 'ion-header') : findBarAt(innerHeight - 24, 'ion-footer, ion-tab-bar');
   if (!bar) return undefined;
 
-  const space = document.createElement('div');
+  const anchor = document.createElement('div');
   const { top, bottom } = bar.getBoundingClientRect();
-  const place = isTop ? { top: '0', height: `${bottom}px` } : { top: `${top}px`, bottom: '0' };
-  Object.assign(space.style, { position: 'absolute', ...place });
-  document.body.append(space);
-  return space;
+  anchor.style.position = 'absolute';
+  if (isTop) {
+    anchor.style.top = '0';
+    anchor.style.height = `${bottom}px`;
+  } else {
+    anchor.style.top = `${top}px`;
+    anchor.style.bottom = '0';
+  }
+  document.body.append(anchor);
+  return anchor;
+}
+
+/** Finds a header or footer at this height of the window, also if a spinner covers it. */
+function findBarAt(y: number, selector: string): Element | undefined {
+  const elementsAtPoint = document.elementsFromPoint?.(innerWidth / 2, y) ?? [];
+  return elementsAtPoint.flatMap((element) => element.closest(selector) ?? [])[0];
 }

@@ -1,11 +1,13 @@
 import { DestroyRef, ElementRef, inject } from '@angular/core';
 import { withTimeout } from '@common/wait';
 
-/** How many milliseconds the other tabs have to answer. */
+/** How many milliseconds other tabs of the app have to answer. */
 const TABS_TIMEOUT_MS = 300;
 
 let ignoresUnsavedChanges = false;
+/** For each open page with a form, a function that says whether the form has unsaved changes. */
 const unsavedChangesChecks = new Set<() => boolean>();
+/** Connects the tabs of the app. */
 let tabsChannel: BroadcastChannel | undefined;
 
 /** Reloads the app without asking about unsaved changes, because the current page must not stay open. */
@@ -18,35 +20,43 @@ export function forceReload(): void {
 export const mustDiscardDrafts = (): boolean => ignoresUnsavedChanges;
 
 /**
- * Lets the browser ask before the page is closed or reloaded while there are unsaved changes. Returns a function that
- * ends this.
+ * Makes the browser ask before the app is closed or reloaded while `hasUnsaved()` is true. Call the returned function to
+ * end this.
  */
 export function guardPageUnload(hasUnsaved: () => boolean): () => void {
-  const ask = (event: Event) => {
+  const askBeforeUnload = (event: Event) => {
     if (!ignoresUnsavedChanges && hasUnsaved()) {
+      // With this call, the browser asks.
       event.preventDefault();
     }
   };
-  addEventListener('beforeunload', ask);
+  addEventListener('beforeunload', askBeforeUnload);
   unsavedChangesChecks.add(hasUnsaved);
   answerOtherTabs();
   return () => {
-    removeEventListener('beforeunload', ask);
+    removeEventListener('beforeunload', askBeforeUnload);
     unsavedChangesChecks.delete(hasUnsaved);
   };
 }
 
-export const hasUnsavedChanges = (): boolean =>
-  !ignoresUnsavedChanges && [...unsavedChangesChecks].some((hasUnsaved) => hasUnsaved());
+export function hasUnsavedChanges(): boolean {
+  if (ignoresUnsavedChanges) return false;
+  return [...unsavedChangesChecks].some((hasUnsaved) => hasUnsaved());
+}
 
 /**
- * Stops all questions about unsaved changes. Call it when somebody signs out and has already been asked, or has no
- * choice.
+ * Ends all questions about unsaved changes. Call it when somebody signs out. Either they have already been asked, or
+ * they have to be signed out anyway.
  */
-export const stopAskingAboutChanges = (): void => void (ignoresUnsavedChanges = true);
+export function stopAskingAboutChanges(): void {
+  ignoresUnsavedChanges = true;
+}
 
+/** Tells other tabs that this one has unsaved changes, if they ask. */
 function answerOtherTabs(): void {
-  if (tabsChannel || !('BroadcastChannel' in globalThis)) return;
+  const isSupported = 'BroadcastChannel' in globalThis;
+  if (tabsChannel || !isSupported) return;
+
   tabsChannel = new BroadcastChannel('unsaved');
   tabsChannel.addEventListener('message', ({ data }) => {
     if (data === 'ask' && hasUnsavedChanges()) {
@@ -58,23 +68,35 @@ function answerOtherTabs(): void {
 /** Whether another tab has unsaved changes, which would be lost if the person signs out. */
 export async function hasUnsavedChangesInOtherTab(): Promise<boolean> {
   answerOtherTabs();
-  const said = new Promise<boolean>((resolve) => {
-    tabsChannel?.addEventListener('message', ({ data }) => data === 'yes' && resolve(true));
+  const answer = new Promise<boolean>((resolve) => {
+    tabsChannel?.addEventListener('message', ({ data }) => {
+      if (data === 'yes') {
+        resolve(true);
+      }
+    });
   });
   tabsChannel?.postMessage('ask');
-  return withTimeout(said, TABS_TIMEOUT_MS, false);
+  return withTimeout(answer, TABS_TIMEOUT_MS, false);
 }
 
 /** Pages that the person has left without saving. They may still exist behind the current page. */
 const leftPages = new WeakSet<object>();
-export const ignoreUnsavedChanges = (page: object): void => void leftPages.add(page);
+
+/** Stops asking about the unsaved changes of a page, because the person has left it without saving. */
+export function ignoreUnsavedChanges(page: object): void {
+  leftPages.add(page);
+}
 
 /**
- * Like `guardPageUnload()`, but it ends when the current component is destroyed. If the route of a `page` asks about
- * unsaved changes itself, the page is ignored after the person has left it.
+ * Makes the browser ask about unsaved changes, like `guardPageUnload()`, until the current component is destroyed. If the
+ * route also asks when the person leaves the page, pass the `page`. Then they aren't asked twice.
  */
 export function guardUnsavedChanges(hasUnsaved: () => boolean, page?: object): void {
   const host = inject<ElementRef<HTMLElement>>(ElementRef, { optional: true })?.nativeElement;
-  const isLeft = () => !!page && leftPages.has(page) && !!host?.closest('.ion-page-hidden');
-  inject(DestroyRef).onDestroy(guardPageUnload(() => !isLeft() && hasUnsaved()));
+  const isPageLeft = () => {
+    const isHidden = !!host?.closest('.ion-page-hidden');
+    return !!page && leftPages.has(page) && isHidden;
+  };
+  const endGuard = guardPageUnload(() => !isPageLeft() && hasUnsaved());
+  inject(DestroyRef).onDestroy(endGuard);
 }

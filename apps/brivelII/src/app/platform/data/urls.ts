@@ -5,24 +5,31 @@ import { parseUrl } from '@common/parse-url';
 
 /** Returns an address that may be opened outside the app, or undefined for scripts, files and unknown protocols. */
 export function toExternalUrl(text: string): string | undefined {
-  const address = parseUrl(text, location.href);
-  const known = ['http:', 'https:', 'mailto:', 'tel:', 'sms:'];
-  return address && known.includes(address.protocol) ? address.href : undefined;
+  const url = parseUrl(text, location.href);
+  const allowedProtocols = ['http:', 'https:', 'mailto:', 'tel:', 'sms:'];
+  return url && allowedProtocols.includes(url.protocol) ? url.href : undefined;
 }
 
-/** Completes the address of a website that somebody typed. Returns undefined if it isn't one. */
-export function toWebUrl(typed: string): string | undefined {
-  const text = typed.trim();
-  const address = /^[a-z][a-z\d+.-]*:/i.test(text) && !/^[\w.-]+:\d/.test(text) ? text : `https://${text}`;
-  const url = text && !/\s/.test(text) ? parseUrl(address) : undefined;
-  return url && /^https?:$/.test(url.protocol) && url.hostname.includes('.') ? url.href : undefined;
+/** Completes the address of a website that somebody typed, such as "club.example". Returns undefined if it isn't one. */
+export function toWebUrl(typedText: string): string | undefined {
+  const text = typedText.trim();
+  if (!text || /\s/.test(text)) return undefined;
+
+  // "club.example:8080" begins like a protocol, but is a host with a port.
+  const hasProtocol = /^[a-z][a-z\d+.-]*:/i.test(text) && !/^[\w.-]+:\d/.test(text);
+  const url = parseUrl(hasProtocol ? text : `https://${text}`);
+  const isWebsite = !!url && /^https?:$/.test(url.protocol) && url.hostname.includes('.');
+  return isWebsite ? url.href : undefined;
 }
 
 /** Like `toWebUrl()`, but it also allows email addresses, phone numbers and links to a heading. */
-export function toLinkUrl(typed: string): string | undefined {
-  const text = typed.trim();
-  if (/^(mailto:|tel:|#)\S+$/i.test(text)) return text;
-  return /^[^\s@:/]+@[^\s@/]+\.[^\s@/]+$/.test(text) ? `mailto:${text}` : toWebUrl(text);
+export function toLinkUrl(typedText: string): string | undefined {
+  const text = typedText.trim();
+  const isCompleteLink = /^(mailto:|tel:|#)\S+$/i.test(text);
+  if (isCompleteLink) return text;
+
+  const isEmailAddress = /^[^\s@:/]+@[^\s@/]+\.[^\s@/]+$/.test(text);
+  return isEmailAddress ? `mailto:${text}` : toWebUrl(text);
 }
 
 /**
@@ -30,9 +37,12 @@ export function toLinkUrl(typed: string): string | undefined {
  * own pictures.
  */
 export function toMediaUrl(path: string): string {
-  if (/^(https?|data|blob|capacitor):/i.test(path)) return path;
+  const isCompleteUrl = /^(https?|data|blob|capacitor):/i.test(path);
+  if (isCompleteUrl) return path;
+
   const host = isStockImage(path) ? Environment.webHost : Environment.mediaHost;
-  return `${host}/${path.replace(/^\/+/, '')}`;
+  const pathWithoutSlash = path.replace(/^\/+/, '');
+  return `${host}/${pathWithoutSlash}`;
 }
 
 /**
@@ -40,18 +50,22 @@ export function toMediaUrl(path: string): string {
  */
 export function emailPortraitUrl(person: { hasProfileImage?: boolean; portraitSource?: string }): string {
   const { hasProfileImage, portraitSource } = person;
-  const nobody = `${Environment.webHost}/drills/img/2010/noProfile0.gif`;
-  return hasProfileImage && portraitSource ? toMediaUrl(portraitSource) : nobody;
+  if (hasProfileImage && portraitSource) return toMediaUrl(portraitSource);
+  return `${Environment.webHost}/drills/img/2010/noProfile0.gif`;
 }
 
-/** The longer side of a photo in pixels: for a portrait, for a card or a phone's screen, and for a wide screen. */
+/**
+ * The longer side of a photo in pixels. 240 is for a portrait, 720 for a card or a phone's screen, and 1440 for a wide
+ * screen.
+ */
 export type PictureSize = 240 | 720 | 1440;
 
 /** Like `toMediaUrl()`, but uploaded photos are reduced to the given size. */
 export function toResizedImageUrl(path: string, size: PictureSize): string {
-  const address = toMediaUrl(path);
-  const isPhoto = address.startsWith(`${Environment.mediaStorage}/`) && /\.(png|jpe?g|webp)$/i.test(address);
-  return isPhoto ? `${address}?size=${size}` : address;
+  const url = toMediaUrl(path);
+  const isUploaded = url.startsWith(`${Environment.mediaStorage}/`);
+  const isPhoto = /\.(png|jpe?g|webp)$/i.test(url);
+  return isUploaded && isPhoto ? `${url}?size=${size}` : url;
 }
 
 /**
@@ -68,40 +82,53 @@ export function withoutCredentials(route: string): string {
  * router.
  */
 export function inAppPath(address: string | null | undefined): string | undefined {
-  const [path = ''] = (address ?? '').split(/[?#]/);
-  // Browsers read a backslash as a slash, and ignore tabs and line breaks.
-  return /^\/(?![/\\])[^\\\p{Cc}]*$/u.test(path) && !/^\/+[a-z][a-z0-9+.-]*:/i.test(path)
-    ? (address as string)
-    : undefined;
+  if (!address) return undefined;
+
+  const [path = ''] = address.split(/[?#]/);
+  // "//other.example" leads to another website. Browsers read a backslash as a slash, and ignore tabs and line breaks.
+  const staysOnThisSite = /^\/(?![/\\])[^\\\p{Cc}]*$/u.test(path);
+  const containsProtocol = /^\/+[a-z][a-z0-9+.-]*:/i.test(path);
+  return staysOnThisSite && !containsProtocol ? address : undefined;
 }
 
-/** The app's page to which a link with the app's domain leads. */
+/** The path of the app's page to which a link with the app's domain leads, or undefined for other links. */
 export function inAppPathOfLink(link: string): string | undefined {
   const { webDomain } = Environment;
-  const start = link.lastIndexOf(webDomain);
-  return start < 0 ? undefined : inAppPath(link.slice(start + webDomain.length));
+  const domainStart = link.lastIndexOf(webDomain);
+  if (domainStart < 0) return undefined;
+
+  return inAppPath(link.slice(domainStart + webDomain.length));
 }
 
 /**
- * The URL with which the app's pages can show a picture. They can't load pictures directly from unknown sites, so these
- * go through the server.
+ * The URL with which the app's pages can show a picture. Browsers may load pictures only from the app's own server and a
+ * few known sites, so all others go through the server.
  */
 export function toSafeImageUrl(path: string): string {
-  const address = toMediaUrl(path);
-  if (!/^https?:/i.test(address)) return address;
-  const { origin = '' } = parseUrl(address) ?? {};
-  const known = [Environment.webHost, ...externalHosts('images')];
+  const url = toMediaUrl(path);
+  const isWebUrl = /^https?:/i.test(url);
+  if (!isWebUrl) return url;
+
+  const { origin = '' } = parseUrl(url) ?? {};
+  const allowedHosts = [Environment.webHost, ...externalHosts('images')];
   // A host may contain a wildcard, such as "https://*.service.example".
-  return known.some((host) => origin.endsWith(host.replace('https://*', ''))) ? address : toProxyUrl(address);
+  const isAllowed = allowedHosts.some((host) => origin.endsWith(host.replace('https://*', '')));
+  return isAllowed ? url : toProxyUrl(url);
 }
 
-/** Whether a text has pictures from unknown sites. Only its readers will see them, for example in an email. */
-export function hasBlockedImages(pictures: Iterable<HTMLImageElement>): boolean {
-  return Array.from(pictures).some(({ src }) => /^https?:/i.test(src) && toSafeImageUrl(src) !== src);
+/**
+ * Whether some pictures come from sites from which the app's pages can't load them. Readers still see them elsewhere, for
+ * example in an email.
+ */
+export function hasBlockedImages(images: Iterable<HTMLImageElement>): boolean {
+  return Array.from(images).some(({ src }) => {
+    const isWebUrl = /^https?:/i.test(src);
+    return isWebUrl && toSafeImageUrl(src) !== src;
+  });
 }
 
 /** The URL that loads a picture through the server, so that the app may draw it on a canvas. */
-export function toProxyUrl(address: string): string {
-  const escaped = address.replace(/[&#+]/g, encodeURIComponent);
-  return `${Environment.webHost}/brivel/proxy/imgProxy.jsp?imgURL=${escaped}`;
+export function toProxyUrl(imageUrl: string): string {
+  const escapedUrl = imageUrl.replace(/[&#+]/g, encodeURIComponent);
+  return `${Environment.webHost}/brivel/proxy/imgProxy.jsp?imgURL=${escapedUrl}`;
 }

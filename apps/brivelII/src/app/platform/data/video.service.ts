@@ -8,7 +8,8 @@ export interface VideoInfo {
 }
 
 /**
- * After this many milliseconds, the whole file is loaded. Some browsers need more than the metadata to show a picture.
+ * How many milliseconds a browser has to show a picture with only the metadata of a video. Some browsers can't, so the
+ * whole file is loaded then.
  */
 const FULL_LOAD_DELAY_MS = 1000;
 
@@ -30,61 +31,84 @@ export class VideoService {
   async makeThumbnail(file: Blob, height: number): Promise<Blob> {
     return this.withOpenVideo(file, undefined, async (video) => {
       // The first frame is often black.
-      await seekTo(video, Math.min(0.5, (video.duration || 1) / 2));
+      const thumbnailTime = Math.min(0.5, (video.duration || 1) / 2);
+      await seekTo(video, thumbnailTime);
       const canvas = document.createElement('canvas');
       canvas.height = Math.min(height, video.videoHeight);
       canvas.width = Math.round((canvas.height * video.videoWidth) / video.videoHeight);
       canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
-      return new Promise<Blob>((resolve, reject) => {
-        canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('No picture'))), 'image/jpeg', 0.8);
-      });
+      return toJpeg(canvas);
     });
   }
 
   /** Fills the canvas with a row of frames from the whole video. */
   async drawFrames(file: Blob, canvas: HTMLCanvasElement, signal: AbortSignal): Promise<void> {
     await this.withOpenVideo(file, undefined, async (video) => {
-      const width = Math.ceil((canvas.height * video.videoWidth) / video.videoHeight);
-      for (let x = 0; x < canvas.width; x += width) {
-        await seekTo(video, (Math.min(x + width / 2, canvas.width) / canvas.width) * video.duration);
+      const frameWidth = Math.ceil((canvas.height * video.videoWidth) / video.videoHeight);
+      for (let x = 0; x < canvas.width; x += frameWidth) {
+        const frameCentre = Math.min(x + frameWidth / 2, canvas.width);
+        const frameTime = (frameCentre / canvas.width) * video.duration;
+        await seekTo(video, frameTime);
         if (signal.aborted) return;
-        canvas.getContext('2d')?.drawImage(video, x, 0, width, canvas.height);
+
+        canvas.getContext('2d')?.drawImage(video, x, 0, frameWidth, canvas.height);
       }
     });
   }
 
+  /** Loads a video, runs `readVideo`, and releases the memory afterwards. If an element is given, it keeps the video. */
   private async withOpenVideo<T>(
     file: Blob,
     element: HTMLVideoElement | undefined,
-    read: (video: HTMLVideoElement) => Promise<T>,
+    readVideo: (video: HTMLVideoElement) => Promise<T>,
   ): Promise<T> {
     const video = element ?? document.createElement('video');
-    const address = URL.createObjectURL(file);
+    const url = URL.createObjectURL(file);
     video.muted = true;
     video.playsInline = true;
-    // The browser would load so much of a long video that the app freezes when this memory is freed.
+    // With "auto", browsers load so much of a long video that the app freezes when this memory is released.
     video.preload = element ? 'auto' : 'metadata';
-    const timer = setTimeout(() => (video.preload = 'auto'), FULL_LOAD_DELAY_MS);
+    const fullLoadTimer = setTimeout(() => {
+      video.preload = 'auto';
+    }, FULL_LOAD_DELAY_MS);
     try {
-      await new Promise<void>((resolve, reject) => {
-        video.addEventListener('loadeddata', () => resolve(), { once: true });
-        video.addEventListener('error', () => reject(new Error('This video can’t be played')), {
-          once: true,
-        });
-        video.src = address;
-      });
-      return await read(video);
+      await loadVideo(video, url);
+      return await readVideo(video);
     } finally {
-      clearTimeout(timer);
+      clearTimeout(fullLoadTimer);
       if (!element) {
         video.removeAttribute('src');
         video.load();
-        URL.revokeObjectURL(address);
+        URL.revokeObjectURL(url);
       }
     }
   }
 }
 
+/** Resolves when the first picture has loaded. */
+function loadVideo(video: HTMLVideoElement, url: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const fail = () => reject(new Error('This video can’t be played'));
+    video.addEventListener('loadeddata', () => resolve(), { once: true });
+    video.addEventListener('error', fail, { once: true });
+    video.src = url;
+  });
+}
+
+function toJpeg(canvas: HTMLCanvasElement): Promise<Blob> {
+  return new Promise((resolve, reject) => {
+    const handleBlob = (blob: Blob | null) => {
+      if (blob) {
+        resolve(blob);
+      } else {
+        reject(new Error('No picture'));
+      }
+    };
+    canvas.toBlob(handleBlob, 'image/jpeg', 0.8);
+  });
+}
+
+/** Shows the frame at this time, in seconds. */
 function seekTo(video: HTMLVideoElement, time: number): Promise<void> {
   return new Promise((resolve) => {
     video.addEventListener('seeked', () => resolve(), { once: true });

@@ -6,8 +6,8 @@ import { parseRelaxedJson } from './relaxed-json';
 @Injectable({ providedIn: 'root' })
 export class WindowMessagesService {
   /**
-   * Emits the objects that a window sends while it shows a page of the given origin. Without an origin, it emits
-   * nothing.
+   * Emits the objects that the window `source()` sends while it shows a page of this origin. If the origin is empty, it
+   * emits nothing.
    */
   objectsFrom<Message extends object>(
     origin: string,
@@ -19,10 +19,14 @@ export class WindowMessagesService {
     );
   }
 
-  /** Like `from()`, but emits the messages as unparsed text. */
+  /** Like `objectsFrom()`, but emits the messages as unparsed text. */
   textsFrom(origin: string, source: () => Window | null | undefined): Observable<string> {
+    const isExpected = (event: MessageEvent<unknown>) => {
+      const hasOrigin = !!origin && event.origin === origin;
+      return hasOrigin && !!event.source && event.source === source();
+    };
     return fromEvent<MessageEvent<unknown>>(window, 'message').pipe(
-      filter((event) => !!origin && event.origin === origin && !!event.source && event.source === source()),
+      filter(isExpected),
       map(({ data }) => data),
       filter((data) => typeof data === 'string'),
     );

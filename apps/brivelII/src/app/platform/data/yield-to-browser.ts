@@ -1,2 +1,2 @@
 /** Pauses long work, so that the browser can update the screen and react to taps. */
-export const yieldToBrowser = () => new Promise<void>((free) => setTimeout(free));
+export const yieldToBrowser = () => new Promise<void>((resolve) => setTimeout(resolve));

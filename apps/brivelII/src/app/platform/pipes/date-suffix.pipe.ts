@@ -11,13 +11,20 @@ export class DateSuffixPipe implements PipeTransform {
   transform(value: number | string | undefined, onlySuffix = false): string {
     const day = parseInt(String(value));
     if (Number.isNaN(day)) return String(value ?? '');
-    if (this.language.current() === 'es') return onlySuffix ? '' : `${value}.º`;
+
+    const isSpanish = this.language.current() === 'es';
+    if (isSpanish) return onlySuffix ? '' : `${value}.º`;
+
     const suffix = ordinalSuffix(day);
     return onlySuffix ? suffix : value + suffix;
   }
 }
 
-function ordinalSuffix(day: number): string {
-  if (Math.floor((day % 100) / 10) === 1) return 'th';
-  return { 1: 'st', 2: 'nd', 3: 'rd' }[day % 10] ?? 'th';
+/** The English suffix of a number: "st" for 1 and 21, but "th" for 11. */
+function ordinalSuffix(number: number): string {
+  const endsWithTeen = Math.floor((number % 100) / 10) === 1;
+  if (endsWithTeen) return 'th';
+
+  const lastDigit = number % 10;
+  return { 1: 'st', 2: 'nd', 3: 'rd' }[lastDigit] ?? 'th';
 }

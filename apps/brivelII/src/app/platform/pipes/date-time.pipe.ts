@@ -2,7 +2,7 @@ import { inject, Pipe, type PipeTransform } from '@angular/core';
 import type { ToRelativeOptions } from 'luxon';
 import { type DatePreset, DateTimeService } from '../data/date-time.service';
 
-/** In templates, a field of a missing record can be null. */
+/** Templates pass null if the record with the time is missing. */
 type OptionalTime = number | null | undefined;
 
 /**
@@ -27,15 +27,26 @@ export class DateTimePipe implements PipeTransform {
   transform(value: number, mode: 'diffDays' | 'daysLeft'): number;
   transform(value: number | string | null | undefined, mode = 'toLocaleString', argument?: unknown) {
     const now = TIME_DEPENDENT_MODES.has(mode) ? this.dates.now() : 0;
-    const seen = [value, mode, argument, this.dates.formatSettings(), now];
-    if (seen.some((part, at) => part !== this.lastInputs[at])) {
-      this.lastInputs = seen;
-      // `toLocaleString` also exists on every object, so only the object's own keys may be read.
-      const operation = Object.hasOwn(METHOD_BY_MODE, mode) ? METHOD_BY_MODE[mode] : undefined;
-      const write = this.dates[operation ?? 'toLocaleString'] as (...needs: unknown[]) => string | number;
-      this.lastResult = (value ?? undefined) === undefined ? '' : write.call(this.dates, value, argument);
+    const inputs = [value, mode, argument, this.dates.formatSettings(), now];
+    const hasChanged = inputs.some((input, index) => input !== this.lastInputs[index]);
+    if (hasChanged) {
+      this.lastInputs = inputs;
+      this.lastResult = this.format(value, mode, argument);
     }
     return this.lastResult;
+  }
+
+  private format(
+    value: number | string | null | undefined,
+    mode: string,
+    argument: unknown,
+  ): string | number {
+    if (value === null || value === undefined) return '';
+
+    // `toLocaleString` also exists on every object, so only the object's own keys may be read.
+    const methodName = Object.hasOwn(METHOD_BY_MODE, mode) ? METHOD_BY_MODE[mode] : undefined;
+    const method = this.dates[methodName ?? 'toLocaleString'] as (...inputs: unknown[]) => string | number;
+    return method.call(this.dates, value, argument);
   }
 }
 
@@ -53,6 +64,7 @@ const TIME_DEPENDENT_MODES = new Set([
   'dayDivider',
 ]);
 
+/** The methods of `DateTimeService` for the modes in templates. All other modes use `toLocaleString`. */
 const METHOD_BY_MODE: Record<string, keyof DateTimeService> = {
   toRelative: 'toRelative',
   toRelativeHours: 'toRelativeHours',
