@@ -36,10 +36,10 @@ interface OpenPage {
 
 /**
  * Moves the focus for people who use a keyboard or a screen reader:
- * - When a page opens, to its heading. The same happens when a page shows its next step, which the heading names in
- *   `data-step`.
- * - When the focused element disappears, to the previous element or to the one that took its place. This waits until
- *   the action that the key started has ended, and only happens if nothing else has the focus by then.
+ * - When a page opens, its heading gets the focus. The same happens when a page shows its next step. The attribute
+ *   `data-step` of a heading says to which step it belongs.
+ * - When the focused element disappears, the element that took its place gets the focus, or the previously focused one.
+ *   This happens only when the action that the key started has ended, and if nothing else has the focus by then.
  */
 export class FocusManager {
   private focusHistory: FocusedElement[] = [];

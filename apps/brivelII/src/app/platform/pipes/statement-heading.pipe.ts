@@ -1,7 +1,7 @@
 import { inject, Pipe, type PipeTransform } from '@angular/core';
 import { capitalise, DateTimeService } from '../data/date-time.service';
 
-/** The month that a payment statement covers, which is the one before it was created. */
+/** The month of a payment statement, such as "December 2026". Each statement is created in the month after. */
 @Pipe({ name: 'statementHeading', pure: false })
 export class StatementHeadingPipe implements PipeTransform {
   private readonly dates = inject(DateTimeService);

@@ -42,7 +42,7 @@ const squares: { key: BrandColour; label: string }[] = [
   { key: 'highlightContrast', label: 'branding.contrast' },
 ];
 /** The minimum contrast between text and background. Such a text can be read even outdoors. */
-const readable = 4.5;
+const MIN_CONTRAST = 4.5;
 
 /** Lets administrators choose the club's colours: ready-made ones, those of its kit or website, or any others. */
 @Component({
@@ -95,7 +95,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   );
   protected readonly isHardToRead = computed(() => {
     const { bgColor = '', textColor } = this.branding();
-    return !!textColor && contrastRatio(textColor, bgColor) < readable;
+    return !!textColor && contrastRatio(textColor, bgColor) < MIN_CONTRAST;
   });
 
   /** The address of the club's website, while its colours are shown. */
@@ -122,31 +122,36 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     branding: this.brandedChat() ? this.branding() : '',
   }));
 
-  private readonly isChosen = computed(() => squares.some(({ key }) => this.branding()[key]));
+  private readonly hasChosenColours = computed(() => squares.some(({ key }) => this.branding()[key]));
   /**
    * Whether a new club still waits for the colours of its website. It gets them automatically, unless somebody has
    * chosen others by then.
    */
-  protected readonly awaitsSite = computed(() => !this.isChosen() && !this.sitePalette());
+  protected readonly awaitsSite = computed(() => !this.hasChosenColours() && !this.sitePalette());
   protected readonly isSiteGrey = computed(
-    () => this.onBoarding() && !!this.website() && !this.isChosen() && !!this.sitePalette(),
+    () => this.onBoarding() && !!this.website() && !this.hasChosenColours() && !!this.sitePalette(),
   );
 
   constructor() {
     super();
-    effect(() => {
-      const [bgColor, highlight] = (this.sitePalette() ?? []).filter(isColourful);
-      if (!bgColor || !this.onBoarding() || this.isChosen()) return;
-      const textColor = contrastRatio('#ffffff', bgColor) < readable ? '#000000' : '#ffffff';
-      untracked(() => this.change({ bgColor, textColor, highlight, tabBarLinks: textColor }));
-    });
+    effect(() => this.useSiteColours());
     void import('@app/chats/components/chat-message.component').then((m) =>
       this.chatMessage.set(m.ChatMessageComponent),
     );
   }
 
+  /** Gives a new club the colours of its website, unless somebody has already chosen others. */
+  private useSiteColours(): void {
+    const [bgColor, highlight] = (this.sitePalette() ?? []).filter(isColourful);
+    if (!bgColor || !this.onBoarding() || this.hasChosenColours()) return;
+
+    const isWhiteReadable = contrastRatio('#ffffff', bgColor) >= MIN_CONTRAST;
+    const textColor = isWhiteReadable ? '#ffffff' : '#000000';
+    untracked(() => this.change({ bgColor, textColor, highlight, tabBarLinks: textColor }));
+  }
+
   protected done(): void {
-    void this.close(this.isChosen() ? this.branding() : undefined);
+    void this.close(this.hasChosenColours() ? this.branding() : undefined);
   }
 
   protected colourOf(key: BrandColour): string {
@@ -177,7 +182,10 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   }
 
   protected async pickColor(): Promise<void> {
-    if (!this.selectedColour()) return this.tell('branding.noColour', 'branding.selectColour');
+    if (!this.selectedColour()) {
+      this.showMessage('branding.noColour', 'branding.selectColour');
+      return;
+    }
     this.picker()?.nativeElement.querySelector('button')?.click();
   }
 
@@ -189,21 +197,35 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   }
 
   protected async editColour(key: BrandColour | '' = this.selectedColour()): Promise<void> {
-    if (!key) return this.tell('branding.noColour', 'branding.selectColour');
+    if (!key) {
+      this.showMessage('branding.noColour', 'branding.selectColour');
+      return;
+    }
 
-    const way = this.isNative ? await this.askWay() : 'pick';
-    if (way === 'scan') return this.scanKit(key);
-    if (way !== 'pick') return;
-    if (key === 'highlightContrast') return this.tell('branding.sorry', 'branding.canNoChange');
+    const method = this.isNative ? await this.chooseMethod() : 'pick';
+    if (method === 'scan') {
+      await this.scanKit(key);
+    } else if (method === 'pick') {
+      await this.pickFromPalette(key);
+    }
+  }
 
+  private async pickFromPalette(key: BrandColour): Promise<void> {
+    if (key === 'highlightContrast') {
+      this.showMessage('branding.sorry', 'branding.canNoChange');
+      return;
+    }
     const currentClub = this.club();
     if (!currentClub) return;
 
     const moreColors = this.sitePalette() ?? [];
     const colour = await this.modals.open(colourPalette, { currentClub, moreColors });
     if (!colour) return;
-    if (key === 'highlight' && this.generalUtils.getTextColor(colour) === '#333') {
-      return this.tell('branding.sorry', 'branding.mustContrastWithWhite');
+
+    const isTooPale = this.generalUtils.getTextColor(colour) === '#333';
+    if (key === 'highlight' && isTooPale) {
+      this.showMessage('branding.sorry', 'branding.mustContrastWithWhite');
+      return;
     }
     this.change({ [key]: colour });
   }
@@ -212,12 +234,12 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     this.change({ brandedChat: !this.brandedChat() });
   }
 
-  private askWay(): Promise<'pick' | 'scan' | undefined> {
-    const ways = { cancel: '', pick: 'branding.pick', scan: 'branding.scan' };
-    return this.alerts.ask('branding.scanOrPick', undefined, ways);
+  private chooseMethod(): Promise<'pick' | 'scan' | undefined> {
+    const buttonTexts = { cancel: '', pick: 'branding.pick', scan: 'branding.scan' };
+    return this.alerts.ask('branding.scanOrPick', undefined, buttonTexts);
   }
 
-  private async tell(header: string, message: string): Promise<void> {
+  private showMessage(header: string, message: string): void {
     void this.alerts.showMessage(header, message);
   }
 

@@ -59,8 +59,10 @@ export class EventDefaultsComponent {
       // Keep the event's own deadline and number of places.
       const responseOptions = this.responseOptions()[kind];
       const isOneOfMany = event !== events.at(-1);
-      if (!(await this.events.changeOptions(event, { responseOptions }, { isOneOfMany }))) return;
-      this.keep(kind, (left) => left.filter((other) => other !== event));
+      const isChanged = await this.events.changeOptions(event, { responseOptions }, { isOneOfMany });
+      if (!isChanged) return;
+
+      this.updateEvents(kind, (remaining) => remaining.filter((other) => other !== event));
     }
     this.applied.emit();
     this.filteredEvents.update((lists) => ({ ...lists, [kind]: undefined }));
@@ -69,22 +71,25 @@ export class EventDefaultsComponent {
   protected pushChanged(kind: EventKind, answer: 'Yes' | 'No' | 'Maybe', push: boolean): void {
     const options = this.responseOptions();
     const { visible = false } = options[kind][answer] ?? {};
-    this.changed.emit({ ...options, [kind]: { ...options[kind], [answer]: { visible, push } } });
-    void this.checkFuture(kind);
+    const optionsOfKind = { ...options[kind], [answer]: { visible, push } };
+    this.changed.emit({ ...options, [kind]: optionsOfKind });
+    void this.findEventsToUpdate(kind);
   }
 
-  private async checkFuture(kind: EventKind): Promise<void> {
-    if (this.filteredEvents()[kind]) return;
+  private async findEventsToUpdate(kind: EventKind): Promise<void> {
+    const isAlreadyOffered = !!this.filteredEvents()[kind];
+    if (isAlreadyOffered) return;
+
     const { addressLabels } = this.account.getCurrentUser();
-    const [events, managed] = await Promise.all([
+    const [events, managedTeams] = await Promise.all([
       firstDefinedValue(this.events.viewEvents),
       firstDefinedValue(this.labels.getTeamsIManage(addressLabels, true)),
     ]);
-    const ids = managed.map(({ contactLabelId }) => contactLabelId);
-    this.keep(kind, () => eventsToUpdate(kind, events, ids));
+    const managedLabelIds = managedTeams.map(({ contactLabelId }) => contactLabelId);
+    this.updateEvents(kind, () => eventsToUpdate(kind, events, managedLabelIds));
   }
 
-  private keep(kind: EventKind, change: (events: EventFixture[]) => EventFixture[]): void {
+  private updateEvents(kind: EventKind, change: (events: EventFixture[]) => EventFixture[]): void {
     this.filteredEvents.update((lists) => ({ ...lists, [kind]: change(lists[kind] ?? []) }));
   }
 }

@@ -29,7 +29,7 @@ const switches: Record<'logo' | 'cover', { field: Switch; label: string; negated
   ],
   cover: [{ field: 'bannerImageVisible', label: 'branding.showCoverImage' }],
 };
-const shapes = { logo: { width: 400, height: 400 }, cover: { width: 720, height: 240 } };
+const IMAGE_SIZES = { logo: { width: 400, height: 400 }, cover: { width: 720, height: 240 } };
 
 /** Lets administrators choose the club's logo or cover image and how it is shown. */
 @Component({
@@ -61,11 +61,11 @@ export class LogoOptionsComponent {
   protected readonly showEdit = computed(() => !!this.current() && !isStockImage(this.current()));
   /** The club's own logo. Without one, the app shows the club's initials. */
   protected readonly logo = computed(() =>
-    isStockImage(this.branding().logo) ? '' : address(this.branding().logo),
+    isStockImage(this.branding().logo) ? '' : imageUrl(this.branding().logo),
   );
   protected readonly cover = computed(() => {
     const cover = visibleCoverImage(this.club() ?? {});
-    return cover && `url(${JSON.stringify(address(cover))})`;
+    return cover && `url(${JSON.stringify(imageUrl(cover))})`;
   });
   /** Whether the logo has a frame, which can have a background colour. */
   protected readonly hasFrame = computed(() =>
@@ -73,20 +73,22 @@ export class LogoOptionsComponent {
   );
   protected readonly isNewLogo = computed(() => isUnsaved(this.branding().logo));
   protected readonly whiteBorder = computed(() => {
-    const plain = this.appBranding.plainLogo();
-    return !!plain && this.branding().logo !== plain;
+    const plainLogo = this.appBranding.plainLogo();
+    return !!plainLogo && this.branding().logo !== plainLogo;
   });
 
   protected readonly searching = new Task(async () => {
-    const [club, type] = [this.club(), this.type()];
+    const club = this.club();
+    const type = this.type();
     this.found.set(undefined);
     if (!club) return;
 
-    const found = await this.appBranding.searchImages(type === 'logo' ? 'logo' : 'banner', club);
+    const images = await this.appBranding.searchImages(type === 'logo' ? 'logo' : 'banner', club);
     // The person may have switched between logo and cover image in the meantime.
     if (type !== this.type()) return;
-    if (found) {
-      this.found.set(found);
+
+    if (images) {
+      this.found.set(images);
     } else {
       this.searching.showError('branding.searchFailed');
     }
@@ -94,7 +96,8 @@ export class LogoOptionsComponent {
 
   protected isOn({ field, negated }: { field: Switch; negated?: true }): boolean {
     // If a club has never changed a switch, it shows the app's default.
-    return negated ? this.branding()[field] !== true : this.branding()[field] !== false;
+    const value = this.branding()[field];
+    return negated ? value !== true : value !== false;
   }
 
   protected turn({ field, negated }: { field: Switch; negated?: true }, isOn: boolean): void {
@@ -110,47 +113,56 @@ export class LogoOptionsComponent {
 
   protected async choose(way: 'edit' | 'search' | 'upload'): Promise<void> {
     this.menuFrom.set(undefined);
-    if (way === 'search') return void this.searching.run();
-    if (way === 'edit') return this.cut(address(this.current()));
+    if (way === 'search') {
+      void this.searching.run();
+    } else if (way === 'edit') {
+      await this.cropImage(imageUrl(this.current()));
+    } else {
+      await this.uploadImage();
+    }
+  }
 
-    const { width, height } = shapes[this.type()];
+  private async uploadImage(): Promise<void> {
+    const { width, height } = IMAGE_SIZES[this.type()];
     const title = `branding.${this.type()}`;
     const cropped = await this.cropper.getImage(undefined, -1, title, width, height, this.type());
     if (cropped && cropped !== 'removeImage') {
-      this.take(cropped);
+      this.useImage(cropped);
     }
   }
 
   protected async enlarge(image: string): Promise<void> {
     const chosen = await this.modals.open(enlargeImage, { type: this.type(), image });
     if (chosen) {
-      await this.cut(chosen);
+      await this.cropImage(chosen);
     }
   }
 
   protected async drawBorder(isOn: boolean): Promise<void> {
-    const plain = this.appBranding.plainLogo();
-    this.change({ logo: isOn ? await withWhiteBorder(plain) : plain });
+    const plainLogo = this.appBranding.plainLogo();
+    const logo = isOn ? await withWhiteBorder(plainLogo) : plainLogo;
+    this.change({ logo });
   }
 
-  private async cut(inputImage: string): Promise<void> {
+  private async cropImage(inputImage: string): Promise<void> {
     const inputs = {
       inputImage,
-      ...shapes[this.type()],
+      ...IMAGE_SIZES[this.type()],
       whose: this.type(),
       title: `branding.${this.type()}`,
     };
     const cropped = await this.modals.open(cropper, inputs, { cssClass: 'image-crop-modal' });
     if (cropped) {
-      this.take(cropped);
+      this.useImage(cropped);
     }
   }
 
-  private take({ canvas, imageData }: CropResult): void {
+  private useImage({ canvas, imageData }: CropResult): void {
     const image = canvas?.toDataURL('image/png') ?? `data:image/png;base64,${imageData}`;
     const club = this.club();
     this.found.set(undefined);
     if (!club) return;
+
     if (this.type() === 'cover') {
       this.appBranding.updateTempBranding({ ...club, bannerImage: image });
       return;
@@ -161,4 +173,4 @@ export class LogoOptionsComponent {
   }
 }
 
-const address = (image = '') => (image ? toMediaUrl(image) : '');
+const imageUrl = (image = '') => (image ? toMediaUrl(image) : '');

@@ -63,19 +63,23 @@ export class OldBrivelFrameComponent {
     this.older
       .getShowHide()
       .pipe(takeUntilDestroyed())
-      .subscribe((order) => this.follow(order));
-    effect(() => (this.older.frame = this.frame()?.nativeElement));
+      .subscribe((order) => this.runOrder(order));
+    effect(() => {
+      this.older.frame = this.frame()?.nativeElement;
+    });
   }
 
-  private follow({ visible, remove, jsonInput }: FrameOrder): void {
-    if (visible !== undefined) {
-      this.visible.set(visible);
+  private runOrder(order: FrameOrder): void {
+    if (order.visible !== undefined) {
+      this.visible.set(order.visible);
     }
-    if (remove) {
+    if (order.remove) {
       this.frameExists.set(false);
     }
-    if (!jsonInput || this.frameExists()) return;
-    this.frameExists.set(true);
-    submitLogin(() => this.form().nativeElement, jsonInput);
+    const login = order.jsonInput;
+    if (login && !this.frameExists()) {
+      this.frameExists.set(true);
+      submitLogin(() => this.form().nativeElement, login);
+    }
   }
 }

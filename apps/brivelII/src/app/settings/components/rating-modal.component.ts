@@ -14,7 +14,8 @@ import { Environment } from '@common/environment';
 import type { Conversation } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 
-const stores = { android: 'the Play Store', ios: 'the App Store', web: 'Trustpilot' };
+const MAX_STARS = 5;
+const STORE_NAMES = { android: 'the Play Store', ios: 'the App Store', web: 'Trustpilot' };
 
 /**
  * Asks for a rating from one to five stars. People who give five are invited to write a public review. All others can
@@ -57,8 +58,8 @@ export class RatingModalComponent extends ModalScreen<void> {
 
   protected async sendFeedback(text?: string): Promise<void> {
     const { conversationId, conversationHash } = this.conversation();
-    const words = text ?? `${this.rating()} Star Review <br><br>${typedText(this.commentText.value)}`;
-    const message = { ...this.chats.newMessage(words), conversationId, conversationHash };
+    const comment = `${this.rating()} Star Review <br><br>${typedText(this.commentText.value)}`;
+    const message = { ...this.chats.newMessage(text ?? comment), conversationId, conversationHash };
     // Don't wait for the answer. The chat shows whether the message was sent.
     void this.chats.sendMessageMkII(message, this.conversation(), true, false);
     await this.close();
@@ -76,11 +77,20 @@ export class RatingModalComponent extends ModalScreen<void> {
   }
 
   protected async done(): Promise<void> {
-    if (this.giveReview()) return this.sendFeedback();
+    if (this.giveReview()) {
+      await this.sendFeedback();
+      return;
+    }
 
     this.analytics.emitEvent('rating', `feedbackRating_${this.rating()}`);
-    if (this.rating() < 5) return this.askForFeedback();
+    if (this.rating() === MAX_STARS) {
+      this.inviteToReview();
+    } else {
+      this.askForFeedback();
+    }
+  }
 
+  private inviteToReview(): void {
     this.leaveOtherReview.set(true);
     this.titleString.set('none');
     this.storeLink = Environment.reviewPages[this.store];
@@ -102,7 +112,7 @@ export class RatingModalComponent extends ModalScreen<void> {
   protected async leaveReview(): Promise<void> {
     // Browsers allow a new window only immediately after a tap.
     this.browser.sysOpenUrl(this.storeLink);
-    await this.sendFeedback(`${this.rating()} star review on ${stores[this.store]}`);
+    await this.sendFeedback(`${this.rating()} star review on ${STORE_NAMES[this.store]}`);
   }
 
   private askForFeedback(): void {

@@ -41,12 +41,14 @@ export class TeamNotificationsComponent {
   private readonly chosen = signal<Record<string, boolean | undefined>>({});
 
   protected isOn(place: AddressLabel, { type, field }: (typeof switches)[number]): boolean {
-    const waiting = this.writes
-      .requestsOf('updateTeamNotifications')
-      .filter((write) => write.contactLabelId === place.contactLabelId && write.type === type)
+    const justChosen = this.chosen()[`${place.addressLabelId} ${type}`];
+    // Changes that were made without a connection wait to be sent.
+    const waitingRequests = this.writes.requestsOf('updateTeamNotifications');
+    const lastRequest = waitingRequests
+      .filter((request) => request.contactLabelId === place.contactLabelId && request.type === type)
       .at(-1);
-    const isOn = waiting ? !waiting.disable : place[field] === -1;
-    return this.chosen()[`${place.addressLabelId} ${type}`] ?? isOn;
+    const isStoredOn = place[field] === -1;
+    return justChosen ?? (lastRequest ? !lastRequest.disable : isStoredOn);
   }
 
   protected async changedNotSetting(
@@ -54,16 +56,16 @@ export class TeamNotificationsComponent {
     { contactLabel: { contactLabelId }, addressLabel }: ManagedTeam,
     isOn: boolean,
   ): Promise<void> {
-    const name = `${addressLabel?.addressLabelId} ${type}`;
-    this.chosen.update((chosen) => ({ ...chosen, [name]: isOn }));
+    const switchKey = `${addressLabel?.addressLabelId} ${type}`;
+    this.chosen.update((chosen) => ({ ...chosen, [switchKey]: isOn }));
     const targetUserAccountId = this.account.getCurrentUser().userAccountId;
     await this.roles.updateTeamNotifications({ targetUserAccountId, contactLabelId, type, disable: !isOn });
-    this.chosen.update((chosen) => ({ ...chosen, [name]: undefined }));
+    this.chosen.update((chosen) => ({ ...chosen, [switchKey]: undefined }));
   }
 
   protected async manageTeamConversations({ contactLabel: { name }, chats }: ManagedTeam): Promise<void> {
     const text = (key: string) => this.language.text(`settings.manageChats.${key}`, { name });
-    const chosen = await this.alerts.chooseSeveral(
+    const mutedChatIds = await this.alerts.chooseSeveral(
       text('header'),
       markup`${text('message')} ${text('excludes')}<p>${text('how')}</p>`,
       chats.map((chat) => ({
@@ -73,12 +75,13 @@ export class TeamNotificationsComponent {
       })),
       'settings.manageChats.update',
     );
-    if (!chosen) return;
-    const muted = new Set(chosen);
+    if (!mutedChatIds) return;
+
     await this.progress.each('settings.manageChats.updating', chats, async (chat) => {
-      const silent = muted.has(chat.conversationId);
-      if (silent !== !!chat.userConversationData?.silent) {
-        await this.chats.toggleSilenceConversation(chat, silent);
+      const isMuted = mutedChatIds.includes(chat.conversationId);
+      const wasMuted = !!chat.userConversationData?.silent;
+      if (isMuted !== wasMuted) {
+        await this.chats.toggleSilenceConversation(chat, isMuted);
       }
     });
   }

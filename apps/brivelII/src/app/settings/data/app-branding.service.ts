@@ -22,24 +22,24 @@ export class AppBrandingService {
   private readonly http = inject(HttpService);
   private readonly toasts = inject(ToastService);
 
-  private readonly temporary = new BehaviorSubject<ClubRecord | undefined>(undefined);
+  private readonly editedClub = new BehaviorSubject<ClubRecord | undefined>(undefined);
   /** The new logo before a white border was added. */
   readonly plainLogo = signal('');
 
-  /** Emits the copy of the club. With `fresh`, it starts again with the current branding. */
-  getTempBranding(fresh = false): Observable<ClubRecord> {
-    if (fresh) {
+  /** Emits the copy of the club. With `startAgain`, the copy gets the current branding, and all changes are lost. */
+  getTempBranding(startAgain = false): Observable<ClubRecord> {
+    if (startAgain) {
       this.plainLogo.set('');
       const club = structuredClone(this.account.clubService.getCurrentClub());
       // Remove the path of the old logo on the device, because it would be shown instead of a new one.
       delete club.localGroupIcon;
-      this.temporary.next(club);
+      this.editedClub.next(club);
     }
-    return this.temporary.pipe(filter((club): club is ClubRecord => !!club?.club));
+    return this.editedClub.pipe(filter((club): club is ClubRecord => !!club?.club));
   }
 
   updateTempBranding(club: ClubRecord): void {
-    this.temporary.next(club);
+    this.editedClub.next(club);
   }
 
   /**
@@ -48,22 +48,21 @@ export class AppBrandingService {
    */
   async saveImages(image: string, kind: ImageKind, record: ClubRecord): Promise<ClubRecord | undefined> {
     const [, imageDataString = ''] = image.split('base64,');
-    const { club } = record;
-    const saved = await firstValueFrom(
-      this.ask<{ image: string }>('SetImage', { club, kind, imageDataString }),
-    );
+    const fields = { club: record.club, kind, imageDataString };
+    const saved = await firstValueFrom(this.sendRequest<{ image: string }>('SetImage', fields));
     if (!saved) {
       void this.toasts.presentToast('branding.imageNotSaved');
       return undefined;
     }
-    return kind === 'banner'
-      ? { ...record, bannerImage: saved.image }
-      : { ...record, groupIcon: saved.image, branding: { ...record.branding, logo: saved.image } };
+    if (kind === 'banner') return { ...record, bannerImage: saved.image };
+
+    const branding = { ...record.branding, logo: saved.image };
+    return { ...record, groupIcon: saved.image, branding };
   }
 
   /** Returns the colours of a website, or an empty list if it can't be loaded. */
   getPaletteFromWebsite(address: string): Observable<string[]> {
-    return this.ask<{ colours: string[] }>('SitePalette', { address }).pipe(
+    return this.sendRequest<{ colours: string[] }>('SitePalette', { address }).pipe(
       map((site) => site?.colours ?? []),
     );
   }
@@ -71,12 +70,14 @@ export class AppBrandingService {
   /** Searches the web for images. Returns false if the request fails. */
   async searchImages(kind: ImageKind, { club, title }: ClubRecord): Promise<FoundImage[] | false> {
     const fields = { club, kind, query: `${title} ${kind}` };
-    const found = await firstValueFrom(this.ask<{ images: FoundImage[] }>('SearchImages', fields));
-    return !!found && found.images.map(({ title, image }) => ({ title, image: toMediaUrl(image) }));
+    const reply = await firstValueFrom(this.sendRequest<{ images: FoundImage[] }>('SearchImages', fields));
+    if (!reply) return false;
+
+    return reply.images.map(({ title, image }) => ({ title, image: toMediaUrl(image) }));
   }
 
   /** Sends a request. Returns undefined if the server refuses it or can't be reached. */
-  private ask<Answer>(name: string, fields: Record<string, string>): Observable<Answer | undefined> {
+  private sendRequest<Answer>(name: string, fields: Record<string, string>): Observable<Answer | undefined> {
     const { userAccountId, userHash } = this.account.getCurrentUser();
     const address = `brivel/Voucher/${name}.do`;
     return this.http.brivelPostEscape(address, { ...fields, userAccountId, userHash }).pipe(

@@ -6,8 +6,9 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { BrivelSettings } from '@common/wire/contacts';
 
-const pushed = { visible: true, push: true };
-const silent = { visible: false, push: false };
+/** Whether a manager sees a reply in the app, and whether they also get a push message. */
+const VISIBLE_WITH_PUSH = { visible: true, push: true };
+const HIDDEN_WITHOUT_PUSH = { visible: false, push: false };
 
 /** Saves settings that belong to the person's account, so that they apply on all devices. */
 @Injectable({ providedIn: 'root' })
@@ -20,9 +21,9 @@ export class BrivelSettingsService {
   readonly settingsDefault = {
     quickUpload: false,
     responseOptions: {
-      fixture: { Yes: pushed, No: pushed, Maybe: { visible: false, push: true } },
-      training: { Yes: silent, No: silent, Maybe: silent },
-      social: { Yes: silent, No: silent, Maybe: silent },
+      fixture: { Yes: VISIBLE_WITH_PUSH, No: VISIBLE_WITH_PUSH, Maybe: { visible: false, push: true } },
+      training: { Yes: HIDDEN_WITHOUT_PUSH, No: HIDDEN_WITHOUT_PUSH, Maybe: HIDDEN_WITHOUT_PUSH },
+      social: { Yes: HIDDEN_WITHOUT_PUSH, No: HIDDEN_WITHOUT_PUSH, Maybe: HIDDEN_WITHOUT_PUSH },
     },
   };
 
@@ -33,13 +34,13 @@ export class BrivelSettingsService {
 
   /** Saves the settings of another member. Only administrators may do this. */
   async saveUpdateTargetUser(brivelSettings: BrivelSettings, targetUserAccountId: number): Promise<boolean> {
-    const own = this.account.getCurrentUser();
-    const isMe = targetUserAccountId === own.userAccountId;
+    const isMe = targetUserAccountId === this.account.getCurrentUser().userAccountId;
     const request = this.wss.request('updateBrivelSettings', {
       brivelSettings,
       ...(!isMe && { targetUserAccountId }),
     });
-    if (!(await toastOnError(this.toasts, request))) return false;
+    const isSaved = await toastOnError(this.toasts, request);
+    if (!isSaved) return false;
 
     if (isMe) {
       this.account.updateContactIsMe({ ...this.account.getCurrentUser(), brivelSettings });

@@ -24,32 +24,36 @@ export class ManagedTeamsService {
   private readonly account = inject(UserAccountService);
 
   readonly teams: Observable<ManagedTeam[]> = this.account.currentUser.pipe(
-    switchMap(({ addressLabels }) =>
-      combineLatest([
-        this.labels.getTeamsIManage(addressLabels, true),
-        this.chats.getViewConversations().pipe(startWith(undefined)),
-      ]).pipe(
-        map(([managed, chats]) =>
-          managed.map((contactLabel) => managedTeam(contactLabel, addressLabels, chats ?? [])),
-        ),
-      ),
-    ),
+    switchMap(({ addressLabels }) => this.teamsManagedWith(addressLabels)),
   );
+
+  /** The teams that somebody with these places in teams manages. */
+  private teamsManagedWith(addressLabels: AddressLabel[] | undefined): Observable<ManagedTeam[]> {
+    const contactLabels = this.labels.getTeamsIManage(addressLabels, true);
+    // Don't wait for the chats.
+    const conversations = this.chats.getViewConversations().pipe(startWith(undefined));
+    return combineLatest([contactLabels, conversations]).pipe(
+      map(([managedLabels, chats = []]) =>
+        managedLabels.map((contactLabel) => toManagedTeam(contactLabel, addressLabels, chats)),
+      ),
+    );
+  }
 }
 
-function managedTeam(
+function toManagedTeam(
   contactLabel: ContactLabel,
-  places: AddressLabel[] = [],
+  addressLabels: AddressLabel[] = [],
   conversations: Conversation[],
 ): ManagedTeam {
-  const { contactLabelId } = contactLabel;
-  const chats = conversations.filter(
-    ({ conversationType, labels }) =>
-      conversationType !== 'SelectedTeam' && labels?.some((label) => label.contactLabelId === contactLabelId),
-  );
+  const isOfTeam = ({ contactLabelId }: { contactLabelId: number }) =>
+    contactLabelId === contactLabel.contactLabelId;
+  const chats = conversations.filter(({ conversationType, labels }) => {
+    const isForMatch = conversationType === 'SelectedTeam';
+    return !isForMatch && labels?.some(isOfTeam);
+  });
   return {
     contactLabel,
-    addressLabel: places.find((place) => place.contactLabelId === contactLabelId && isLive(place)),
+    addressLabel: addressLabels.find((addressLabel) => isOfTeam(addressLabel) && isLive(addressLabel)),
     chats,
     silentChats: chats.filter(({ userConversationData }) => userConversationData?.silent).length,
   };

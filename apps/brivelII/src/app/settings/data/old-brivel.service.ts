@@ -47,7 +47,7 @@ interface OldMessage {
 }
 
 /** The sender's name in messages from the older web app. */
-const older = 'brivel1';
+const OLD_APP_NAME = 'brivel1';
 
 /**
  * Connects this app with the older web app. If this app runs in a frame of the older one, it follows that one's
@@ -65,7 +65,7 @@ export class OldBrivelService {
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
 
-  private readonly orders = new BehaviorSubject<FrameOrder>({});
+  private readonly frameOrders = new BehaviorSubject<FrameOrder>({});
   /** Contacts that the older web app has sent. */
   readonly contactsFromParentsBehaviour = new BehaviorSubject<unknown[]>([]);
   readonly phoneContactsFromParentsBehaviour = new BehaviorSubject<unknown[] | undefined>(undefined);
@@ -75,18 +75,18 @@ export class OldBrivelService {
   private brivelReady = false;
   private connecting = false;
   private lastNav = '';
-  private following?: Subscription;
+  private clubSubscription?: Subscription;
 
   constructor() {
     if (!Environment.oldWebApp) return;
     if (window.top !== window.self) {
-      this.obeyFrame();
+      this.followOuterPage();
       return;
     }
-    this.hearFrame();
+    this.listenToFrame();
     // Support staff often switch between clubs, but the older web app only knows the club with which it was opened.
     if (this.account.isSupportUser()) {
-      this.eachClub().subscribe(() => this.startAnew());
+      this.clubChanges().subscribe(() => this.removeFrame());
     }
   }
 
@@ -96,7 +96,7 @@ export class OldBrivelService {
   }
 
   getShowHide(): Observable<FrameOrder> {
-    return this.orders;
+    return this.frameOrders;
   }
 
   /**
@@ -105,24 +105,34 @@ export class OldBrivelService {
    */
   login(record?: OldLogin): void {
     if (this.resolution.isMobileResolution || !Environment.oldWebApp) return;
-    if (this.connecting || this.brivelReady) return void this.toasts.presentToast('oldBrivel.connecting');
-    if (!record) return this.followClub();
+
+    const isAlreadyOpen = this.connecting || this.brivelReady;
+    if (isAlreadyOpen) {
+      void this.toasts.presentToast('oldBrivel.connecting');
+      return;
+    }
+    if (!record) {
+      this.signInForEachClub();
+      return;
+    }
 
     this.connecting = true;
     void this.toasts.presentToast('oldBrivel.connecting');
-    this.orders.next({ jsonInput: record });
-    setTimeout(() => (this.connecting = false), 5000);
+    this.frameOrders.next({ jsonInput: record });
+    setTimeout(() => {
+      this.connecting = false;
+    }, 5000);
   }
 
   /** Explains that a feature isn't available in this app yet. */
   async notAvailable(feature = ''): Promise<void> {
     this.analytics.trackPageView(`/incomplete/${feature.replace(/\s/g, '_')}`);
-    if (feature && this.resolution.isMobileResolution) return this.tellIncomplete(feature);
-    await this.modals.open(
-      roadMap,
-      { fromAction: feature || undefined },
-      { backdropDismiss: false, cssClass: 'modal-height560' },
-    );
+    if (feature && this.resolution.isMobileResolution) {
+      await this.tellIncomplete(feature);
+      return;
+    }
+    const inputs = { fromAction: feature || undefined };
+    await this.modals.open(roadMap, inputs, { backdropDismiss: false, cssClass: 'modal-height560' });
   }
 
   async tellIncomplete(feature: string): Promise<void> {
@@ -136,7 +146,7 @@ export class OldBrivelService {
   navigateTarget(path: string): void {
     this.lastNav = path;
     if (this.brivelReady) {
-      this.say({ action: 'navigate', dest: path });
+      this.sendToFrame({ action: 'navigate', dest: path });
     } else {
       this.login();
     }
@@ -148,62 +158,66 @@ export class OldBrivelService {
     return { uaId, userHash, target: 'wholeSite', ...(mode && { mode }), branding: { voucher } };
   }
 
-  private followClub(): void {
-    this.following?.unsubscribe();
-    this.following = this.eachClub()
+  private signInForEachClub(): void {
+    this.clubSubscription?.unsubscribe();
+    this.clubSubscription = this.clubChanges()
       .pipe(filter(({ branding }) => !!branding))
       .subscribe(() => {
-        this.startAnew();
+        this.removeFrame();
         this.login(this.loginRecord('live'));
       });
   }
 
-  private eachClub(): Observable<ClubRecord> {
+  private clubChanges(): Observable<ClubRecord> {
     return this.account.clubService.currentClub.pipe(
       filter(({ dravoVoucherId }) => dravoVoucherId > 0),
       distinctUntilKeyChanged('club'),
     );
   }
 
-  private startAnew(): void {
-    this.brivelReady = this.connecting = false;
+  private removeFrame(): void {
+    this.brivelReady = false;
+    this.connecting = false;
     this.lastNav = '';
-    this.orders.next({ remove: true });
+    this.frameOrders.next({ remove: true });
   }
 
-  private hearFrame(): void {
+  private listenToFrame(): void {
     this.messages
       .objectsFrom<OldMessage>(Environment.oldWebApp, () => this.frame?.contentWindow)
-      .pipe(filter(({ source }) => source === older))
-      .subscribe(({ action, dest }) => {
-        if (action === 'ready') {
-          this.brivelReady = true;
-          this.orders.next({ visible: true });
-          if (this.lastNav) {
-            this.say({ action: 'navigate', dest: this.lastNav });
-          }
-        }
-        if (action === 'close') {
-          this.brivelReady = false;
-          this.orders.next({ visible: false, remove: true });
-        }
-        const path = inAppPath(dest);
-        if (action === 'navigate' && path) {
-          void this.navigation.navigateRoot(path);
-        }
-      });
+      .pipe(filter(({ source }) => source === OLD_APP_NAME))
+      .subscribe((message) => this.handleFrameMessage(message));
   }
 
-  private say(message: object): void {
+  private handleFrameMessage({ action, dest }: OldMessage): void {
+    if (action === 'ready') {
+      this.brivelReady = true;
+      this.frameOrders.next({ visible: true });
+      if (this.lastNav) {
+        this.sendToFrame({ action: 'navigate', dest: this.lastNav });
+      }
+    }
+    if (action === 'close') {
+      this.brivelReady = false;
+      this.frameOrders.next({ visible: false, remove: true });
+    }
+    const path = inAppPath(dest);
+    if (action === 'navigate' && path) {
+      void this.navigation.navigateRoot(path);
+    }
+  }
+
+  private sendToFrame(message: object): void {
     const text = JSON.stringify({ source: 'brivel2', ...message });
     this.frame?.contentWindow?.postMessage(text, Environment.oldWebApp);
   }
 
-  private obeyFrame(): void {
+  /** Follows the commands of the older web app, which contains this app in a frame. */
+  private followOuterPage(): void {
     this.messages
       .objectsFrom<OldMessage>(Environment.oldWebApp, () => window.parent)
-      .pipe(filter(({ source }) => source === older))
-      .subscribe((message) => this.obey(message));
+      .pipe(filter(({ source }) => source === OLD_APP_NAME))
+      .subscribe((message) => this.runCommand(message));
     for (const side of ['top', 'bottom']) {
       document.documentElement.style.setProperty(`--ion-safe-area-${side}`, '0px');
     }
@@ -217,7 +231,7 @@ export class OldBrivelService {
       });
   }
 
-  private obey({ action, dest, data = [] }: OldMessage): void {
+  private runCommand({ action, dest, data = [] }: OldMessage): void {
     if (action === 'noTabs') {
       document.body.classList.add('noTabs');
     }

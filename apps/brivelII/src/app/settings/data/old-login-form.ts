@@ -12,7 +12,8 @@ export function oldEntrance(origin: string): string {
 
 /** Opens the older web app in a new window and signs the person in. */
 export function openOlderApp(login: OldLogin): void {
-  const [form, field] = [document.createElement('form'), document.createElement('input')];
+  const form = document.createElement('form');
+  const field = document.createElement('input');
   Object.assign(form, { method: 'post', target: '_blank', rel: 'noopener', hidden: true });
   form.action = oldEntrance(Environment.oldWebApp);
   Object.assign(field, { type: 'hidden', name: 'jsonInput' });
@@ -23,15 +24,16 @@ export function openOlderApp(login: OldLogin): void {
 }
 
 /** Submits a form with the login data, and removes them from the page afterwards. */
-export function submitLogin(form: () => HTMLFormElement, login: OldLogin): void {
+export function submitLogin(getForm: () => HTMLFormElement, login: OldLogin): void {
   // Wait until the frame exists in which the answer will be shown.
   setTimeout(() => {
-    const { elements, action } = form();
-    const field = elements.namedItem('jsonInput') as HTMLInputElement;
-    if (!action || action === location.href) return;
+    const form = getForm();
+    const hasAddress = !!form.action && form.action !== location.href;
+    if (!hasAddress) return;
 
+    const field = form.elements.namedItem('jsonInput') as HTMLInputElement;
     field.value = JSON.stringify(login);
-    form().submit();
+    form.submit();
     field.value = '';
   }, 100);
 }

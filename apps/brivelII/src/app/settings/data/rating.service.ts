@@ -22,21 +22,29 @@ export class RatingService {
 
   /** Opens the rating. Comments are sent to this chat. */
   async open(conversation: Conversation): Promise<void> {
-    const look: ModalStyle = {
+    const modalStyle: ModalStyle = {
       ...bottomSheet,
       id: 'rating-modal',
       cssClass: 'bottom-sheet rating-modal auto-height',
     };
-    await this.modals.open(rating, { conversation }, look);
+    await this.modals.open(rating, { conversation }, modalStyle);
   }
 
   /** Opens the rating with a new chat with the support team. */
   async openWithSupport(): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
-    const wish = { localId: Date.now(), userAccountIds: [userAccountId], title: '', image: '', labels: null };
+    const newChat = {
+      localId: Date.now(),
+      userAccountIds: [userAccountId],
+      title: '',
+      image: '',
+      labels: null,
+    };
     try {
       const { chat } = await this.loader.withLoader(async () => {
-        const { conversationId } = await this.wss.request('createConversation', wish, { club: SUPPORT_CLUB });
+        const { conversationId } = await this.wss.request('createConversation', newChat, {
+          club: SUPPORT_CLUB,
+        });
         return this.chats.getConversation(conversationId);
       });
       if (chat) {

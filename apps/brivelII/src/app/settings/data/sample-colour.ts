@@ -2,10 +2,10 @@
  * The distance in pixels above the centre at which the colour is read. There, people's thumbs don't cast a shadow on
  * the shirt.
  */
-const above = 80 + 22;
+const READING_OFFSET = 80 + 22;
 
 export function pixelAt(width: number, height: number): { x: number; y: number } {
-  return { x: Math.ceil(width / 2), y: Math.max(0, Math.ceil(height / 2) - above) };
+  return { x: Math.ceil(width / 2), y: Math.max(0, Math.ceil(height / 2) - READING_OFFSET) };
 }
 
 const canvas = document.createElement('canvas');

@@ -1,5 +1,7 @@
-const wide = 0.03;
-const steps = 24;
+/** The width of the border, compared to the longer side of the logo. */
+const BORDER_RATIO = 0.03;
+/** How many times the white shape is drawn around the logo. */
+const BORDER_STEPS = 24;
 
 /** Adds a white border around the shape of a logo, so that it is visible on any colour. */
 export async function withWhiteBorder(logo: string): Promise<string> {
@@ -7,24 +9,28 @@ export async function withWhiteBorder(logo: string): Promise<string> {
   picture.src = logo;
   await picture.decode();
   const { naturalWidth: width, naturalHeight: height } = picture;
-  const edge = Math.ceil(Math.max(width, height) * wide);
+  const borderWidth = Math.ceil(Math.max(width, height) * BORDER_RATIO);
 
-  const shape = sized(width, height);
-  shape.drawImage(picture, 0, 0);
-  shape.globalCompositeOperation = 'source-in';
-  shape.fillStyle = 'white';
-  shape.fillRect(0, 0, width, height);
+  const silhouette = createContext(width, height);
+  silhouette.drawImage(picture, 0, 0);
+  silhouette.globalCompositeOperation = 'source-in';
+  silhouette.fillStyle = 'white';
+  silhouette.fillRect(0, 0, width, height);
 
-  const drawn = sized(width + 2 * edge, height + 2 * edge);
-  for (let step = 0; step < steps; step++) {
-    const angle = (step / steps) * 2 * Math.PI;
-    drawn.drawImage(shape.canvas, edge * (1 + Math.cos(angle)), edge * (1 + Math.sin(angle)));
+  const result = createContext(width + 2 * borderWidth, height + 2 * borderWidth);
+  for (let step = 0; step < BORDER_STEPS; step++) {
+    const angle = (step / BORDER_STEPS) * 2 * Math.PI;
+    result.drawImage(
+      silhouette.canvas,
+      borderWidth * (1 + Math.cos(angle)),
+      borderWidth * (1 + Math.sin(angle)),
+    );
   }
-  drawn.drawImage(picture, edge, edge);
-  return drawn.canvas.toDataURL('image/png');
+  result.drawImage(picture, borderWidth, borderWidth);
+  return result.canvas.toDataURL('image/png');
 }
 
-function sized(width: number, height: number): CanvasRenderingContext2D {
+function createContext(width: number, height: number): CanvasRenderingContext2D {
   const canvas = document.createElement('canvas');
   Object.assign(canvas, { width, height });
   const context = canvas.getContext('2d');

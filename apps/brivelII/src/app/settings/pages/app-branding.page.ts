@@ -65,14 +65,18 @@ export class AppBrandingComponent extends FormScreen<void> {
   protected readonly changes = signal(false);
   private before = '';
   private opened?: Branding;
-  protected readonly hasChanges = () => lookOf(this.tempCurrentClub()) !== this.before;
+  protected readonly hasChanges = () => describeLook(this.tempCurrentClub()) !== this.before;
 
   protected readonly saving = new Task(async () => {
-    let saved: Promise<boolean> | undefined;
+    let saving: Promise<boolean> | undefined;
     // Stop waiting after some seconds. Without a connection, the changes must not be saved later, because the person is
     // told to try again.
-    await this.loader.withLoader(() => withTimeout((saved = this.save()), 5000));
-    if (await saved) {
+    const saveWithTimeout = () => {
+      saving = this.save();
+      return withTimeout(saving, 5000);
+    };
+    await this.loader.withLoader(saveWithTimeout);
+    if (await saving) {
       await this.close();
     }
   });
@@ -93,8 +97,8 @@ export class AppBrandingComponent extends FormScreen<void> {
   }
 
   protected async saveChanges(): Promise<void> {
-    const sure = await this.alerts.confirm('branding.saveBranding', 'branding.saveBrandingText', 'Ok');
-    if (sure) {
+    const isConfirmed = await this.alerts.confirm('branding.saveBranding', 'branding.saveBrandingText', 'Ok');
+    if (isConfirmed) {
       await this.saving.run();
     }
   }
@@ -104,7 +108,7 @@ export class AppBrandingComponent extends FormScreen<void> {
     this.tempCurrentClub.set(club);
     this.changes.set(true);
     if (!before) {
-      this.before = lookOf(club);
+      this.before = describeLook(club);
       this.opened = structuredClone(club.branding);
       return;
     }
@@ -121,24 +125,36 @@ export class AppBrandingComponent extends FormScreen<void> {
    * the page.
    */
   private async save(): Promise<boolean> {
+    const areImagesSaved = await this.uploadNewImages();
+    return areImagesSaved && this.saveBranding();
+  }
+
+  private async uploadNewImages(): Promise<boolean> {
     for (const kind of ['banner', 'logo'] as const) {
       const club = this.tempCurrentClub();
       const image = kind === 'banner' ? club?.bannerImage : club?.branding.logo;
       if (!club || !isUnsaved(image)) continue;
+
       const saved = await this.appBranding.saveImages(image, kind, club);
       if (!saved) return false;
+
       if (kind === 'logo') {
         this.userActions.record('hasBranding');
       }
       this.appBranding.updateTempBranding(saved);
     }
+    return true;
+  }
+
+  private async saveBranding(): Promise<boolean> {
     const club = this.tempCurrentClub();
     // Load the club again, because another administrator may have changed the branding in the meantime.
     const latest = club && (await this.account.getLatestDravoVoucher(club.club, { forceReload: true }));
     if (!latest) return false;
 
     const branding = mergeChanges(this.opened, club.branding, latest.branding);
-    if (!(await this.account.setVoucherBranding(branding))) return false;
+    const isSaved = await this.account.setVoucherBranding(branding);
+    if (!isSaved) return false;
 
     this.userActions.record('doneColours');
     return true;
@@ -149,7 +165,7 @@ export class AppBrandingComponent extends FormScreen<void> {
  * Describes the visible result, to find out whether something has changed. If the text colour is missing, the app's
  * default is used, which some ready-made colours name explicitly.
  */
-const lookOf = ({ branding, bannerImage }: Partial<ClubRecord> = {}) => {
+const describeLook = ({ branding, bannerImage }: Partial<ClubRecord> = {}) => {
   const bgColor = branding?.bgColor ?? '';
   const usual = lightOrDark(bgColor) === 'light' ? '#000000' : '#ffffff';
   const textColor = readableTextColour(branding?.textColor, bgColor) ?? usual;

@@ -7,7 +7,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Typical colours of shirts, with a row for each colour from dark to light. */
-const shelf = [
+const SHIRT_COLOURS = [
   ['#0b0c0f', '#3b4048', '#7a828c', '#b9bfc6', '#ffffff'],
   ['#4a0d1f', '#7b1e3e', '#b1002e', '#d9263b', '#f28b96'],
   ['#7a2d06', '#c04a0b', '#f26a21', '#f79a4b', '#ffd1a3'],
@@ -65,13 +65,13 @@ export class ColourPalettePage extends ModalScreen<string> {
 
   protected readonly groups = computed(() => {
     const { bgColor, textColor, highlight } = this.currentClub().branding;
-    const own = [bgColor, textColor, highlight].filter((colour) => colour !== undefined);
+    const clubColours = [bgColor, textColor, highlight].filter((colour) => colour !== undefined);
     return [
-      { label: 'branding.fromSite', colours: unique(this.moreColors()) },
-      { label: 'branding.fromClub', colours: unique(own) },
-      { label: 'branding.all', colours: shelf.flat() },
+      { label: 'branding.fromSite', colours: withoutDuplicates(this.moreColors()) },
+      { label: 'branding.fromClub', colours: withoutDuplicates(clubColours) },
+      { label: 'branding.all', colours: SHIRT_COLOURS.flat() },
     ];
   });
 }
 
-const unique = (colours: string[]) => [...new Set(colours.map(toHexColour))];
+const withoutDuplicates = (colours: string[]) => [...new Set(colours.map(toHexColour))];

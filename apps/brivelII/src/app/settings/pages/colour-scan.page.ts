@@ -60,13 +60,17 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
 
   async ionViewDidEnter(): Promise<void> {
     const { nativeElement: video } = this.video();
-    const started = (await this.camera.start(video)) === 'on';
-    this.noCamera.set(!started);
+    const cameraState = await this.camera.start(video);
+    const isCameraOn = cameraState === 'on';
+    this.noCamera.set(!isCameraOn);
     await wait(1000);
-    if (!started || !this.running) return this.stop();
+    if (!isCameraOn || !this.running) {
+      this.stop();
+      return;
+    }
 
     await this.toggleTorch();
-    requestAnimationFrame(() => this.read(video));
+    requestAnimationFrame(() => this.updateReading(video));
   }
 
   /** Also stops the camera if people close the page with the phone's back button. */
@@ -75,14 +79,17 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
   }
 
   protected choose(key: BrandColour): void {
-    const before = this.target();
+    const previousKey = this.target();
     this.target.set(key);
-    if (key !== 'highlightContrast' || this.allowHighlightContrast()) return;
+    const isAllowed = key !== 'highlightContrast' || this.allowHighlightContrast();
+    if (isAllowed) return;
+
+    // Show a message for two seconds, and then return to the previous colour.
     this.notAllowed.set(true);
     setTimeout(() => {
       this.notAllowed.set(false);
       if (this.target() === key) {
-        this.target.set(before);
+        this.target.set(previousKey);
       }
     }, 2000);
   }
@@ -101,11 +108,11 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     void this.close(this.colours());
   }
 
-  private read(video: HTMLVideoElement): void {
+  private updateReading(video: HTMLVideoElement): void {
     if (!this.running) return;
     this.hexCode.set(sampleFrom(video) ?? this.hexCode());
     this.markAt.set(markOf(video));
-    requestAnimationFrame(() => this.read(video));
+    requestAnimationFrame(() => this.updateReading(video));
   }
 
   private stop(): void {

@@ -82,7 +82,7 @@ export class DevPage {
   protected readonly groups = [
     {
       heading: 'dev.factoryReset',
-      tools: this.known([
+      tools: this.availableTools([
         { label: 'dev.resetMenu', button: 'dev.reset', forAdmin: true, run: this.action('resetSiteMenu') },
         {
           label: 'dev.resetReel',
@@ -107,7 +107,7 @@ export class DevPage {
     },
     {
       heading: 'dev.more',
-      tools: this.known([
+      tools: this.availableTools([
         { label: 'dev.kindredId', button: 'dev.getIt', run: this.action('rewardsUserId') },
         {
           label: 'clubTools.developer.lottery',
@@ -121,13 +121,17 @@ export class DevPage {
   ];
 
   protected readonly working = new Task(async ({ label, button, asks, run }: Tool) => {
-    if (asks && !(await this.alerts.confirm(label, 'dev.noWayBack', button))) return;
+    const isConfirmed = !asks || (await this.alerts.confirm(label, 'dev.noWayBack', button));
+    if (!isConfirmed) return;
+
     const result = await run?.();
     if (result === false) return;
-    await this.toasts.presentToast(typeof result === 'string' ? result : 'Done', label);
+
+    const message = typeof result === 'string' ? result : 'Done';
+    await this.toasts.presentToast(message, label);
   });
 
-  private known(tools: Tool[]): Tool[] {
+  private availableTools(tools: Tool[]): Tool[] {
     return tools.filter(({ run }) => run);
   }
 

@@ -38,7 +38,7 @@ interface Settings {
   responseOptions: ResponseDefaults;
 }
 
-const governingBody = 'eh';
+const HOCKEY_ASSOCIATION = 'eh';
 
 /** The signed-in person's settings. Managers have additional ones. */
 @Component({
@@ -156,17 +156,21 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   protected async updateNotifiations(isOn: boolean): Promise<void> {
-    this.edit({ reduceNotifications: isOn });
+    this.setEdited({ reduceNotifications: isOn });
     const { address, notificationSettings, userAccountId } = await this.member();
-    const known = {
+    if (!address) {
+      this.setEdited({ reduceNotifications: undefined });
+      return;
+    }
+
+    const currentSettings = {
       silent: -1,
       oneHourSilence: -1,
       trendingContentSportIds: [],
       ...notificationSettings?.brivelSettings,
     };
-    const changed = { ...notificationSettings, brivelSettings: { ...known, silent: isOn ? Date.now() : -1 } };
-    if (!address) return this.edit({ reduceNotifications: undefined });
-
+    const newSettings = { ...currentSettings, silent: isOn ? Date.now() : -1 };
+    const changed = { ...notificationSettings, brivelSettings: newSettings };
     this.editedOnce = true;
     const { addressId, addressBookId } = address;
     const saving = this.addressBook.updateProfileFields(
@@ -179,22 +183,23 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
       { persisted: true },
     );
     this.account.updateContactIsMe({ ...this.user(), notificationSettings: changed });
-    this.edit({ reduceNotifications: undefined });
+    this.setEdited({ reduceNotifications: undefined });
     try {
       await this.loader.withLoader(() => withTimeout(saving, 2000), undefined, { spinner: 'bubbles' });
     } catch (error) {
       // Without a connection, the change is sent later, like those of the other switches.
       if (!(error instanceof TimeOutError)) throw error;
     }
-    if (await saving) return;
+    const isSaved = await saving;
+    if (isSaved) return;
 
-    const before = { ...notificationSettings, brivelSettings: known };
-    this.account.updateContactIsMe({ ...this.user(), notificationSettings: before });
+    const previous = { ...notificationSettings, brivelSettings: currentSettings };
+    this.account.updateContactIsMe({ ...this.user(), notificationSettings: previous });
   }
 
   /** Remembers changes, which are saved when the person leaves the page. */
   protected pendingChanges(changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>>): void {
-    this.edit(changes);
+    this.setEdited(changes);
   }
 
   protected async savePending(): Promise<void> {
@@ -202,10 +207,14 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     if (quickUpload === undefined && !responseOptions) return;
     // `saveUpdate` immediately adds the changes to the person's settings, so they are no longer needed here.
     this.edited.set(others);
-    await this.saved.saveUpdate({
-      ...(quickUpload !== undefined && { quickUpload }),
-      ...(responseOptions && { responseOptions }),
-    });
+    const changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>> = {};
+    if (quickUpload !== undefined) {
+      changes.quickUpload = quickUpload;
+    }
+    if (responseOptions) {
+      changes.responseOptions = responseOptions;
+    }
+    await this.saved.saveUpdate(changes);
   }
 
   protected async reviewEmail(): Promise<void> {
@@ -218,16 +227,16 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   protected async saveOptimiseChats(optimise: boolean): Promise<void> {
-    this.edit({ optimiseChats: optimise });
+    this.setEdited({ optimiseChats: optimise });
     await this.member();
     const isSaved = await this.addressBook.saveOptimiseChats(optimise);
-    this.edit({ optimiseChats: undefined });
+    this.setEdited({ optimiseChats: undefined });
     if (!isSaved) return;
 
     if (optimise) {
       this.chats.lastCleared = 0;
     }
-    const text = `settings.${optimise ? 'willOptimise' : 'willRestore'}`;
+    const text = optimise ? 'settings.willOptimise' : 'settings.willRestore';
     void this.alerts.showMessage(`${text}.header`, `${text}.message`, 'OK');
   }
 
@@ -241,8 +250,10 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     const saving = this.lastConsent.then(async () => {
       // Load both consents first, because the other one may have been withdrawn on another device. If this fails, save
       // nothing.
-      const latest = await this.account.findConsent(governingBody, userAccountId);
-      return latest && this.account.recordConsent(governingBody, { ...latest, ...change }, userAccountId);
+      const latest = await this.account.findConsent(HOCKEY_ASSOCIATION, userAccountId);
+      return (
+        latest && this.account.recordConsent(HOCKEY_ASSOCIATION, { ...latest, ...change }, userAccountId)
+      );
     });
     this.lastConsent = saving.catch(() => undefined);
     const saved = await saving;
@@ -252,21 +263,23 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   /** Changes settings on this page. A value of undefined restores the saved one. */
-  private edit(changes: { [Name in keyof Settings]?: Settings[Name] | undefined }): void {
+  private setEdited(changes: { [Name in keyof Settings]?: Settings[Name] | undefined }): void {
     const edited = Object.entries({ ...this.edited(), ...changes });
     this.edited.set(Object.fromEntries(edited.filter(([, value]) => value !== undefined)));
   }
 
   /** Returns the signed-in person with their data as a member, which may still have to be loaded. */
-  private async member(fresh = false): Promise<CurrentUser> {
+  private async member(forceReload = false): Promise<CurrentUser> {
     // When the app has just started, it may not be in a club yet.
     if (!this.user().address) {
       await firstDefinedValue(this.account.member);
     }
     const { address, userAccountId } = this.user();
-    const [own] = address && !fresh ? [] : await this.addressBook.getMissingContact(userAccountId, true);
-    if (own) {
-      this.account.updateContactIsMe(own);
+    if (!address || forceReload) {
+      const [contact] = await this.addressBook.getMissingContact(userAccountId, true);
+      if (contact) {
+        this.account.updateContactIsMe(contact);
+      }
     }
     return this.account.getCurrentUser();
   }
@@ -277,10 +290,10 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     // The club doesn't share any data of people who wait to be accepted.
     if (isWaiting(member)) return;
 
-    const consent = await this.account.findConsent(governingBody, this.user().userAccountId);
+    const consent = await this.account.findConsent(HOCKEY_ASSOCIATION, this.user().userAccountId);
     const club = this.account.clubService.getCurrentClub();
     const isAsked = asksHockeyConsent(club, { ...this.user(), address: member.address });
-    const hasAgreed = consent && this.consentNames.some((name) => consent[name] > 0);
+    const hasAgreed = !!consent && this.consentNames.some((name) => consent[name] > 0);
     this.consentData.set(consent && (isAsked || hasAgreed) ? consent : undefined);
   }
 }

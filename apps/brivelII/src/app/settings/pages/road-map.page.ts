@@ -15,7 +15,7 @@ import { OldBrivelService } from '../data/old-brivel.service';
 import { oldEntrance, submitLogin } from '../data/old-login-form';
 import { firstOpen, type RoadMapItem, withoutBlanks } from '../data/road-map';
 
-const rowHeight = 72;
+const ROW_HEIGHT = 72;
 
 /** Shows which features of the older web app are already available here, with a link to the older one. */
 @Component({
@@ -46,11 +46,15 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
     const address = 'bweb/features/2019/roadMap.jsp';
     const text = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
     const items = parseRelaxedJson(withoutBlanks(text));
-    if (!Array.isArray(items)) return this.items.set(false);
+    if (!Array.isArray(items)) {
+      this.items.set(false);
+      return;
+    }
 
     this.items.set(items as RoadMapItem[]);
     setTimeout(() => {
-      void this.content().scrollToPoint(0, Math.max(0, firstOpen(items) * rowHeight), 500);
+      const nextFeatureTop = Math.max(0, firstOpen(items) * ROW_HEIGHT);
+      void this.content().scrollToPoint(0, nextFeatureTop, 500);
       const feature = this.fromAction();
       if (feature) {
         void this.older.tellIncomplete(feature);
