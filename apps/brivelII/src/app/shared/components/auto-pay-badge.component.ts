@@ -18,7 +18,8 @@ export class AutoPayBadgeComponent {
   readonly currency = input.required<string>();
 
   protected readonly iconUrl = computed(() => {
-    const code = this.currency().toUpperCase();
-    return `./assets/gfx/autopay/autopay-${illustratedCurrencies.includes(code) ? code : 'GBP'}.svg`;
+    const currency = this.currency().toUpperCase();
+    const illustratedCurrency = illustratedCurrencies.includes(currency) ? currency : 'GBP';
+    return `./assets/gfx/autopay/autopay-${illustratedCurrency}.svg`;
   });
 }

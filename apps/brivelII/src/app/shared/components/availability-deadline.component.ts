@@ -86,21 +86,26 @@ export class AvailabilityDeadlineComponent {
    * Friday.
    */
   protected readonly deadlineText = computed(() => {
-    const until = this.deadline() ?? 0;
-    const away = Math.abs(until - this.currentTime());
-    const isNear = away < 6 * DAY_MS;
-    const format = (time: number, near: string, far: string) =>
-      this.dates.toFormat(time, isNear ? near : far);
-    // "Midnight on Friday" could mean two different nights, so write "the end of Friday" instead.
-    if (this.dates.fromMillis(until).startOf('day').toMillis() === until) {
-      const isTonight = until > this.currentTime() && away <= DAY_MS;
-      return { words: isTonight ? 'midnight' : 'endOfDay', time: format(until - 1, 'cccc', 'ccc d MMM') };
+    const deadline = this.deadline() ?? 0;
+    const distanceFromNow = Math.abs(deadline - this.currentTime());
+    const isWithinSixDays = distanceFromNow < 6 * DAY_MS;
+
+    const startOfDay = this.dates.fromMillis(deadline).startOf('day').toMillis();
+    if (deadline === startOfDay) {
+      // "Midnight on Friday" could mean two different nights, so write "the end of Friday" instead.
+      const isTonight = deadline > this.currentTime() && distanceFromNow <= DAY_MS;
+      const dayFormat = isWithinSixDays ? 'cccc' : 'ccc d MMM';
+      const dayBefore = this.dates.toFormat(deadline - 1, dayFormat);
+      return { words: isTonight ? 'midnight' : 'endOfDay', time: dayBefore };
     }
+
     // Leave out the weekday only if the deadline is near and not before today. Otherwise "22:00" could be mistaken for
     // tonight.
-    return away < DAY_MS / 2 && until >= this.dates.startOfToday()
-      ? { words: 'hour', time: this.dates.toFormat(until, 'HH:mm') }
-      : { words: 'day', time: format(until, 'ccc HH:mm', 'ccc d MMM HH:mm') };
+    const needsNoWeekday = distanceFromNow < DAY_MS / 2 && deadline >= this.dates.startOfToday();
+    if (needsNoWeekday) return { words: 'hour', time: this.dates.toFormat(deadline, 'HH:mm') };
+
+    const dayAndTimeFormat = isWithinSixDays ? 'ccc HH:mm' : 'ccc d MMM HH:mm';
+    return { words: 'day', time: this.dates.toFormat(deadline, dayAndTimeFormat) };
   });
 
   private tickTimer?: ReturnType<typeof setTimeout>;
@@ -113,14 +118,16 @@ export class AvailabilityDeadlineComponent {
     inject(DestroyRef).onDestroy(() => clearTimeout(this.tickTimer));
   }
 
-  private tickEverySecond(until: number): void {
+  private tickEverySecond(deadline: number): void {
     clearTimeout(this.tickTimer);
-    const left = until - Date.now();
+    const remainingMs = deadline - Date.now();
     // Count the seconds only in the last two minutes. Before that, an update each minute is enough.
-    if (left <= 0 || left > 2 * MINUTE_MS) return;
+    const countsSeconds = remainingMs > 0 && remainingMs <= 2 * MINUTE_MS;
+    if (!countsSeconds) return;
+
     this.tickTimer = setTimeout(() => {
       this.lastTickAt.set(Date.now());
-      this.tickEverySecond(until);
+      this.tickEverySecond(deadline);
     }, 1000);
   }
 }

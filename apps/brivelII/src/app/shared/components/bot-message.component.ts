@@ -163,17 +163,24 @@ export class BotMessageComponent {
   }
 
   protected toButtonFill(fill: string | undefined): 'clear' | 'outline' | 'solid' {
-    return fill === 'clear' || fill === 'solid' ? fill : 'outline';
+    const isSupported = fill === 'clear' || fill === 'solid';
+    return isSupported ? fill : 'outline';
   }
 
-  protected hasCardAction({ video, funcName, appPath, externalLink }: BotCard): boolean {
-    return !!(video?.fileName || funcName || appPath || externalLink);
+  protected hasCardAction(card: BotCard): boolean {
+    return !!(card.video?.fileName || card.funcName || card.appPath || card.externalLink);
   }
 
   protected async playVideoOrEmitAction(card: BotCard): Promise<void> {
-    const { video, img = '', title = '' } = card;
-    if (!video?.fileName) return this.actionChosen.emit(card);
-    const film = { source: toMediaUrl(video.fileName), poster: img && toMediaUrl(img), title };
-    await this.modals.open(videoPlayer, film, { cssClass: 'image-preview-modal' });
+    const videoFile = card.video?.fileName;
+    if (!videoFile) {
+      this.actionChosen.emit(card);
+      return;
+    }
+
+    const source = toMediaUrl(videoFile);
+    const poster = card.img ? toMediaUrl(card.img) : '';
+    const title = card.title ?? '';
+    await this.modals.open(videoPlayer, { source, poster, title }, { cssClass: 'image-preview-modal' });
   }
 }

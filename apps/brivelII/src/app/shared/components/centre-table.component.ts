@@ -48,13 +48,15 @@ const ROW_HEIGHT_PX = 48;
 const HEADER_HEIGHT_PX = 40;
 const DIGIT_WIDTH_PX = 8;
 const CELL_PADDING_PX = 16;
+const SCROLL_MARGIN_PX = 40;
 
 /** Returns the width of a heading in pixels, at the normal font size. */
-const measureHeading = (heading: string): number => {
-  const canvas = document.createElement('canvas').getContext('2d');
-  if (!canvas) return 0;
-  canvas.font = `650 13px ${getComputedStyle(document.body).fontFamily}`;
-  return Math.ceil(canvas.measureText(heading).width);
+const measureHeadingWidth = (heading: string): number => {
+  const context = document.createElement('canvas').getContext('2d');
+  if (!context) return 0;
+
+  context.font = `650 13px ${getComputedStyle(document.body).fontFamily}`;
+  return Math.ceil(context.measureText(heading).width);
 };
 
 /**
@@ -73,14 +75,14 @@ const measureHeading = (heading: string): number => {
         </colgroup>
         <thead>
           <tr>
-            @for (column of sizedColumns(); track column.key; let at = $index) {
+            @for (column of sizedColumns(); track column.key; let index = $index) {
               @let sort = sortKeys()[column.key];
               <th
                 [class.sum]="numberColumns().includes(column.key)"
-                [class.pinned]="at < pinnedColumnCount()"
+                [class.pinned]="index < pinnedColumnCount()"
                 [class.held]="pinnedEndOffsets().has(column.key)"
                 [class.edge]="column.key === firstPinnedEndColumn()"
-                [style.--start.px]="at < pinnedColumnCount() ? columnOffsets()[at] : null"
+                [style.--start.px]="index < pinnedColumnCount() ? columnOffsets()[index] : null"
                 [style.--end.px]="pinnedEndOffsets().get(column.key)"
                 [attr.aria-sort]="
                   sort && sort === sortKey() ? (sortDirection() === 1 ? 'ascending' : 'descending') : null
@@ -111,15 +113,15 @@ const measureHeading = (heading: string): number => {
           <tr aria-hidden="true"></tr>
           @for (row of virtualRows.drawn(); track getRowId()(row)) {
             @let id = getRowId()(row);
-            @let adds = isTotalRow()(row);
+            @let isTotal = isTotalRow()(row);
             <tr
-              [class.total]="adds"
+              [class.total]="isTotal"
               [attr.aria-selected]="openRowId() === id || selectedRowIds().has(id)"
               (click)="openRow(row, $event)"
             >
               @for (column of renderedCells(); track column.key) {
                 <td
-                  [class.clip]="!adds"
+                  [class.clip]="!isTotal"
                   [attr.colspan]="column.replacedColumnCount"
                   [class.sum]="numberColumns().includes(column.key)"
                   [class.pinned]="column.pinnedOffset !== undefined"
@@ -153,7 +155,7 @@ const measureHeading = (heading: string): number => {
           }
           <tr aria-hidden="true"></tr>
         </tbody>
-        @if (rows()?.length && getColumnTotal(); as sumOf) {
+        @if (rows()?.length && getColumnTotal(); as getTotal) {
           <tfoot>
             <tr class="total">
               @for (column of sizedColumns(); track column.key) {
@@ -163,7 +165,7 @@ const measureHeading = (heading: string): number => {
                   [class.edge]="column.key === firstPinnedEndColumn()"
                   [style.--end.px]="pinnedEndOffsets().get(column.key)"
                 >
-                  {{ sumOf(column.key) }}
+                  {{ getTotal(column.key) }}
                 </td>
               }
             </tr>
@@ -225,34 +227,51 @@ export class CentreTableComponent<Row> {
 
   protected readonly skeletons = [1, 2, 3, 4, 5];
   private readonly headingWidths = computed(() => {
+    // Measure the headings again when the language changes.
     this.language.current();
-    const heading = (key: string) =>
-      this.language.text(this.shortHeadingKeys()[key] ?? this.headingKeyPrefix() + key);
-    const withWords = this.columns().filter(({ key }) => key !== 'action' && key !== 'profile');
-    return new Map(withWords.map(({ key }) => [key, measureHeading(heading(key))]));
+    const columnsWithHeading = this.columns().filter(({ key }) => key !== 'action' && key !== 'profile');
+    const widths = new Map<string, number>();
+    for (const { key } of columnsWithHeading) {
+      const headingKey = this.shortHeadingKeys()[key] ?? this.headingKeyPrefix() + key;
+      widths.set(key, measureHeadingWidth(this.language.text(headingKey)));
+    }
+    return widths;
   });
   /**
    * The columns with their widths. A column gets wider if its heading or its total needs more room, or if people use a
    * larger font.
    */
   protected readonly sizedColumns = computed(() => {
-    const sumOf = this.getColumnTotal() ?? (() => '');
-    const least = (key: string) =>
-      CELL_PADDING_PX + Math.max(sumOf(key).length * DIGIT_WIDTH_PX, this.headingWidths().get(key) ?? 0);
-    return this.columns().map(({ key, width }) => ({
-      key,
-      width: scaleWithFontSize(Math.max(width, least(key))),
-    }));
+    const getColumnTotal = this.getColumnTotal();
+    return this.columns().map(({ key, width }) => {
+      const total = getColumnTotal?.(key) ?? '';
+      const totalWidth = total.length * DIGIT_WIDTH_PX;
+      const headingWidth = this.headingWidths().get(key) ?? 0;
+      const minWidth = CELL_PADDING_PX + Math.max(totalWidth, headingWidth);
+      return { key, width: scaleWithFontSize(Math.max(width, minWidth)) };
+    });
   });
+  /** The distance in pixels of each column from the left edge of the table. */
   protected readonly columnOffsets = computed(() => {
-    let start = 0;
-    return this.sizedColumns().map(({ width }) => (start += width) - width);
+    const offsets: number[] = [];
+    let offset = 0;
+    for (const { width } of this.sizedColumns()) {
+      offsets.push(offset);
+      offset += width;
+    }
+    return offsets;
   });
   /** The distance in pixels from the right edge, for each column that stays visible there. */
   protected readonly pinnedEndOffsets = computed(() => {
-    let end = 0;
-    const held = this.sizedColumns().filter(({ key }) => this.pinnedEndColumns().includes(key));
-    return new Map(held.reverse().map(({ key, width }) => [key, (end += width) - width]));
+    const pinnedKeys = this.pinnedEndColumns();
+    const pinnedColumns = this.sizedColumns().filter(({ key }) => pinnedKeys.includes(key));
+    const offsets = new Map<string, number>();
+    let offset = 0;
+    for (const { key, width } of pinnedColumns.reverse()) {
+      offsets.set(key, offset);
+      offset += width;
+    }
+    return offsets;
   });
   /** The leftmost of the columns that stay visible at the right. Other columns disappear under its left edge. */
   protected readonly firstPinnedEndColumn = computed(() => [...this.pinnedEndOffsets().keys()].at(-1));
@@ -265,22 +284,19 @@ export class CentreTableComponent<Row> {
    * table fast.
    */
   protected readonly renderedCells = computed<RenderedCell[]>(() => {
-    const [columns, starts, pinned, held] = [
-      this.sizedColumns(),
-      this.columnOffsets(),
-      this.pinnedColumnCount(),
-      this.pinnedEndOffsets(),
-    ];
+    const columnOffsets = this.columnOffsets();
+    const pinnedColumnCount = this.pinnedColumnCount();
+    const pinnedEndOffsets = this.pinnedEndOffsets();
     const cells: RenderedCell[] = [];
-    for (const [at, { key, width }] of columns.entries()) {
-      const start = starts[at] ?? 0;
-      const last = cells.at(-1);
-      if (at < pinned) {
-        cells.push({ key, pinnedOffset: start });
-      } else if (held.has(key) || this.visibleColumns.has(start, width)) {
+    for (const [index, { key, width }] of this.sizedColumns().entries()) {
+      const offset = columnOffsets[index] ?? 0;
+      const previousCell = cells.at(-1);
+      if (index < pinnedColumnCount) {
+        cells.push({ key, pinnedOffset: offset });
+      } else if (pinnedEndOffsets.has(key) || this.visibleColumns.has(offset, width)) {
         cells.push({ key });
-      } else if (last?.replacedColumnCount) {
-        last.replacedColumnCount++;
+      } else if (previousCell?.replacedColumnCount) {
+        previousCell.replacedColumnCount++;
       } else {
         cells.push({ key, replacedColumnCount: 1 });
       }
@@ -291,8 +307,9 @@ export class CentreTableComponent<Row> {
     (this.rows() ?? []).filter(this.canSelectRow()).map(this.getRowId()),
   );
   protected readonly areAllRowsSelected = computed(() => {
-    const [ids, ticked] = [this.selectableRowIds(), this.selectedRowIds()];
-    return ticked.size > 0 && ids.length > 0 && ids.every((id) => ticked.has(id));
+    const selectableIds = this.selectableRowIds();
+    const selectedIds = this.selectedRowIds();
+    return selectableIds.length > 0 && selectableIds.every((id) => selectedIds.has(id));
   });
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
@@ -325,10 +342,10 @@ export class CentreTableComponent<Row> {
     });
   }
 
-  protected selectOrClearAllRows(isTicked: boolean): void {
-    const shown = new Set(this.selectableRowIds());
-    const others = [...this.selectedRowIds()].filter((id) => !shown.has(id));
-    this.selectionReplaced.emit(isTicked ? [...others, ...shown] : others);
+  protected selectOrClearAllRows(isSelected: boolean): void {
+    const visibleIds = new Set(this.selectableRowIds());
+    const hiddenSelectedIds = [...this.selectedRowIds()].filter((id) => !visibleIds.has(id));
+    this.selectionReplaced.emit(isSelected ? [...hiddenSelectedIds, ...visibleIds] : hiddenSelectedIds);
   }
 
   protected updateVisibleColumns(): void {
@@ -336,19 +353,20 @@ export class CentreTableComponent<Row> {
   }
 
   protected openRow(row: Row, { target }: Event): void {
-    if (!(target instanceof Element && target.closest('.tick'))) {
+    const isOnCheckbox = target instanceof Element && !!target.closest('.tick');
+    if (!isOnCheckbox) {
       this.rowOpened.emit(row);
     }
   }
 
-  scrollToColumn(key: string): void {
-    const at = this.sizedColumns().findIndex((column) => column.key === key);
+  scrollToColumn(columnKey: string): void {
+    const columnIndex = this.sizedColumns().findIndex(({ key }) => key === columnKey);
     const scroller = this.scroller()?.nativeElement;
-    if (at < 0 || !scroller) return;
-    const covered = this.columnOffsets()[this.pinnedColumnCount()] ?? 0;
-    scroller.scrollTo({
-      left: Math.max(0, (this.columnOffsets()[at] ?? 0) - covered - 40),
-      behavior: 'smooth',
-    });
+    if (columnIndex === -1 || !scroller) return;
+
+    const columnOffset = this.columnOffsets()[columnIndex] ?? 0;
+    const pinnedColumnsWidth = this.columnOffsets()[this.pinnedColumnCount()] ?? 0;
+    const left = Math.max(0, columnOffset - pinnedColumnsWidth - SCROLL_MARGIN_PX);
+    scroller.scrollTo({ left, behavior: 'smooth' });
   }
 }

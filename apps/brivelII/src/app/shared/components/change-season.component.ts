@@ -43,12 +43,13 @@ export class ChangeSeasonComponent {
 
   protected readonly isArchivedSeason = isArchivedSeason;
   protected readonly seasonsNewestFirst = computed(() =>
-    [...this.seasons()].sort((one, other) => other.startTimestamp - one.startTimestamp),
+    [...this.seasons()].sort((a, b) => b.startTimestamp - a.startTimestamp),
   );
 
-  protected selectSeason(id: number): void {
-    const season = this.seasons().find(({ clubSeasonId }) => clubSeasonId === id);
-    if (season && id !== this.clubSeasonId()) {
+  protected selectSeason(selectedId: number): void {
+    const season = this.seasons().find(({ clubSeasonId }) => clubSeasonId === selectedId);
+    const isNewSelection = selectedId !== this.clubSeasonId();
+    if (season && isNewSelection) {
       this.changeLocalSeason.emit(season);
     }
   }

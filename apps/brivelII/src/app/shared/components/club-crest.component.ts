@@ -40,18 +40,22 @@ export class ClubCrestComponent {
   });
   protected readonly isVisible = computed(() => this.club().branding?.showLogo !== false);
   protected readonly shapeClass = computed(() => `${this.club().branding?.logoShape ?? 'own'}Shape`);
-  protected readonly initials = computed(() => {
-    const all = this.club()
-      .title.split(/\s+/)
-      .filter((word) => /^[\p{L}\p{N}]/u.test(word));
-    // Leave out small words between names, such as "y" and "de".
-    const names = all.filter((word) => !/^\p{Ll}/u.test(word));
-    const words = names.length ? names : all;
+  protected readonly initials = computed(() => getClubInitials(this.club().title));
+}
+
+function getClubInitials(clubName: string): string {
+  const beginsWithLetterOrDigit = /^[\p{L}\p{N}]/u;
+  const beginsWithSmallLetter = /^\p{Ll}/u;
+  const words = clubName.split(/\s+/).filter((word) => beginsWithLetterOrDigit.test(word));
+  // Leave out small words between names, such as "y" and "de".
+  const capitalisedWords = words.filter((word) => !beginsWithSmallLetter.test(word));
+  const nameWords = capitalisedWords.length ? capitalisedWords : words;
+
+  const [firstWord = ''] = nameWords;
+  if (nameWords.length === 1) {
     // Use two letters for a name with a single word, because an "O" alone looks like a score.
-    if (words.length === 1) return [...(words[0] ?? '')].slice(0, 2).join('').toLocaleUpperCase();
-    return words
-      .slice(0, 3)
-      .map((word) => [...word][0])
-      .join('');
-  });
+    return [...firstWord].slice(0, 2).join('').toLocaleUpperCase();
+  }
+  const firstLetters = nameWords.map((word) => [...word][0]);
+  return firstLetters.slice(0, 3).join('');
 }

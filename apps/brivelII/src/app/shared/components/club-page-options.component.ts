@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A menu with actions for notifications. Closes with "settings" or "waitingRoom". */
+/** A menu that leads to the settings and to the waiting room. Returns which of them the person has chosen. */
 @Component({
   selector: 'app-club-page-options',
   imports: [ionic, TranslatePipe],

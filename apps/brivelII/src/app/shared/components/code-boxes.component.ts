@@ -43,7 +43,7 @@ export class CodeBoxesComponent {
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
   private readonly boxes = viewChildren<ElementRef<HTMLInputElement>>('box');
-  private wasOpenedByTouch = false;
+  private wasBoxTapped = false;
   private emitTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
@@ -56,36 +56,34 @@ export class CodeBoxesComponent {
   }
 
   clear(): void {
-    this.characters.set(this.characters().map(() => ''));
+    this.emptyAllBoxes();
     this.focusFirstEmptyBox();
   }
 
   /** Also accepts characters that are typed while no box has the focus, for example while an alert is closing. */
   protected handleDocumentKeydown(event: KeyboardEvent): void {
-    const { key, ctrlKey, metaKey, altKey } = event;
-    const isPart = key.length === 1 && this.allowedCharacters().test(key) && !ctrlKey && !metaKey && !altKey;
-    const isTaken = document.activeElement?.closest('input, textarea, select, [contenteditable]');
-    if (!isPart || isTaken || this.isChecking() || !isElementVisible(this.element.nativeElement)) return;
+    const hasModifier = event.ctrlKey || event.metaKey || event.altKey;
+    const isCharacter = event.key.length === 1 && !hasModifier;
+    if (!isCharacter || !this.allowedCharacters().test(event.key)) return;
+
+    const isTypingElsewhere = !!document.activeElement?.closest('input, textarea, select, [contenteditable]');
+    if (isTypingElsewhere || this.isChecking() || !isElementVisible(this.element.nativeElement)) return;
 
     event.preventDefault();
     if (this.isComplete()) {
-      this.characters.set(this.characters().map(() => ''));
+      this.emptyAllBoxes();
     }
-    this.fillBoxesFrom([key], this.characters().indexOf(''));
+    const firstEmptyIndex = this.characters().indexOf('');
+    this.fillBoxesFrom([event.key], firstEmptyIndex);
   }
 
   protected handleInput(event: Event, index: number): void {
     const box = event.target as HTMLInputElement;
-    const characters = this.toAllowedCharacters(box.value);
-    // If the box already had a character, remove that one. It may stand before or after the new character.
-    const replaced = characters.indexOf(this.characters()[index] ?? '');
-    if (characters.length === 2 && replaced !== -1) {
-      characters.splice(replaced, 1);
-    }
-    if (characters.length >= this.length()) {
-      this.fillAllBoxes(characters, FILLED_CODE_DELAY_MS);
-    } else if (characters.length) {
-      this.fillBoxesFrom(characters, index);
+    const newCharacters = this.removePreviousCharacter(this.toAllowedCharacters(box.value), index);
+    if (newCharacters.length >= this.length()) {
+      this.fillAllBoxes(newCharacters, FILLED_CODE_DELAY_MS);
+    } else if (newCharacters.length) {
+      this.fillBoxesFrom(newCharacters, index);
     } else {
       this.setCharacter(index, '');
     }
@@ -93,22 +91,36 @@ export class CodeBoxesComponent {
     box.value = this.characters()[index] ?? '';
   }
 
+  /**
+   * If people type into a filled box, it contains two characters for a moment. Returns only the new character, which may
+   * stand before or after the previous one.
+   */
+  private removePreviousCharacter(boxCharacters: string[], index: number): string[] {
+    const previousCharacter = this.characters()[index] ?? '';
+    const previousPosition = boxCharacters.indexOf(previousCharacter);
+    if (boxCharacters.length !== 2 || previousPosition === -1) return boxCharacters;
+    return boxCharacters.filter((_, position) => position !== previousPosition);
+  }
+
   protected handlePaste(event: ClipboardEvent): void {
     event.preventDefault();
-    const characters = this.toAllowedCharacters(event.clipboardData?.getData('text') ?? '');
+    const pastedText = event.clipboardData?.getData('text') ?? '';
+    const characters = this.toAllowedCharacters(pastedText);
+    const isShortCode = characters.length > 0 && characters.length < this.length();
     if (characters.length === this.length()) {
       this.fillAllBoxes(characters);
+    } else if (isShortCode) {
+      // Fill only the first boxes, because some old team codes are shorter than the field.
+      this.emptyAllBoxes();
+      this.fillBoxesFrom(characters, 0);
     }
-    if (!characters.length || characters.length >= this.length()) return;
-
-    // Fill only the first boxes, because some old team codes are shorter than the field.
-    this.characters.set(this.characters().map(() => ''));
-    this.fillBoxesFrom(characters, 0);
   }
 
   protected handleKeydown(event: KeyboardEvent, index: number): void {
-    const box = event.target as HTMLInputElement;
-    if (event.key === 'Backspace' && !box.value && index) {
+    const isBoxEmpty = !(event.target as HTMLInputElement).value;
+    const hasPreviousBox = index > 0;
+    const hasNextBox = index < this.length() - 1;
+    if (event.key === 'Backspace' && isBoxEmpty && hasPreviousBox) {
       event.preventDefault();
       this.setCharacter(index - 1, '');
       this.focusBox(index - 1);
@@ -116,10 +128,10 @@ export class CodeBoxesComponent {
     if (event.key === 'Enter' && this.isComplete()) {
       this.emitCode();
     }
-    if (event.key === 'ArrowLeft' && index) {
+    if (event.key === 'ArrowLeft' && hasPreviousBox) {
       this.focusBox(index - 1);
     }
-    if (event.key === 'ArrowRight' && index < this.length() - 1) {
+    if (event.key === 'ArrowRight' && hasNextBox) {
       this.focusBox(index + 1);
     }
     if (event.key.startsWith('Arrow')) {
@@ -132,33 +144,38 @@ export class CodeBoxesComponent {
    */
   protected handleFocus(index: number): void {
     this.focusedIndex.set(index);
-    const gap = this.characters().indexOf('');
-    if (this.wasOpenedByTouch && this.characters()[index]) {
+    const isBoxFilled = !!this.characters()[index];
+    const firstEmptyIndex = this.characters().indexOf('');
+    const isBehindEmptyBox = firstEmptyIndex !== -1 && firstEmptyIndex < index;
+    if (this.wasBoxTapped && isBoxFilled) {
       this.clearBox(index);
-    } else if (gap !== -1 && gap < index) {
-      this.focusBox(gap);
+    } else if (isBehindEmptyBox) {
+      this.focusBox(firstEmptyIndex);
     } else {
       this.boxes()[index]?.nativeElement.select();
     }
-    this.wasOpenedByTouch = false;
+    this.wasBoxTapped = false;
   }
 
   protected handlePointerDown(index: number): void {
-    this.wasOpenedByTouch = this.focusedIndex() !== index && !this.isChecking();
+    const hasFocusAlready = this.focusedIndex() === index;
+    this.wasBoxTapped = !hasFocusAlready && !this.isChecking();
   }
 
   private toAllowedCharacters(text: string): string[] {
-    return [...text.toLowerCase()].filter((character) => this.allowedCharacters().test(character));
+    const characters = [...text.toLowerCase()];
+    return characters.filter((character) => this.allowedCharacters().test(character));
   }
 
   /** Fills the boxes from this index on. Then it selects the next box, or emits the code if it is complete. */
-  private fillBoxesFrom(characters: string[], index: number): void {
-    const parts = [...this.characters()];
-    parts.splice(index, characters.length, ...characters);
-    this.characters.set(parts.slice(0, this.length()));
-    const next = index + characters.length;
-    if (next < this.length()) {
-      this.focusBox(next);
+  private fillBoxesFrom(newCharacters: string[], startIndex: number): void {
+    const characters = [...this.characters()];
+    characters.splice(startIndex, newCharacters.length, ...newCharacters);
+    this.characters.set(characters.slice(0, this.length()));
+
+    const nextIndex = startIndex + newCharacters.length;
+    if (nextIndex < this.length()) {
+      this.focusBox(nextIndex);
     } else if (this.isComplete()) {
       this.emitCode();
     } else {
@@ -166,24 +183,37 @@ export class CodeBoxesComponent {
     }
   }
 
-  private fillAllBoxes(characters: string[], delay = 0): void {
+  private fillAllBoxes(characters: string[], emitDelay = 0): void {
     this.characters.set(characters.slice(0, this.length()));
-    this.emitCode(delay);
+    this.emitCode(emitDelay);
+  }
+
+  private emptyAllBoxes(): void {
+    this.characters.set(this.characters().map(() => ''));
   }
 
   private emitCode(delay = 0): void {
-    this.boxes()[this.focusedIndex()]?.nativeElement.blur();
+    const focusedBox = this.boxes()[this.focusedIndex()]?.nativeElement;
+    focusedBox?.blur();
     clearTimeout(this.emitTimer);
-    // The code may be incomplete after the delay, because a tap can clear a box.
     if (delay) {
-      this.emitTimer = setTimeout(() => this.isComplete() && this.codeCompleted.emit(this.code()), delay);
+      this.emitTimer = setTimeout(() => this.emitCodeIfComplete(), delay);
     } else {
       this.codeCompleted.emit(this.code());
     }
   }
 
-  private setCharacter(index: number, part: string): void {
-    this.characters.set(this.characters().map((other, at) => (at === index ? part : other)));
+  /** After a delay, the code may be incomplete, because a tap can clear a box. */
+  private emitCodeIfComplete(): void {
+    if (this.isComplete()) {
+      this.codeCompleted.emit(this.code());
+    }
+  }
+
+  private setCharacter(index: number, character: string): void {
+    const characters = [...this.characters()];
+    characters[index] = character;
+    this.characters.set(characters);
   }
 
   /** Also clears the input element itself, because people may type before Angular updates the page. */

@@ -30,16 +30,16 @@ export class ColorPickerComponent implements ControlValueAccessor {
     }
   }
 
-  registerOnChange(changed: (colour: string) => void): void {
-    this.onChange = changed;
+  registerOnChange(onChange: (colour: string) => void): void {
+    this.onChange = onChange;
   }
 
-  registerOnTouched(touched: () => void): void {
-    touched();
+  registerOnTouched(onTouched: () => void): void {
+    onTouched();
   }
 
-  setDisabledState(disabled: boolean): void {
-    this.isDisabled.set(disabled);
+  setDisabledState(isDisabled: boolean): void {
+    this.isDisabled.set(isDisabled);
   }
 
   protected async openPicker(event: Event): Promise<void> {
@@ -49,8 +49,10 @@ export class ColorPickerComponent implements ControlValueAccessor {
   }
 
   protected updateDraftColour({ detail }: InputCustomEvent): void {
-    const colour = `#${String(detail.value).replace(/[^\da-f]/gi, '')}`;
-    if (parseColour(colour)) {
+    const hexDigits = String(detail.value).replace(/[^\da-f]/gi, '');
+    const colour = `#${hexDigits}`;
+    const isValidColour = !!parseColour(colour);
+    if (isValidColour) {
       this.draftColour.set(colour.toLowerCase());
     }
   }

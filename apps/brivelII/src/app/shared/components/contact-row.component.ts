@@ -63,23 +63,28 @@ export class ContactRowComponent {
   });
   protected readonly longP = computed(() => !!this.contact().teams?.includes('eventD'));
   protected readonly secondLine = computed(() => {
-    const { teams = '', body2: secondary } = this.contact();
     if (this.isSupportUser()) return '';
-    if (this.noTeams()) {
-      const contactLabelId = this.roleInTeam();
-      return contactLabelId > -1
-        ? escapeMarkup(this.roles.inTeam(this.contact(), { contactLabelId }, this.members()))
-        : '';
-    }
+    if (this.noTeams()) return this.getRoleMarkup();
+
+    const { teams = '', body2: secondary } = this.contact();
     return highlightSearch(teams, escapeMarkup(this.fromSearch()), { length: 36, secondary });
   });
   protected readonly firstClub = computed(() => this.contact().dravoVouchers?.[0]);
 
   /** Selects the member on a tap anywhere in the row, not only on the checkbox. */
   protected toggleSelection({ target }: Event): void {
-    const onBox = target instanceof Element && target.closest('ion-checkbox');
-    if (this.showCheckBox() && !this.disabled() && !onBox) {
+    const isOnCheckbox = target instanceof Element && !!target.closest('ion-checkbox');
+    const isSelectable = this.showCheckBox() && !this.disabled();
+    if (isSelectable && !isOnCheckbox) {
       this.selected.update((selected) => !selected);
     }
+  }
+
+  private getRoleMarkup(): string {
+    const contactLabelId = this.roleInTeam();
+    if (contactLabelId < 0) return '';
+
+    const role = this.roles.inTeam(this.contact(), { contactLabelId }, this.members());
+    return escapeMarkup(role);
   }
 }

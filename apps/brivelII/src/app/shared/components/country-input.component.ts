@@ -27,19 +27,28 @@ export class CountryInputComponent implements ControlValueAccessor {
   private readonly language = inject(LanguageService);
 
   readonly label = input.required<string>();
+  /** By default, these are England, Australia and the United States. */
   readonly preferredCountryIds = input([1000, 1015, 1002]);
 
   protected readonly isDisabled = signal(false);
   private readonly selectedCountryId = signal<number | undefined>(undefined);
   protected readonly countryName = computed(() => {
-    const country = countries.find(({ id }) => id === this.selectedCountryId());
-    return country && countryNameFormatter(this.language)(country);
+    const selectedCountry = countries.find(({ id }) => id === this.selectedCountryId());
+    if (!selectedCountry) return '';
+
+    const formatCountryName = countryNameFormatter(this.language);
+    return formatCountryName(selectedCountry);
   });
 
   /** The ids of the countries at the top of the list. The first is the country in the device's language settings. */
   private readonly topCountryIds = computed(() => {
-    const here = countryByCode(new Intl.Locale(this.language.locale()).region ?? '');
-    return [...new Set([...(here ? [here.id] : []), ...this.preferredCountryIds()])];
+    const deviceRegion = new Intl.Locale(this.language.locale()).region ?? '';
+    const deviceCountry = countryByCode(deviceRegion);
+    const preferredIds = this.preferredCountryIds();
+    if (!deviceCountry) return preferredIds;
+
+    const otherIds = preferredIds.filter((id) => id !== deviceCountry.id);
+    return [deviceCountry.id, ...otherIds];
   });
 
   private onChange: (id: number) => void = () => {};
@@ -49,16 +58,16 @@ export class CountryInputComponent implements ControlValueAccessor {
     this.selectedCountryId.set(id ?? undefined);
   }
 
-  registerOnChange(changed: (id: number) => void): void {
-    this.onChange = changed;
+  registerOnChange(onChange: (id: number) => void): void {
+    this.onChange = onChange;
   }
 
-  registerOnTouched(touched: () => void): void {
-    this.onTouched = touched;
+  registerOnTouched(onTouched: () => void): void {
+    this.onTouched = onTouched;
   }
 
-  setDisabledState(disabled: boolean): void {
-    this.isDisabled.set(disabled);
+  setDisabledState(isDisabled: boolean): void {
+    this.isDisabled.set(isDisabled);
   }
 
   protected async selectCountry(): Promise<void> {

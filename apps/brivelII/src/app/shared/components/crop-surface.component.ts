@@ -18,6 +18,16 @@ import { Crop, type CropView, type Size } from '../data/images/crop-view';
 /** Larger pictures are reduced to this size, because they would be slow to move on a phone. */
 const MAX_PICTURE_SIDE_PX = 2400;
 const MIN_PICTURE_SIDE_PX = 720;
+/** The space around the frame, on both sides together. */
+const FRAME_MARGIN_PX = 32;
+const ZOOM_STEP = 0.2;
+/** If people scroll the wheel by this distance, the picture gets almost three times as large. */
+const WHEEL_ZOOM_DISTANCE_PX = 400;
+
+interface Position {
+  x: number;
+  y: number;
+}
 
 const arrowDirections: Record<string, [x: number, y: number]> = {
   ArrowLeft: [-1, 0],
@@ -77,17 +87,15 @@ export class CropSurfaceComponent {
   /** The size of the frame on the screen, divided by the size of the cropped picture. */
   protected readonly displayScale = computed(() => {
     const { width, height } = this.areaSize();
-    return Math.max(0, Math.min((width - 32) / this.targetWidth(), (height - 32) / this.targetHeight()));
+    const scaleForWidth = (width - FRAME_MARGIN_PX) / this.targetWidth();
+    const scaleForHeight = (height - FRAME_MARGIN_PX) / this.targetHeight();
+    return Math.max(0, Math.min(scaleForWidth, scaleForHeight));
   });
-  private readonly crop = computed(
-    () =>
-      new Crop(
-        this.pictureSize() ?? { width: 1, height: 1 },
-        { width: this.targetWidth(), height: this.targetHeight() },
-        this.canShrinkBelowFrame(),
-        this.startsWithWholePicture(),
-      ),
-  );
+  private readonly crop = computed(() => {
+    const pictureSize = this.pictureSize() ?? { width: 1, height: 1 };
+    const frameSize = { width: this.targetWidth(), height: this.targetHeight() };
+    return new Crop(pictureSize, frameSize, this.canShrinkBelowFrame(), this.startsWithWholePicture());
+  });
   private readonly view = linkedSignal<Crop, CropView>({
     source: this.crop,
     // Keep the position of the picture if only the shape of the frame changes.
@@ -103,44 +111,54 @@ export class CropSurfaceComponent {
    * while the picture isn't rotated.
    */
   readonly croppedRegion = computed(() => {
-    const { width, height } = this.pictureSize() ?? { width: 1, height: 1 };
-    const scale = this.crop().scale(this.view());
+    const picture = this.pictureSize() ?? { width: 1, height: 1 };
     const { x, y } = this.view();
-    const [across, down] = [this.targetWidth() / scale, this.targetHeight() / scale];
+    const scale = this.crop().scale(this.view());
+    const regionWidth = this.targetWidth() / scale;
+    const regionHeight = this.targetHeight() / scale;
     return {
-      left: 0.5 - (x / scale + across / 2) / width,
-      top: 0.5 - (y / scale + down / 2) / height,
-      width: across / width,
-      height: down / height,
+      left: 0.5 - (x / scale + regionWidth / 2) / picture.width,
+      top: 0.5 - (y / scale + regionHeight / 2) / picture.height,
+      width: regionWidth / picture.width,
+      height: regionHeight / picture.height,
     };
   });
 
   protected readonly pictureTransform = computed(() => {
     const { x, y, turns, flipX, flipY } = this.view();
-    const shown = this.displayScale();
-    const scale = this.crop().scale(this.view()) * shown;
-    return `translate(-50%, -50%) translate(${x * shown}px, ${y * shown}px) scale(${flipX}, ${flipY}) rotate(${turns * 90}deg) scale(${scale})`;
+    const displayScale = this.displayScale();
+    const pictureScale = this.crop().scale(this.view()) * displayScale;
+    return [
+      'translate(-50%, -50%)',
+      `translate(${x * displayScale}px, ${y * displayScale}px)`,
+      `scale(${flipX}, ${flipY})`,
+      `rotate(${turns * 90}deg)`,
+      `scale(${pictureScale})`,
+    ].join(' ');
   });
 
   /** The last position of each finger on the screen, or of the mouse, by the pointer id of its events. */
-  private readonly pointerPositions = new Map<number, { x: number; y: number }>();
+  private readonly pointerPositions = new Map<number, Position>();
 
   constructor() {
-    effect((cleanUp) => {
-      const address = this.imageUrl();
+    effect((onCleanup) => {
+      const imageUrl = this.imageUrl();
       let isCurrent = true;
-      cleanUp(() => (isCurrent = false));
-      void this.loadPicture(address, () => isCurrent);
+      onCleanup(() => {
+        isCurrent = false;
+      });
+      void this.loadPicture(imageUrl, () => isCurrent);
     });
-    let observer: ResizeObserver | undefined;
+
+    let areaObserver: ResizeObserver | undefined;
     afterRenderEffect(() => {
       const area = this.area().nativeElement;
-      observer ??= new ResizeObserver(() =>
+      areaObserver ??= new ResizeObserver(() =>
         this.areaSize.set({ width: area.clientWidth, height: area.clientHeight }),
       );
-      observer.observe(area);
+      areaObserver.observe(area);
     });
-    inject(DestroyRef).onDestroy(() => observer?.disconnect());
+    inject(DestroyRef).onDestroy(() => areaObserver?.disconnect());
   }
 
   movePicture(x: number, y: number): void {
@@ -168,36 +186,42 @@ export class CropSurfaceComponent {
    * side has at most `most` pixels, and the picture isn't enlarged. `fill` is the colour of areas that the picture
    * doesn't cover.
    */
-  createCroppedCanvas({
-    exact,
-    most,
-    fill,
-  }: {
-    exact?: Size;
-    most?: number;
-    fill?: string;
-  }): HTMLCanvasElement {
-    const [width, height, view] = [this.targetWidth(), this.targetHeight(), this.view()];
-    const scale = this.crop().scale(view);
-    const longest = Math.max(width, height);
-    const factor = exact
-      ? exact.width / width
-      : Math.min((most ?? longest) / longest, Math.max(1 / scale, 1 / longest));
+  createCroppedCanvas(options: { exact?: Size; most?: number; fill?: string }): HTMLCanvasElement {
+    const resultScale = options.exact
+      ? options.exact.width / this.targetWidth()
+      : this.getResultScale(options.most);
     const canvas = document.createElement('canvas');
-    canvas.width = Math.max(1, Math.round(width * factor));
-    canvas.height = Math.max(1, Math.round(height * factor));
+    canvas.width = Math.max(1, Math.round(this.targetWidth() * resultScale));
+    canvas.height = Math.max(1, Math.round(this.targetHeight() * resultScale));
+
     const context = createDrawingContext(canvas);
-    if (fill) {
-      context.fillStyle = fill;
+    if (options.fill) {
+      context.fillStyle = options.fill;
       context.fillRect(0, 0, canvas.width, canvas.height);
     }
-    const source = this.pictureCanvas().nativeElement;
-    context.translate(canvas.width / 2 + view.x * factor, canvas.height / 2 + view.y * factor);
-    context.scale(view.flipX, view.flipY);
-    context.rotate((view.turns * Math.PI) / 2);
-    context.scale(scale * factor, scale * factor);
-    context.drawImage(source, -source.width / 2, -source.height / 2);
+    this.drawPicture(context, resultScale);
     return canvas;
+  }
+
+  /** Returns the size of the result, divided by the target size. The picture is never enlarged. */
+  private getResultScale(maxSide?: number): number {
+    const longestSide = Math.max(this.targetWidth(), this.targetHeight());
+    const scaleForMaxSide = (maxSide ?? longestSide) / longestSide;
+    const scaleOfOriginal = 1 / this.crop().scale(this.view());
+    const scaleOfOnePixel = 1 / longestSide;
+    return Math.min(scaleForMaxSide, Math.max(scaleOfOriginal, scaleOfOnePixel));
+  }
+
+  private drawPicture(context: CanvasRenderingContext2D, resultScale: number): void {
+    const { x, y, turns, flipX, flipY } = this.view();
+    const picture = this.pictureCanvas().nativeElement;
+    const pictureScale = this.crop().scale(this.view()) * resultScale;
+    const { width, height } = context.canvas;
+    context.translate(width / 2 + x * resultScale, height / 2 + y * resultScale);
+    context.scale(flipX, flipY);
+    context.rotate((turns * Math.PI) / 2);
+    context.scale(pictureScale, pictureScale);
+    context.drawImage(picture, -picture.width / 2, -picture.height / 2);
   }
 
   protected startDragging(event: PointerEvent): void {
@@ -206,22 +230,33 @@ export class CropSurfaceComponent {
   }
 
   protected dragOrPinch(event: PointerEvent): void {
-    const before = this.pointerPositions.get(event.pointerId);
-    if (!before) return;
+    const previousPosition = this.pointerPositions.get(event.pointerId);
+    if (!previousPosition) return;
 
-    const now = this.positionInFrame(event);
-    const [other] = [...this.pointerPositions]
-      .filter(([id]) => id !== event.pointerId)
-      .map(([, place]) => place);
-    this.pointerPositions.set(event.pointerId, now);
-    const share = other ? 0.5 : 1;
-    this.movePicture((now.x - before.x) * share, (now.y - before.y) * share);
-    if (!other) return;
+    const position = this.positionInFrame(event);
+    const otherFinger = this.findOtherFinger(event.pointerId);
+    this.pointerPositions.set(event.pointerId, position);
+    // With two fingers, each finger moves the picture by half of its own movement.
+    const share = otherFinger ? 0.5 : 1;
+    this.movePicture((position.x - previousPosition.x) * share, (position.y - previousPosition.y) * share);
+    if (otherFinger) {
+      this.zoomByPinching(previousPosition, position, otherFinger);
+    }
+  }
 
-    const apart = (place: { x: number; y: number }) => Math.hypot(place.x - other.x, place.y - other.y);
-    const grown = apart(now) / Math.max(1, apart(before));
-    const [x, y] = [(now.x + other.x) / 2, (now.y + other.y) / 2];
-    this.view.update((view) => this.crop().zoomTo(view, view.zoom * grown, x, y));
+  private findOtherFinger(ownPointerId: number): Position | undefined {
+    for (const [pointerId, position] of this.pointerPositions) {
+      if (pointerId !== ownPointerId) return position;
+    }
+    return undefined;
+  }
+
+  private zoomByPinching(previousPosition: Position, position: Position, otherFinger: Position): void {
+    const previousDistance = Math.max(1, distanceBetween(previousPosition, otherFinger));
+    const zoomFactor = distanceBetween(position, otherFinger) / previousDistance;
+    const centreX = (position.x + otherFinger.x) / 2;
+    const centreY = (position.y + otherFinger.y) / 2;
+    this.view.update((view) => this.crop().zoomTo(view, view.zoom * zoomFactor, centreX, centreY));
   }
 
   protected stopDragging({ pointerId }: PointerEvent): void {
@@ -231,19 +266,22 @@ export class CropSurfaceComponent {
   protected zoomWithWheel(event: WheelEvent): void {
     event.preventDefault();
     const { x, y } = this.positionInFrame(event);
-    const grown = Math.exp(-event.deltaY / 400);
-    this.view.update((view) => this.crop().zoomTo(view, view.zoom * grown, x, y));
+    const zoomFactor = Math.exp(-event.deltaY / WHEEL_ZOOM_DISTANCE_PX);
+    this.view.update((view) => this.crop().zoomTo(view, view.zoom * zoomFactor, x, y));
   }
 
   protected moveOrZoomWithKey(event: KeyboardEvent): void {
-    const step = event.shiftKey ? 50 : 10;
-    const way = arrowDirections[event.key];
-    if (way) {
-      this.movePicture(way[0] * step, way[1] * step);
-    } else if (event.key === '+' || event.key === '=') {
-      this.zoomTo(this.zoom() + 0.2);
-    } else if (event.key === '-') {
-      this.zoomTo(this.zoom() - 0.2);
+    const arrowDirection = arrowDirections[event.key];
+    const isZoomInKey = event.key === '+' || event.key === '=';
+    const isZoomOutKey = event.key === '-';
+    if (arrowDirection) {
+      const [x, y] = arrowDirection;
+      const stepPx = event.shiftKey ? 50 : 10;
+      this.movePicture(x * stepPx, y * stepPx);
+    } else if (isZoomInKey) {
+      this.zoomTo(this.zoom() + ZOOM_STEP);
+    } else if (isZoomOutKey) {
+      this.zoomTo(this.zoom() - ZOOM_STEP);
     } else {
       return;
     }
@@ -251,16 +289,18 @@ export class CropSurfaceComponent {
   }
 
   /** The position of the pointer, measured from the centre of the frame. */
-  private positionInFrame({ clientX, clientY }: MouseEvent): { x: number; y: number } {
-    const { left, top, width, height } = this.area().nativeElement.getBoundingClientRect();
-    const shown = this.displayScale() || 1;
-    return { x: (clientX - left - width / 2) / shown, y: (clientY - top - height / 2) / shown };
+  private positionInFrame({ clientX, clientY }: MouseEvent): Position {
+    const area = this.area().nativeElement.getBoundingClientRect();
+    const displayScale = this.displayScale() || 1;
+    const centreX = area.left + area.width / 2;
+    const centreY = area.top + area.height / 2;
+    return { x: (clientX - centreX) / displayScale, y: (clientY - centreY) / displayScale };
   }
 
-  private async loadPicture(address: string, isCurrent: () => boolean): Promise<void> {
+  private async loadPicture(imageUrl: string, isCurrent: () => boolean): Promise<void> {
     const image = new Image();
     image.crossOrigin = 'anonymous';
-    image.src = address;
+    image.src = imageUrl;
     try {
       await image.decode();
     } catch {
@@ -271,20 +311,24 @@ export class CropSurfaceComponent {
     }
     if (!isCurrent()) return;
 
+    this.drawLoadedPicture(image);
+    this.pictureLoaded.emit();
+  }
+
+  private drawLoadedPicture(image: HTMLImageElement): void {
     // An SVG may have no size. Then use twice the size of the result.
-    const [width, height] = [
-      image.naturalWidth || this.targetWidth() * 2,
-      image.naturalHeight || this.targetHeight() * 2,
-    ];
-    const longest = Math.max(width, height);
+    const width = image.naturalWidth || this.targetWidth() * 2;
+    const height = image.naturalHeight || this.targetHeight() * 2;
+    const longestSide = Math.max(width, height);
     // Reduce huge pictures, and enlarge small ones, because an SVG gets sharper that way.
-    const less = Math.min(MAX_PICTURE_SIDE_PX, Math.max(longest, MIN_PICTURE_SIDE_PX)) / longest;
+    const newLongestSide = Math.min(MAX_PICTURE_SIDE_PX, Math.max(longestSide, MIN_PICTURE_SIDE_PX));
+    const scale = newLongestSide / longestSide;
+
     const canvas = this.pictureCanvas().nativeElement;
-    canvas.width = Math.round(width * less);
-    canvas.height = Math.round(height * less);
+    canvas.width = Math.round(width * scale);
+    canvas.height = Math.round(height * scale);
     createDrawingContext(canvas).drawImage(image, 0, 0, canvas.width, canvas.height);
     this.pictureSize.set({ width: canvas.width, height: canvas.height });
-    this.pictureLoaded.emit();
   }
 }
 
@@ -293,4 +337,8 @@ export function createDrawingContext(canvas: HTMLCanvasElement): CanvasRendering
   if (!context) throw new Error('!context');
   context.imageSmoothingQuality = 'high';
   return context;
+}
+
+function distanceBetween(first: Position, second: Position): number {
+  return Math.hypot(first.x - second.x, first.y - second.y);
 }

@@ -48,7 +48,7 @@ export class CropperComponent extends ModalScreen<CropResult> {
   ];
 
   protected readonly save = new Task(async () => {
-    const result = await this.delivery.deliver((wish) => this.cropSurface().createCroppedCanvas(wish), {
+    const result = await this.delivery.deliver((options) => this.cropSurface().createCroppedCanvas(options), {
       width: this.width(),
       height: this.height(),
       whose: this.whose(),

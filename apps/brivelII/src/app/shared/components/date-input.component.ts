@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import {
+  type AbstractControl,
   type ControlValueAccessor,
   NG_VALIDATORS,
   NG_VALUE_ACCESSOR,
@@ -60,18 +61,17 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
   /** False for a date that doesn't exist, such as 31 June. Incomplete dates count as valid here. */
   protected readonly isPossibleDate = computed(() => !this.isComplete() || this.parseSelectedDate().isValid);
   protected readonly options = computed(() => {
-    const years = Array.from({ length: this.lastYear() - FIRST_YEAR + 1 }, (_, at) =>
-      String(this.lastYear() - at),
-    );
-    const numbers = (count: number) => Array.from({ length: count }, (_, at) => String(at + 1));
-    const same = (value: string) => ({ value, text: value });
+    const yearCount = this.lastYear() - FIRST_YEAR + 1;
+    const years = Array.from({ length: yearCount }, (_, index) => String(this.lastYear() - index));
+    const toOption = (value: string) => ({ value, text: value });
+    const toMonthOption = (month: string) => {
+      const anyDayInMonth = Date.UTC(2024, Number(month) - 1, 15);
+      return { value: month, text: this.dates.toFormat(anyDayInMonth, 'LLLL') };
+    };
     return {
-      day: numbers(31).map(same),
-      month: numbers(12).map((value) => ({
-        value,
-        text: this.dates.toFormat(Date.UTC(2024, Number(value) - 1, 15), 'LLLL'),
-      })),
-      year: years.map(same),
+      day: numbersUpTo(31).map(toOption),
+      month: numbersUpTo(12).map(toMonthOption),
+      year: years.map(toOption),
     };
   });
 
@@ -79,49 +79,60 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
   private onTouched = () => {};
 
   constructor() {
-    const [injector, destroyed] = [inject(Injector), inject(DestroyRef)];
+    const injector = inject(Injector);
+    const destroyRef = inject(DestroyRef);
     afterNextRender(() => {
       // `NgControl` depends on this component, so it can't be injected before the component exists.
       const control = injector.get(NgControl, null, { self: true, optional: true })?.control;
-      control?.events.pipe(startWith(undefined), takeUntilDestroyed(destroyed)).subscribe(() => {
-        const isTrouble = control.touched && control.invalid;
-        this.error.set(isTrouble ? (this.hasValue() ? 'wrong' : 'needed') : undefined);
-      });
+      control?.events
+        .pipe(startWith(undefined), takeUntilDestroyed(destroyRef))
+        .subscribe(() => this.updateError(control));
     });
   }
 
-  writeValue(day: string | null): void {
-    const [year = '', month = '', date = ''] = (day ?? '')
-      .split('-')
-      .map((part) => part && String(Number(part)));
-    this.selectedParts.set({ day: date, month, year });
+  private updateError(control: AbstractControl): void {
+    const showsError = control.touched && control.invalid;
+    if (showsError) {
+      this.error.set(this.hasValue() ? 'wrong' : 'needed');
+    } else {
+      this.error.set(undefined);
+    }
   }
 
-  registerOnChange(changed: (day: string) => void): void {
-    this.onChange = changed;
+  writeValue(date: string | null): void {
+    const [year = '', month = '', day = ''] = (date ?? '').split('-').map(removeLeadingZeros);
+    this.selectedParts.set({ day, month, year });
   }
 
-  registerOnTouched(touched: () => void): void {
-    this.onTouched = touched;
+  registerOnChange(onChange: (date: string) => void): void {
+    this.onChange = onChange;
   }
 
-  setDisabledState(disabled: boolean): void {
-    this.isDisabled.set(disabled);
+  registerOnTouched(onTouched: () => void): void {
+    this.onTouched = onTouched;
+  }
+
+  setDisabledState(isDisabled: boolean): void {
+    this.isDisabled.set(isDisabled);
   }
 
   validate(): ValidationErrors | null {
-    return this.hasValue() && !(this.isComplete() && this.isPossibleDate()) ? { date: true } : null;
+    const isExistingDate = this.isComplete() && this.isPossibleDate();
+    const isInvalid = this.hasValue() && !isExistingDate;
+    return isInvalid ? { date: true } : null;
   }
 
   protected selectPart(part: DatePart, { target }: Event): void {
-    this.selectedParts.update((chosen) => ({ ...chosen, [part]: (target as HTMLSelectElement).value }));
-    const { day, month, year } = this.selectedParts();
-    const begun = this.hasValue() ? `${year}-${month}-${day}` : '';
-    this.onChange((this.isComplete() && this.parseSelectedDate().toISODate()) || begun);
+    const { value } = target as HTMLSelectElement;
+    this.selectedParts.update((parts) => ({ ...parts, [part]: value }));
+    this.onChange(this.getSelectedDate());
   }
 
   protected handleFocusOut({ currentTarget, relatedTarget }: FocusEvent): void {
-    if ((currentTarget as HTMLElement).contains(relatedTarget as Node | null)) return;
+    const dateInput = currentTarget as HTMLElement;
+    const newFocus = relatedTarget as Node | null;
+    if (dateInput.contains(newFocus)) return;
+
     this.focusedPart.set(undefined);
     this.onTouched();
   }
@@ -134,4 +145,24 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
     const { day, month, year } = this.selectedParts();
     return this.dates.fromFormat(`${year}-${month}-${day}`, 'yyyy-M-d');
   }
+
+  /** Returns a text such as "1990-06-12", or "-6-12" while the year is missing. */
+  private getSelectedDate(): string {
+    if (!this.hasValue()) return '';
+
+    const { day, month, year } = this.selectedParts();
+    const unfinishedDate = `${year}-${month}-${day}`;
+    if (!this.isComplete()) return unfinishedDate;
+    // A date that doesn't exist has no ISO format.
+    return this.parseSelectedDate().toISODate() ?? unfinishedDate;
+  }
+}
+
+/** Returns the numbers from 1 to `max` as texts. */
+function numbersUpTo(max: number): string[] {
+  return Array.from({ length: max }, (_, index) => String(index + 1));
+}
+
+function removeLeadingZeros(digits: string): string {
+  return digits && String(Number(digits));
 }

@@ -22,6 +22,7 @@ export interface HelpPage {
 }
 
 const defaultTabKeys = ['overview', 'video', 'faq'];
+const MAX_TABS = 3;
 const POPUP_WINDOW_FEATURES =
   'menubar=no,location=no,resizable=yes,scrollbars=yes,status=no,width=360,height=560';
 
@@ -62,28 +63,30 @@ export class DocsCardComponent {
   readonly beta = input(0);
   /** The buttons below the text. "default" stands for an overview, videos, and questions with their answers. */
   readonly tabs = input<DocsCardTab[] | 'default'>([]);
-  /** The name of a user action. The card is marked as done once the person has done it. */
+  /** The name of a user action. When the person has performed this action, the card is marked as done. */
   readonly action = input<string>();
   /** Emits the index of the tab that was clicked. */
   readonly tabClicked = output<number>();
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly picture = computed(() => {
-    const [img, background] = [this.img(), this.imgOffsetBg()];
+    const image = this.img();
+    const background = this.imgOffsetBg();
     const banner = this.page()?.bannerImageUrl;
-    if (img && background) return { kind: 'offset', source: img, background };
-    if (img && this.overlay() === 'thumbnail__photo') return { kind: 'photo', source: img };
+    if (image && background) return { kind: 'offset', source: image, background };
+    if (image && this.overlay() === 'thumbnail__photo') return { kind: 'photo', source: image };
     if (banner) return { kind: 'banner', source: banner };
 
-    const thumb = this.thumb();
-    if (thumb) return { kind: 'thumb', source: thumb };
+    const thumbnail = this.thumb();
+    if (thumbnail) return { kind: 'thumb', source: thumbnail };
 
-    const plain = img && img !== 'null' && !this.page() && !background && !this.overlay();
-    return plain ? { kind: 'plain', source: img } : undefined;
+    const hasImage = !!image && image !== 'null';
+    const hasOtherContent = !!this.page() || !!background || !!this.overlay();
+    return hasImage && !hasOtherContent ? { kind: 'plain', source: image } : undefined;
   });
   protected readonly visibleTabs = computed(() => {
     const tabs = this.tabs();
-    if (tabs !== 'default') return tabs.slice(0, 3);
+    if (tabs !== 'default') return tabs.slice(0, MAX_TABS);
     return defaultTabKeys.map((key) => ({ key, heading: this.language.text(`featureCard.tabs.${key}`) }));
   });
   protected readonly hasAction = toSignal(
@@ -102,9 +105,9 @@ export class DocsCardComponent {
     event.preventDefault();
     event.stopPropagation();
     const page = this.page();
-    const address = page
+    const helpPageUrl = page
       ? `${Environment.clubSitesHost}/brivel/${page.url}`
       : `${Environment.webHost}/features/${encodeURIComponent(this.key())}`;
-    window.open(address, 'BRIVEL Features Pop-out', POPUP_WINDOW_FEATURES);
+    window.open(helpPageUrl, 'BRIVEL Features Pop-out', POPUP_WINDOW_FEATURES);
   }
 }

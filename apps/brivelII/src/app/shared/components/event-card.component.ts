@@ -44,8 +44,9 @@ export class EventCardComponent {
   protected readonly isCancelledOrDeleted = computed(() => this.isDeleted() || isCancelled(this.event()));
   protected readonly visibleScore = computed(() => {
     const event = this.event();
-    const isShown = event.eventType === 'Fixture' && hasScore(event) && !this.hideScore();
-    return isShown && [event.homeScore, event.awayScore].map((score) => String(scoreText(score) || 0));
+    const isPlayedMatch = event.eventType === 'Fixture' && hasScore(event);
+    if (!isPlayedMatch || this.hideScore()) return undefined;
+    return [event.homeScore, event.awayScore].map((score) => String(scoreText(score) || 0));
   });
   protected readonly teamNames = computed(() =>
     this.generalUtils.invitedSentence(this.event(), this.contactLabels()),

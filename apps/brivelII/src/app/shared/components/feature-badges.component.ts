@@ -26,8 +26,11 @@ export class FeatureBadgesComponent {
 
   protected readonly visibleBadges = computed(() => {
     const now = Date.now();
-    const until = { updated: this.updatedUntil(), new: this.newUntil(), beta: this.betaUntil() };
-    const current = (Object.keys(until) as (keyof typeof until)[]).filter((badge) => until[badge] > now);
-    return this.desktopOnly() ? [...current, 'desktopOnly' as const] : current;
+    const badges: ('updated' | 'new' | 'beta' | 'desktopOnly')[] = [];
+    if (this.updatedUntil() > now) badges.push('updated');
+    if (this.newUntil() > now) badges.push('new');
+    if (this.betaUntil() > now) badges.push('beta');
+    if (this.desktopOnly()) badges.push('desktopOnly');
+    return badges;
   });
 }

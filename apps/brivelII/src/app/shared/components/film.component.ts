@@ -34,6 +34,8 @@ export class FilmComponent {
   protected readonly playerUrl = computed(() => {
     const { id, player } = this.video();
     if (player === 'youtube') return `${Environment.youtubePlayer}/${encodeURIComponent(id)}`;
-    return /^\d+$/.test(id) ? `${Environment.vimeoPlayer}/${id}` : '';
+
+    const isVimeoId = /^\d+$/.test(id);
+    return isVimeoId ? `${Environment.vimeoPlayer}/${id}` : '';
   });
 }

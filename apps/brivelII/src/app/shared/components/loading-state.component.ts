@@ -78,10 +78,12 @@ export class LoadingStateComponent {
   readonly retry = output<void>();
 
   protected readonly state = computed(() => {
-    const known = toLoadable(this.value());
-    if (known === undefined) return 'unknown';
-    if (known === false) return 'failed';
-    return known === null || (Array.isArray(known) && !known.length) ? 'none' : 'known';
+    const value = toLoadable(this.value());
+    if (value === undefined) return 'unknown';
+    if (value === false) return 'failed';
+
+    const isEmptyList = Array.isArray(value) && !value.length;
+    return value === null || isEmptyList ? 'none' : 'known';
   });
   /** True if loading takes long. The app repeats the request by itself, so people only need to wait. */
   protected readonly isLoadingSlowly = signal(false);
@@ -98,12 +100,15 @@ export class LoadingStateComponent {
   }
 }
 
+/** Returns the loaded data, undefined while it is loading, or false if loading has failed. */
 function toLoadable(source: Loadable<unknown> | Resource<unknown>): unknown {
   if (!isResource(source)) return source;
   if (source.status() === 'error') return false;
+
   const value = source.hasValue() ? source.value() : undefined;
   // Show the placeholder again while a failed request is repeated.
-  return value === false && source.isLoading() ? undefined : value;
+  const isRetrying = value === false && source.isLoading();
+  return isRetrying ? undefined : value;
 }
 
 function isResource(value: unknown): value is Resource<unknown> {

@@ -74,12 +74,15 @@ export class MobileHeaderSearchComponent {
   protected readonly placeHolderHtml = computed(() => {
     const hint = escapeMarkup(this.language.text(this.placeHolder()));
     const heading = escapeMarkup(this.language.text(this.heading()));
-    const at = heading ? hint.toLowerCase().indexOf(heading.toLowerCase()) : -1;
-    if (at < 0) return '';
+    const headingStart = heading ? hint.toLowerCase().indexOf(heading.toLowerCase()) : -1;
+    if (headingStart === -1) return '';
 
-    const [word = ''] = /^\S*/.exec(hint.slice(at + heading.length)) ?? [];
-    const end = at + heading.length + word.length;
-    return `${hint.slice(0, at)}<strong>${hint.slice(at, end)}</strong>${hint.slice(end)}`;
+    // The heading may only be the beginning of a word in the hint. Then the whole word is bold.
+    const headingEnd = headingStart + heading.length;
+    const [restOfWord = ''] = /^\S*/.exec(hint.slice(headingEnd)) ?? [];
+    const boldEnd = headingEnd + restOfWord.length;
+    const boldText = hint.slice(headingStart, boldEnd);
+    return `${hint.slice(0, headingStart)}<strong>${boldText}</strong>${hint.slice(boldEnd)}`;
   });
 
   readonly canSearch = !!this.loadResultsPanel;
@@ -132,13 +135,17 @@ export class MobileHeaderSearchComponent {
   /** Resets the header when the page is shown again: it closes the search and shows the title first. */
   didEnter(): void {
     this.didLeave();
-    this.titleTimer = setTimeout(() => {
-      if (!this.usesCondense()) {
-        this.showLabel.set(false);
-      }
-      if (this.heading() !== 'Home') return;
-      this.titleTimer = setTimeout(() => document.body.classList.add('seenHomeSearch'), TITLE_DURATION_MS);
-    }, TITLE_DURATION_MS);
+    this.titleTimer = setTimeout(() => this.replaceTitleWithSearchBar(), TITLE_DURATION_MS);
+  }
+
+  private replaceTitleWithSearchBar(): void {
+    if (!this.usesCondense()) {
+      this.showLabel.set(false);
+    }
+    if (this.heading() === 'Home') {
+      const markHomeSearchAsSeen = () => document.body.classList.add('seenHomeSearch');
+      this.titleTimer = setTimeout(markHomeSearchAsSeen, TITLE_DURATION_MS);
+    }
   }
 
   didLeave(): void {
@@ -149,16 +156,18 @@ export class MobileHeaderSearchComponent {
 
   async showSearch(): Promise<void> {
     if (!this.loadResultsPanel || this.isSearchOpen()) return;
+
     this.isSearchOpen.set(true);
-    this.resultsPanel.set(await this.loadResultsPanel());
+    const resultsPanel = await this.loadResultsPanel();
+    this.resultsPanel.set(resultsPanel);
   }
 
   async showSearchNFocus(): Promise<void> {
-    const loaded = this.showSearch();
+    const searchOpened = this.showSearch();
     // Wait until the search bar is visible, because hidden elements can't get the focus.
-    await new Promise((drawn) => requestAnimationFrame(drawn));
+    await new Promise((resolve) => requestAnimationFrame(resolve));
     await this.searchBar()?.setFocus();
-    await loaded;
+    await searchOpened;
   }
 
   hideSearch(): void {
@@ -166,10 +175,11 @@ export class MobileHeaderSearchComponent {
     this.setSearchText('');
   }
 
-  private closeSearchOnBack(host: HTMLElement): void {
+  private closeSearchOnBack(header: HTMLElement): void {
     const { activeElement } = document;
+    const isFocusInHeader = header.contains(activeElement);
     // Remove the focus, because the search bar opens the search again when it gets the focus.
-    if (activeElement instanceof HTMLElement && host.contains(activeElement)) {
+    if (activeElement instanceof HTMLElement && isFocusInHeader) {
       activeElement.blur();
     }
     this.hideSearch();

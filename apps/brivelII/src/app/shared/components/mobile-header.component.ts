@@ -25,6 +25,9 @@ import { BadgesService } from '../data/badges.service';
 import { ClubCrestComponent } from './club-crest.component';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 
+/** The page doesn't report when it is up to date, so the loading indicator is always shown for this time. */
+const REFRESH_INDICATOR_MS = 1500;
+
 /**
  * The header of a club's pages, with the cover image, logo and name of its branding. Child elements appear as buttons at the top.
  */
@@ -109,8 +112,8 @@ export class MobileHeaderComponent {
 
   protected async refresh(): Promise<void> {
     this.doRefresh.emit(true);
-    const moment = () => wait(1500);
-    await this.loader.withLoader(moment, undefined, { message: 'home.sync.message' });
+    const waitForRefresh = () => wait(REFRESH_INDICATOR_MS);
+    await this.loader.withLoader(waitForRefresh, undefined, { message: 'home.sync.message' });
   }
 
   protected async editImages(section: 'cover' | 'logo'): Promise<void> {
@@ -119,11 +122,14 @@ export class MobileHeaderComponent {
 }
 
 /** Uses smaller letters if the name needs more than two lines or has a word that doesn't fit on one line. */
-function shrinkLongClubName(element: HTMLElement): void {
-  element.classList.remove('longName');
-  element.style.overflowWrap = 'normal';
-  const lines = element.scrollHeight / parseFloat(getComputedStyle(element).lineHeight);
-  const isLong = lines > 2.5 || element.scrollWidth > element.clientWidth;
-  element.style.overflowWrap = '';
-  element.classList.toggle('longName', isLong);
+function shrinkLongClubName(nameElement: HTMLElement): void {
+  // Measure the name in its normal size, and without line breaks inside its words.
+  nameElement.classList.remove('longName');
+  nameElement.style.overflowWrap = 'normal';
+  const lineHeight = parseFloat(getComputedStyle(nameElement).lineHeight);
+  const needsThreeLines = nameElement.scrollHeight / lineHeight > 2.5;
+  const hasTooLongWord = nameElement.scrollWidth > nameElement.clientWidth;
+
+  nameElement.style.overflowWrap = '';
+  nameElement.classList.toggle('longName', needsThreeLines || hasTooLongWord);
 }

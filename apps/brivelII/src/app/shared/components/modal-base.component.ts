@@ -1,7 +1,7 @@
 import { Component, input, type Type } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 
-/** A modal with a stack of pages. `ModalService` opens it for screens with the look `stack`. */
+/** A modal in which pages open on top of each other. `ModalService` uses it for modals with the style `stack: true`. */
 @Component({
   selector: 'app-modal-base',
   imports: [ionic],

@@ -93,12 +93,12 @@ export class ModalHeadComponent {
   protected readonly hasPreviousPage = signal(false);
 
   constructor() {
-    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    afterNextRender(() =>
-      this.hasPreviousPage.set(
-        !!this.modal && !!nativeElement.closest('ion-nav > *')?.previousElementSibling,
-      ),
-    );
+    const { nativeElement: header } = inject<ElementRef<HTMLElement>>(ElementRef);
+    afterNextRender(() => {
+      const page = header.closest('ion-nav > *');
+      const isOnAnotherPage = !!page?.previousElementSibling;
+      this.hasPreviousPage.set(!!this.modal && isOnAnotherPage);
+    });
   }
 
   protected goBack(): void {

@@ -79,11 +79,10 @@ export class NumberInputComponent implements OnInit {
   protected readonly missingZeros = computed(() => '0'.repeat(this.typedDecimalPlaces()));
   /** The amount that people may mean when they type only "25": £25.00 instead of £0.25. */
   protected readonly suggestedAmount = computed(() => {
-    const [typed, isSmall] = [
-      Number(this.typedDigits()),
-      this.typedDigits().length <= this.typedDecimalPlaces(),
-    ];
-    return this.isFocused() && typed && isSmall && this.money.format(typed, this.currency());
+    const typedNumber = Number(this.typedDigits());
+    const hasOnlyDecimals = this.typedDigits().length <= this.typedDecimalPlaces();
+    const needsSuggestion = this.isFocused() && typedNumber > 0 && hasOnlyDecimals;
+    return needsSuggestion ? this.money.format(typedNumber, this.currency()) : '';
   });
 
   ngOnInit(): void {
@@ -95,8 +94,14 @@ export class NumberInputComponent implements OnInit {
   protected handleInput(event: Event): void {
     const { data, inputType } = event as InputEvent;
     this.inputElement().nativeElement.value = this.zeroWidthSpace;
-    if (inputType === 'deleteContentBackward') return this.typeKey('Backspace');
-    for (const key of data?.length === 1 ? data : pastedKeys(data ?? '', this.typedDecimalPlaces())) {
+    if (inputType === 'deleteContentBackward') {
+      this.typeKey('Backspace');
+      return;
+    }
+
+    const text = data ?? '';
+    const keys = text.length === 1 ? [text] : pastedKeys(text, this.typedDecimalPlaces());
+    for (const key of keys) {
       this.typeKey(key);
     }
   }
@@ -113,16 +118,17 @@ export class NumberInputComponent implements OnInit {
   }
 
   private typeKey(key: string): void {
-    const before = this.typedDigits();
-    const isReplaced = this.isAmountSelected() && key !== 'Backspace';
+    const previousDigits = this.typedDigits();
+    const replacesAmount = this.isAmountSelected() && key !== 'Backspace';
     this.isAmountSelected.set(false);
-    const { digits, decimals } = typedOnTill(
-      { digits: isReplaced ? '' : before, decimals: this.digitsAfterPoint },
-      key,
-      this.typedDecimalPlaces(),
-    );
+
+    const previousAmount = {
+      digits: replacesAmount ? '' : previousDigits,
+      decimals: this.digitsAfterPoint,
+    };
+    const { digits, decimals } = typedOnTill(previousAmount, key, this.typedDecimalPlaces());
     this.digitsAfterPoint = decimals;
-    if (digits === before) return;
+    if (digits === previousDigits) return;
 
     this.typedDigits.set(digits);
     this.amountEntered.emit(Number(digits) * this.unitsPerTypedDigit());

@@ -66,17 +66,18 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly likelyCountryCode = computed(() => this.homeCountryCode() || this.club().countryCode);
   protected readonly countryCode = computed(() => {
-    const ofLanguage = new Intl.Locale(this.language.locale()).region;
+    const languageRegion = new Intl.Locale(this.language.locale()).region;
     return phoneCountry([
       this.selectedCountryCode(),
       this.likelyCountryCode(),
-      ofLanguage,
+      languageRegion,
       this.preferredCountries()[0],
     ]);
   });
   protected readonly placeholder = computed(() => {
-    const sample = this.showExample() && getExampleNumber(this.countryCode(), examples);
-    return sample ? sample.formatNational() : '';
+    if (!this.showExample()) return '';
+    const exampleNumber = getExampleNumber(this.countryCode(), examples);
+    return exampleNumber?.formatNational() ?? '';
   });
   protected readonly dialCode = computed(() => formatDialCode(this.countryCode()));
 
@@ -90,19 +91,20 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   protected readonly isPreferred = computed(() =>
     this.preferredCountryOptions().some(({ code }) => code === this.countryCode()),
   );
-  protected readonly countryOptions = computed(() =>
-    getCountries()
-      .map((code) => this.toCountryOption(code))
-      .sort((one, other) => one.name.localeCompare(other.name)),
-  );
+  protected readonly countryOptions = computed(() => {
+    const options = getCountries().map((code) => this.toCountryOption(code));
+    return options.sort((a, b) => a.name.localeCompare(b.name));
+  });
   /** True for an invalid number. While the person is still typing, only a number that is too long counts as wrong. */
-  protected readonly isWrong = computed(
-    () =>
-      !!this.typedNumber().trim() &&
-      !parsePhone(this.typedNumber(), this.countryCode()) &&
-      (this.hasBeenLeft() ||
-        validatePhoneNumberLength(this.typedNumber(), this.countryCode()) === 'TOO_LONG'),
-  );
+  protected readonly isWrong = computed(() => {
+    const isTooLong = validatePhoneNumberLength(this.typedNumber(), this.countryCode()) === 'TOO_LONG';
+    const isFinishedOrTooLong = this.hasBeenLeft() || isTooLong;
+    return isFinishedOrTooLong && this.isNumberInvalid();
+  });
+  private readonly isNumberInvalid = computed(() => {
+    const hasNumber = !!this.typedNumber().trim();
+    return hasNumber && !parsePhone(this.typedNumber(), this.countryCode());
+  });
 
   private readonly internationalNumber = computed(
     () => parsePhone(this.typedNumber(), this.countryCode())?.internationalNumber,
@@ -124,53 +126,60 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   private onValidatorChange: () => void = () => {};
 
   constructor() {
-    let before: string | undefined;
+    let lastCountryCode: string | undefined;
     effect(() => {
       this.likelyCountryCode();
       untracked(() => {
-        const typed = this.typedNumber().trim();
-        const last = before;
-        before = this.countryCode();
-        if (!typed || !last || last === before || this.selectedCountryCode()) return;
-
-        // The person's country became known after they had typed a number. If this number is only valid in the previous
-        // country, keep that country.
-        if (!parsePhone(typed, before) && parsePhone(typed, last)) {
-          this.selectedCountryCode.set(last);
+        const previousCountryCode = lastCountryCode;
+        lastCountryCode = this.countryCode();
+        if (previousCountryCode && previousCountryCode !== lastCountryCode) {
+          this.handleCountryChange(previousCountryCode, lastCountryCode);
         }
-        this.reportChange();
       });
     });
   }
 
+  private handleCountryChange(previousCountryCode: string, newCountryCode: string): void {
+    const typedNumber = this.typedNumber().trim();
+    if (!typedNumber || this.selectedCountryCode()) return;
+
+    // The person's country became known after they had typed a number. If this number is only valid in the previous
+    // country, keep that country.
+    const isValidInNewCountry = !!parsePhone(typedNumber, newCountryCode);
+    const isValidInPreviousCountry = !!parsePhone(typedNumber, previousCountryCode);
+    if (isValidInPreviousCountry && !isValidInNewCountry) {
+      this.selectedCountryCode.set(previousCountryCode);
+    }
+    this.reportChange();
+  }
+
   writeValue(value: PhoneValue | string | undefined | null): void {
-    const read = typeof value === 'string' ? parsePhone(value, this.countryCode()) : value;
-    this.typedNumber.set(read?.nationalNumber ?? (typeof value === 'string' ? value : ''));
-    if (read) {
-      this.selectedCountryCode.set(read.countryCode);
+    const phone = typeof value === 'string' ? parsePhone(value, this.countryCode()) : value;
+    const invalidNumber = typeof value === 'string' ? value : '';
+    this.typedNumber.set(phone?.nationalNumber ?? invalidNumber);
+    if (phone) {
+      this.selectedCountryCode.set(phone.countryCode);
     }
   }
 
-  registerOnChange(tell: (value: PhoneValue | undefined) => void): void {
-    this.onChange = tell;
+  registerOnChange(onChange: (value: PhoneValue | undefined) => void): void {
+    this.onChange = onChange;
   }
 
-  registerOnTouched(touch: () => void): void {
-    this.onTouched = touch;
+  registerOnTouched(onTouched: () => void): void {
+    this.onTouched = onTouched;
   }
 
-  setDisabledState(disabled: boolean): void {
-    this.isDisabled.set(disabled);
+  setDisabledState(isDisabled: boolean): void {
+    this.isDisabled.set(isDisabled);
   }
 
-  registerOnValidatorChange(askAgain: () => void): void {
-    this.onValidatorChange = askAgain;
+  registerOnValidatorChange(onValidatorChange: () => void): void {
+    this.onValidatorChange = onValidatorChange;
   }
 
   validate(): ValidationErrors | null {
-    return this.typedNumber().trim() && !parsePhone(this.typedNumber(), this.countryCode())
-      ? { phone: true }
-      : null;
+    return this.isNumberInvalid() ? { phone: true } : null;
   }
 
   protected handleInput(event: Event): void {
@@ -186,20 +195,22 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   protected handleBlur(): void {
     this.hasBeenLeft.set(true);
     this.onTouched();
-    const read = parsePhone(this.typedNumber(), this.countryCode());
-    if (read?.countryCode === this.countryCode()) {
-      this.typedNumber.set(read.nationalNumber);
+    const phone = parsePhone(this.typedNumber(), this.countryCode());
+    if (phone?.countryCode === this.countryCode()) {
+      this.typedNumber.set(phone.nationalNumber);
     }
   }
 
   private reportChange(): void {
-    this.onChange(parsePhone(this.typedNumber(), this.countryCode()));
+    const phone = parsePhone(this.typedNumber(), this.countryCode());
+    this.onChange(phone);
     this.onValidatorChange();
   }
 
   protected toCountryOption(code: string) {
-    const names = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
-    return { code, name: names.of(code) ?? code, dialCode: formatDialCode(code) };
+    const countryNames = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
+    const name = countryNames.of(code) ?? code;
+    return { code, name, dialCode: formatDialCode(code) };
   }
 }
 

@@ -8,6 +8,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BadgesService } from '../data/badges.service';
 import { UserImageComponent } from './user-image.component';
 
+const SIDE_MENU_ID = 'm1';
+
 /** A button with the signed-in person's photo. It opens the side menu. A badge shows how many payments are due. */
 @Component({
   selector: 'app-profile-menu-button',
@@ -23,9 +25,10 @@ export class ProfileMenuButtonComponent {
   protected readonly paymentsDueCount = toSignal(inject(BadgesService).count('profile'), { initialValue: 0 });
 
   protected async toggleMenu(): Promise<void> {
-    if (!(await this.menu.isEnabled('m1'))) {
-      await this.menu.enable(true, 'm1');
+    const isEnabled = await this.menu.isEnabled(SIDE_MENU_ID);
+    if (!isEnabled) {
+      await this.menu.enable(true, SIDE_MENU_ID);
     }
-    await this.menu.toggle('m1');
+    await this.menu.toggle(SIDE_MENU_ID);
   }
 }

@@ -65,10 +65,8 @@ export class ProgressModalComponent extends ModalScreen<'left'> {
   protected readonly isOffline = toSignal(
     // Check the network and the socket, because the socket can seem open long after the network is gone.
     combineLatest([this.wss.networkConnected, this.wss.socketConnected]).pipe(
-      map(([hasNetwork, state]) => hasNetwork && state === 'isOpenWs'),
-      switchMap((isConnected) =>
-        isConnected ? of(false) : timer(OFFLINE_MESSAGE_DELAY_MS).pipe(map(() => true)),
-      ),
+      map(([hasNetwork, socketState]) => hasNetwork && socketState === 'isOpenWs'),
+      switchMap((isConnected) => (isConnected ? of(false) : emitTrueAfter(OFFLINE_MESSAGE_DELAY_MS))),
     ),
   );
 
@@ -76,4 +74,8 @@ export class ProgressModalComponent extends ModalScreen<'left'> {
   protected override canLeave(): boolean {
     return this.canStop();
   }
+}
+
+function emitTrueAfter(milliseconds: number): Observable<boolean> {
+  return timer(milliseconds).pipe(map(() => true));
 }

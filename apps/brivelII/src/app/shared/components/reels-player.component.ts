@@ -25,6 +25,12 @@ import { StoreImageDirective } from '../directives/store-image.directive';
 import { SafePipe } from '../pipes/safe.pipe';
 
 const checkInterval = 500;
+const AUTO_PLAY_DELAY_MS = 3000;
+const FIRST_VIDEO_DELAY_MS = 400;
+const BOUNCE_DURATION_MS = 3000;
+const TEXT_DURATION_MS = 3000;
+/** A video that advances less than this between two checks is waiting for data. */
+const MIN_PROGRESS_SECONDS = (checkInterval - 20) / 2000;
 
 type WatchedIds = readonly string[] | undefined;
 
@@ -101,15 +107,17 @@ export class ReelsPlayerComponent implements OnInit {
     this.currentFormat.update((format) => (format === 'inline' ? 'advert' : 'inline'));
   }
 
-  protected getPosterUrl({ imageSource }: Reel, size: 'b' | 'c' = 'b'): string {
-    const larger = toMediaUrl(largerThumbnail(imageSource));
-    return size === 'b' ? larger : larger.replace('b.png', 'c.png');
+  /** Returns the address of the large thumbnail "b" or the smaller thumbnail "c". */
+  protected getPosterUrl({ imageSource }: Reel, thumbnailSize: 'b' | 'c' = 'b'): string {
+    const largeThumbnailUrl = toMediaUrl(largerThumbnail(imageSource));
+    return thumbnailSize === 'b' ? largeThumbnailUrl : largeThumbnailUrl.replace('b.png', 'c.png');
   }
 
   protected getVideoSources({ videoData = {} }: Reel) {
-    return videoKinds.flatMap(([kind, type]) =>
-      videoData[kind] ? [{ type, src: toMediaUrl(videoData[kind]) }] : [],
-    );
+    return videoKinds.flatMap(([kind, type]) => {
+      const path = videoData[kind];
+      return path ? [{ type, src: toMediaUrl(path) }] : [];
+    });
   }
 
   /** Updates the selected video when the row on the page is scrolled. */
@@ -118,22 +126,21 @@ export class ReelsPlayerComponent implements OnInit {
   }
 
   protected slideClicked(index: number, from: 'coverflow' | 'inline' | 'other', track?: HTMLElement): void {
-    if (from === 'coverflow' && index !== this.selectedIndex()) {
+    // In the coverflow, the first tap on a video beside the middle only moves this video to the middle.
+    const isBesideMiddle = from === 'coverflow' && index !== this.selectedIndex();
+    if (isBesideMiddle) {
       scrollToSlide(track?.children[index]);
       return;
     }
+
     this.initialSlide = index;
     this.isModalRendered.set(true);
     this.isModalOpen.set(true);
   }
 
   protected onDidEnter(): void {
-    const track = this.modalTrack()?.nativeElement;
-    track?.children[this.initialSlide]?.scrollIntoView({
-      inline: 'center',
-      block: 'nearest',
-      behavior: 'instant',
-    });
+    const initialSlide = this.modalTrack()?.nativeElement.children[this.initialSlide];
+    initialSlide?.scrollIntoView({ inline: 'center', block: 'nearest', behavior: 'instant' });
     void this.showReel(this.initialSlide);
   }
 
@@ -149,10 +156,11 @@ export class ReelsPlayerComponent implements OnInit {
 
   /** Shows the next or previous video. The arrow buttons and the arrow keys call this method. */
   protected scrollToNeighbour(direction: 1 | -1): void {
-    const track = this.isModalOpen() && this.modalTrack()?.nativeElement;
-    if (track) {
-      scrollToSlide(track.children[findCentredSlide(track) + direction]);
-    }
+    const track = this.modalTrack()?.nativeElement;
+    if (!this.isModalOpen() || !track) return;
+
+    const neighbourIndex = findCentredSlide(track) + direction;
+    scrollToSlide(track.children[neighbourIndex]);
   }
 
   protected toggleMuted(): void {
@@ -180,23 +188,25 @@ export class ReelsPlayerComponent implements OnInit {
     }
   }
 
-  protected scrollToNextReel(reel: Reel): void {
-    this.recordOnce(reel);
+  protected scrollToNextReel(endedReel: Reel): void {
+    this.recordOnce(endedReel);
     if (this.resolution.isMobileResolution) {
       this.muted.set(true);
     }
-    scrollToSlide(this.modalTrack()?.nativeElement.children[this.active() + 1]);
+    const nextIndex = this.active() + 1;
+    scrollToSlide(this.modalTrack()?.nativeElement.children[nextIndex]);
   }
 
   private async loadReels(): Promise<void> {
     try {
-      this.loadedReels.set(await this.reels.load(this.advert()));
+      const reels = await this.reels.load(this.advert());
+      this.loadedReels.set(reels);
     } catch (error) {
       console.warn('No reels', error);
     }
     this.ready.set(true);
     if (this.autoPlay() && this.data().length) {
-      this.startTimer('auto', 3000, () => this.slideClicked(0, 'other'));
+      this.startTimer('auto', AUTO_PLAY_DELAY_MS, () => this.slideClicked(0, 'other'));
     }
   }
 
@@ -204,25 +214,40 @@ export class ReelsPlayerComponent implements OnInit {
     const reel = this.data()[index];
     if (!reel || !this.isModalOpen()) return;
 
-    const isFirst = !this.lastPlaying;
+    const isFirstVideo = !this.lastPlaying;
     this.lastPlaying?.pause();
     this.fadeText.set(false);
     this.bufferingDetected.set(true);
     this.active.set(index);
-    if (isFirst && !this.desktopModal() && this.data().length > 1) {
-      this.bounce.set(true);
-      this.startTimer('bounce', 3000, () => this.bounce.set(false));
+    if (isFirstVideo) {
+      this.showThatThereAreMoreReels();
     }
-    if (!(await this.loadVideoSources(reel))) return this.bufferingDetected.set(false);
-    if (this.active() === index && this.isModalOpen()) {
-      this.startTimer('play', isFirst ? 400 : 0, () => this.playVideo(index));
+
+    const isVideoAvailable = await this.loadVideoSources(reel);
+    if (!isVideoAvailable) {
+      this.bufferingDetected.set(false);
+      return;
+    }
+    const isStillSelected = this.active() === index && this.isModalOpen();
+    if (isStillSelected) {
+      const delay = isFirstVideo ? FIRST_VIDEO_DELAY_MS : 0;
+      this.startTimer('play', delay, () => this.playVideo(index));
     }
   }
 
+  private showThatThereAreMoreReels(): void {
+    const hasMoreReels = this.data().length > 1;
+    if (this.desktopModal() || !hasMoreReels) return;
+
+    this.bounce.set(true);
+    this.startTimer('bounce', BOUNCE_DURATION_MS, () => this.bounce.set(false));
+  }
+
+  /** Adds the addresses of the video to a reel. Returns false if they can't be loaded. */
   private async loadVideoSources(reel: Reel): Promise<boolean> {
     try {
-      const found = await this.reels.playable(reel);
-      this.loadedReels.update((reels) => reels.map((one) => (one === reel ? found : one)));
+      const playableReel = await this.reels.playable(reel);
+      this.loadedReels.update((reels) => reels.map((other) => (other === reel ? playableReel : other)));
       return true;
     } catch (error) {
       console.warn('No video for the reel', reel.customPracticeId, error);
@@ -231,28 +256,33 @@ export class ReelsPlayerComponent implements OnInit {
   }
 
   private playVideo(index: number): void {
-    const video = this.modalTrack()?.nativeElement.querySelector<HTMLVideoElement>(
-      `video[data-index="${index}"]`,
-    );
-    if (!video) return this.startTimer('play', checkInterval, () => this.playVideo(index));
+    const track = this.modalTrack()?.nativeElement;
+    const video = track?.querySelector<HTMLVideoElement>(`video[data-index="${index}"]`);
+    if (!video) {
+      // The video isn't in the page yet, so try again.
+      this.startTimer('play', checkInterval, () => this.playVideo(index));
+      return;
+    }
 
     this.lastPlaying = video;
     video.muted = this.muted();
     // Load the video again if its sources were added after the video element.
-    if (video.networkState !== HTMLMediaElement.NETWORK_LOADING && !video.readyState) {
+    const isLoading = video.networkState === HTMLMediaElement.NETWORK_LOADING;
+    const hasData = video.readyState !== HTMLMediaElement.HAVE_NOTHING;
+    if (!isLoading && !hasData) {
       video.load();
     }
     void video.play().catch(() => undefined);
-    this.startTimer('fade', 3000, () => this.fadeText.set(true));
+    this.startTimer('fade', TEXT_DURATION_MS, () => this.fadeText.set(true));
     this.checkBuffering(video, video.currentTime);
   }
 
-  private checkBuffering(video: HTMLVideoElement, lastPlayPos: number): void {
+  /** Checks regularly whether the video advances, and shows a spinner if it doesn't. */
+  private checkBuffering(video: HTMLVideoElement, previousTime: number): void {
     this.startTimer('buffering', checkInterval, () => {
-      const margin = (checkInterval - 20) / 1000;
-      this.bufferingDetected.set(
-        !video.paused && !video.ended && video.currentTime < lastPlayPos + margin / 2,
-      );
+      const isPlaying = !video.paused && !video.ended;
+      const hasAdvanced = video.currentTime >= previousTime + MIN_PROGRESS_SECONDS;
+      this.bufferingDetected.set(isPlaying && !hasAdvanced);
       this.checkBuffering(video, video.currentTime);
     });
   }
@@ -288,10 +318,11 @@ const scrollToSlide = (slide?: Element) =>
 
 /** Returns the index of the slide in the middle of a row. */
 function findCentredSlide(track: HTMLElement): number {
-  const middle = track.scrollLeft + track.clientWidth / 2;
-  const apart = [...track.children].map((slide) => {
+  const trackCentre = track.scrollLeft + track.clientWidth / 2;
+  const distances = [...track.children].map((slide) => {
     const { offsetLeft, offsetWidth } = slide as HTMLElement;
-    return Math.abs(offsetLeft - track.offsetLeft + offsetWidth / 2 - middle);
+    const slideCentre = offsetLeft - track.offsetLeft + offsetWidth / 2;
+    return Math.abs(slideCentre - trackCentre);
   });
-  return apart.indexOf(Math.min(...apart));
+  return distances.indexOf(Math.min(...distances));
 }

@@ -63,20 +63,22 @@ export class RegQuestionComponent {
    */
   private readonly previouslySelectedChoices = linkedSignal<RegistrationOption, string[]>({
     source: this.question,
-    computation: (question, before) => {
-      const isSame = before?.source.registrationOptionId === question.registrationOptionId;
+    computation: (question, previous) => {
+      const isSameQuestion = previous?.source.registrationOptionId === question.registrationOptionId;
+      const earlierChoices = isSameQuestion ? previous.value : [];
       const answer = this.allowsSeveralChoices() ? this.existingAnswer()?.textValue : '';
-      return [...(isSame ? before.value : []), ...splitAnswer(answer ?? '', choicesOf(question))];
+      return [...earlierChoices, ...splitAnswer(answer ?? '', choicesOf(question))];
     },
   });
-  protected readonly choices = computed(() => [
-    ...new Set([
-      ...choicesOf(this.question()),
-      ...this.previouslySelectedChoices(),
-      // Keep an answer that the child can't change in the list, even if the club has changed its wording.
-      ...(this.isWholeAnswerLocked() ? [this.lockedAnswer()?.textValue ?? ''] : []).filter(Boolean),
-    ]),
-  ]);
+  protected readonly choices = computed(() => {
+    const choices = [...choicesOf(this.question()), ...this.previouslySelectedChoices()];
+    // Keep an answer that the child can't change in the list, even if the club has changed its wording.
+    const lockedChoice = this.isWholeAnswerLocked() ? this.lockedAnswer()?.textValue : '';
+    if (lockedChoice) {
+      choices.push(lockedChoice);
+    }
+    return [...new Set(choices)];
+  });
   private readonly allowsSeveralChoices = computed(() => this.question().type === 'MULTInMULTIANSWER');
   protected readonly isYesNo = computed(() => ['BOOLEAN', 'DECLARATION'].includes(this.question().type));
 
@@ -95,8 +97,9 @@ export class RegQuestionComponent {
   protected readonly lockedAnswer = computed(() => {
     const { kept } = this.question();
     // An empty text isn't locked, so that the child can write an answer. Yes/no questions have no text.
-    const isWhole = this.isYesNo() || !!kept?.textValue;
-    return isWhole && !hasOutdatedAnswer(this.question()) ? kept : undefined;
+    const hasContent = this.isYesNo() || !!kept?.textValue;
+    const isLocked = hasContent && !hasOutdatedAnswer(this.question());
+    return isLocked ? kept : undefined;
   });
   /** For text questions: the locked part of the text. The child can only add something below it. */
   protected readonly lockedText = computed(() =>
@@ -124,9 +127,11 @@ export class RegQuestionComponent {
     this.handleChange();
   }
 
-  protected setChoice(choice: string, isChecked: boolean): void {
-    this.checkedChoices.update((chosen) =>
-      this.choices().filter((one) => (one === choice ? isChecked : chosen.includes(one))),
+  protected setChoice(changedChoice: string, isChecked: boolean): void {
+    this.checkedChoices.update((checkedChoices) =>
+      this.choices().filter((choice) =>
+        choice === changedChoice ? isChecked : checkedChoices.includes(choice),
+      ),
     );
     this.handleChange();
   }
@@ -137,12 +142,13 @@ export class RegQuestionComponent {
   }
 
   protected saveAnswer(): void {
-    const isAnswered = this.isYesNo()
-      ? this.yesNoAnswer() !== undefined
-      : !!this.buildAnswer().textValue?.trim();
-    this.answerRequiredError.set(!!this.question().clubOption?.required && !isAnswered);
-    if (!this.answerRequiredError()) {
-      this.answered.emit({ ...this.question(), value: this.buildAnswer() });
+    const answer = this.buildAnswer();
+    const isAnswered = this.isYesNo() ? this.yesNoAnswer() !== undefined : !!answer.textValue?.trim();
+    const isRequired = !!this.question().clubOption?.required;
+    const lacksAnswer = isRequired && !isAnswered;
+    this.answerRequiredError.set(lacksAnswer);
+    if (!lacksAnswer) {
+      this.answered.emit({ ...this.question(), value: answer });
     }
   }
 
@@ -153,28 +159,31 @@ export class RegQuestionComponent {
   /** In a form, each change is emitted at once. A single answer is only emitted when people save it. */
   private handleChange(): void {
     this.answerRequiredError.set(false);
-    if (this.liveForm() && !this.inlineEdit()) {
+    const isPartOfForm = this.liveForm() && !this.inlineEdit();
+    if (isPartOfForm) {
       this.answered.emit({ ...this.question(), value: this.buildAnswer() });
     }
   }
 
   private buildAnswer(): RegistrationAnswer {
-    const base = { userAccountId: this.targetUserAccountId(), answered: Date.now() };
+    const answer = { userAccountId: this.targetUserAccountId(), answered: Date.now() };
+    const isYes = !!this.yesNoAnswer();
     const { type } = this.question();
-    if (type === 'BOOLEAN') return { ...base, booleanValue: !!this.yesNoAnswer() };
+    if (type === 'BOOLEAN') return { ...answer, booleanValue: isYes };
     if (type === 'DECLARATION') {
-      const userValue = this.yesNoAnswer() ? this.authorizingUserAccountId() : 0;
-      return { ...base, booleanValue: !!this.yesNoAnswer(), userValue };
+      const confirmedBy = isYes ? this.authorizingUserAccountId() : 0;
+      return { ...answer, booleanValue: isYes, userValue: confirmedBy };
     }
-    if (this.allowsSeveralChoices()) return { ...base, textValue: this.checkedChoices().join(',') };
-    return {
-      ...base,
-      textValue: this.lockedText() ? appendText(this.lockedText(), this.typedText()) : this.typedText(),
-    };
+    if (this.allowsSeveralChoices()) return { ...answer, textValue: this.checkedChoices().join(',') };
+
+    const lockedText = this.lockedText();
+    const typedText = this.typedText();
+    return { ...answer, textValue: lockedText ? appendText(lockedText, typedText) : typedText };
   }
 
   private personaliseText(text: string): string {
     const { firstName, lastName } = this.account.getCurrentUser();
-    return personalise(text, this.currentClub(), this.fullName() || fullName({ firstName, lastName }));
+    const name = this.fullName() || fullName({ firstName, lastName });
+    return personalise(text, this.currentClub(), name);
   }
 }

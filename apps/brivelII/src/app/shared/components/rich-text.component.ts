@@ -166,7 +166,9 @@ export class RichTextComponent {
   /** Returns the text as HTML, or an empty string if it has neither text nor pictures. */
   getHtml(): string {
     const editor = this.editor().nativeElement;
-    return editor.textContent.trim() || editor.querySelector('img') ? sanitise(editor.innerHTML) : '';
+    const hasText = !!editor.textContent.trim();
+    const hasPictures = !!editor.querySelector('img');
+    return hasText || hasPictures ? sanitise(editor.innerHTML) : '';
   }
 
   protected formatSelectedText(command: (typeof formatTools)[number]['command']): void {
@@ -178,15 +180,16 @@ export class RichTextComponent {
 
   /** Highlights the buttons of the formats that the text at the cursor has. */
   protected updateActiveFormats(): void {
-    type Formats = { queryCommandState: (command: string) => boolean };
-    const asked = document as unknown as Formats;
-    this.activeFormats.set(
-      formatTools.flatMap(({ command }) => (asked.queryCommandState(command) ? command : [])),
-    );
+    // TypeScript calls `queryCommandState` deprecated, but browsers have no other function for this.
+    const browser = document as unknown as { queryCommandState: (command: string) => boolean };
+    const commands = formatTools.map(({ command }) => command);
+    const activeCommands = commands.filter((command) => browser.queryCommandState(command));
+    this.activeFormats.set(activeCommands);
   }
 
   protected checkForHiddenPictures(): void {
-    this.hasHiddenPictures.set(hasBlockedImages(this.editor().nativeElement.querySelectorAll('img')));
+    const pictures = this.editor().nativeElement.querySelectorAll('img');
+    this.hasHiddenPictures.set(hasBlockedImages(pictures));
   }
 
   protected async addLink(): Promise<void> {

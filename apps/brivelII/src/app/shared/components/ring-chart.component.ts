@@ -71,22 +71,28 @@ export class RingChartComponent {
   protected readonly total = computed(() => this.slices().reduce((sum, { value }) => sum + value, 0));
   protected readonly ringBackground = computed(() => {
     const total = this.total();
-    let start = 0;
-    const parts = this.slices().map(({ value }, at) => {
-      const from = start;
-      start += total ? (value / total) * 100 : 0;
-      return `${this.getSliceColour(at)} ${from}% ${start}%`;
+    if (!total) return 'var(--sunk)';
+
+    let startPercent = 0;
+    const colourStops = this.slices().map(({ value }, index) => {
+      const endPercent = startPercent + (value / total) * 100;
+      const colourStop = `${this.getSliceColour(index)} ${startPercent}% ${endPercent}%`;
+      startPercent = endPercent;
+      return colourStop;
     });
-    return total ? `conic-gradient(${parts.join(', ')})` : 'var(--sunk)';
+    return `conic-gradient(${colourStops.join(', ')})`;
   });
 
   highlightLargestSlice(): void {
-    const [largest] = [...this.slices()].sort((one, other) => other.value - one.value);
-    this.highlightedSlice.set(largest?.value ? largest : undefined);
+    const [largestSlice] = [...this.slices()].sort((a, b) => b.value - a.value);
+    const isEmpty = !largestSlice?.value;
+    this.highlightedSlice.set(isEmpty ? undefined : largestSlice);
   }
 
-  protected getSliceColour(at: number): string {
-    const step = 80 / Math.max(1, this.slices().length - 1);
-    return `color-mix(in oklab, var(--first-text) ${Math.round(100 - at * step)}%, white)`;
+  /** The first slice has the club's colour. Each further slice is lighter, and the last one is almost white. */
+  protected getSliceColour(index: number): string {
+    const percentPerSlice = 80 / Math.max(1, this.slices().length - 1);
+    const colourPercent = Math.round(100 - index * percentPerSlice);
+    return `color-mix(in oklab, var(--first-text) ${colourPercent}%, white)`;
   }
 }

@@ -42,41 +42,51 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   readonly canAddNewMember = input(false);
   readonly userCollection = input('contacts');
 
-  protected readonly heading = computed(() =>
-    this.title() === 'Author' ? 'selectContact.author' : this.title() || 'selectContact.title',
-  );
+  protected readonly heading = computed(() => {
+    const title = this.title();
+    if (title === 'Author') return 'selectContact.author';
+    return title || 'selectContact.title';
+  });
   private readonly language = inject(LanguageService);
   private readonly searchText = signal('');
-  protected readonly noneOptionLabel = computed(
-    () => this.noneOptionText() ?? (this.title() === 'Author' ? 'selectContact.noAuthor' : undefined),
-  );
+  protected readonly noneOptionLabel = computed(() => {
+    const defaultLabel = this.title() === 'Author' ? 'selectContact.noAuthor' : undefined;
+    return this.noneOptionText() ?? defaultLabel;
+  });
 
-  private readonly membersByName = computed(() =>
-    this.members()
-      .map((member) => ({ member, name: fullName(member), folded: normaliseForSearch(fullName(member)) }))
-      .sort((one, other) => collator.compare(one.name, other.name)),
-  );
+  private readonly membersByName = computed(() => {
+    const entries = this.members().map((member) => {
+      const name = fullName(member);
+      return { member, name, searchableName: normaliseForSearch(name) };
+    });
+    return entries.sort((a, b) => collator.compare(a.name, b.name));
+  });
+  /** The searchable names that several members have. */
   private readonly duplicateNames = computed(() => {
-    const seen = new Set<string>();
-    return new Set(
-      this.membersByName().flatMap(({ folded }) => (seen.has(folded) ? folded : (seen.add(folded), []))),
-    );
+    const names = new Set<string>();
+    const duplicates = new Set<string>();
+    for (const { searchableName } of this.membersByName()) {
+      if (names.has(searchableName)) {
+        duplicates.add(searchableName);
+      }
+      names.add(searchableName);
+    }
+    return duplicates;
   });
   protected readonly filteredContactList = computed(() => {
-    const text = normaliseForSearch(this.searchText().trim());
-    return this.membersByName()
-      .filter(({ folded }) => folded.includes(text))
-      .map(({ member, folded }) => ({
-        member,
-        more: this.duplicateNames().has(folded) ? this.describeAgeAndEmail(member) : '',
-      }));
+    const searchText = normaliseForSearch(this.searchText().trim());
+    const matches = this.membersByName().filter(({ searchableName }) => searchableName.includes(searchText));
+    return matches.map(({ member, searchableName }) => {
+      const hasNamesake = this.duplicateNames().has(searchableName);
+      return { member, details: hasNamesake ? this.describeAgeAndEmail(member) : '' };
+    });
   });
 
   /** Returns the member's age and email address, which distinguish members with the same name. */
   private describeAgeAndEmail({ dob, email }: Contact): string {
     const age = ageOf(dob);
-    const years = age === 'Unknown' ? '' : this.language.text('selectContact.age', { age });
-    return [years, email].filter(Boolean).join(', ');
+    const ageText = age === 'Unknown' ? '' : this.language.text('selectContact.age', { age });
+    return [ageText, email].filter(Boolean).join(', ');
   }
 
   protected searchContact({ detail }: SearchbarCustomEvent): void {

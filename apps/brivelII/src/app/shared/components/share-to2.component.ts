@@ -43,17 +43,24 @@ export class ShareTo2Component extends ModalScreen<'newsfeed'> {
 
   /** Opens the list of chats on top of this modal. */
   protected async chooseChat(): Promise<void> {
-    if (await this.shareToChat?.(this.injector, { dataUrl: this.dataUrl(), fileName: this.fileName() })) {
+    const picture = { dataUrl: this.dataUrl(), fileName: this.fileName() };
+    const isShared = await this.shareToChat?.(this.injector, picture);
+    if (isShared) {
       await this.close();
     }
   }
 
   protected async shareWithOtherApp(): Promise<void> {
     if (this.isNative) {
-      await this.files.save(this.pictureFile().name, this.pictureFile());
+      await this.openShareSheet();
     } else {
       await this.sharing.shareFile(this.pictureFile());
     }
+  }
+
+  /** On a phone, `save` opens the share sheet, where people can save the picture or choose another app. */
+  private async openShareSheet(): Promise<void> {
+    await this.files.save(this.pictureFile().name, this.pictureFile());
   }
 
   protected async downloadPicture(): Promise<void> {
@@ -61,8 +68,9 @@ export class ShareTo2Component extends ModalScreen<'newsfeed'> {
   }
 }
 
-function dataUrlToFile(dataUrl: string, name: string): File {
-  const [head = '', data = ''] = dataUrl.split(',');
-  const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0));
-  return new File([bytes], name, { type: /data:([^;]+)/.exec(head)?.[1] ?? 'image/png' });
+function dataUrlToFile(dataUrl: string, fileName: string): File {
+  const [header = '', base64 = ''] = dataUrl.split(',');
+  const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+  const [, mimeType = 'image/png'] = /data:([^;]+)/.exec(header) ?? [];
+  return new File([bytes], fileName, { type: mimeType });
 }

@@ -46,13 +46,15 @@ export class SkipListComponent {
   }
 
   protected focusDetailPane(): void {
-    const parts = [
-      ...(this.findDetailPane()?.querySelectorAll<HTMLElement>('h1, h2, .ion-page') ?? []),
-    ].filter(isElementVisible);
-    const next = parts.find((part) => !part.matches('.ion-page')) ?? parts[0];
-    if (!next) return;
-    next.tabIndex = -1;
-    next.focus();
+    const headingsAndPages = this.findDetailPane()?.querySelectorAll<HTMLElement>('h1, h2, .ion-page') ?? [];
+    const visibleElements = [...headingsAndPages].filter(isElementVisible);
+    const firstHeading = visibleElements.find((element) => !element.matches('.ion-page'));
+    const target = firstHeading ?? visibleElements[0];
+    if (!target) return;
+
+    // Headings can only get the focus if they have a `tabIndex`.
+    target.tabIndex = -1;
+    target.focus();
   }
 
   private findDetailPane() {

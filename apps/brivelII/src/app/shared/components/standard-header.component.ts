@@ -72,17 +72,22 @@ export class StandardHeaderComponent {
    * `defaultHref`, and otherwise the tab to which this page belongs.
    */
   async universalBack(): Promise<void> {
-    const stepBack = this.goToPreviousStep();
-    if (stepBack) return stepBack();
-    if (await this.stack?.canGoBack()) {
+    const goToPreviousStep = this.goToPreviousStep();
+    if (goToPreviousStep) return goToPreviousStep();
+
+    const canGoBackInModal = await this.stack?.canGoBack();
+    if (canGoBackInModal) {
       await this.stack?.pop();
       return;
     }
 
-    const before = this.router.url;
-    if (await tryGoBack(this.router, this.navigation)) return;
+    const currentUrl = this.router.url;
+    const hasGoneBack = await tryGoBack(this.router, this.navigation);
+    if (hasGoneBack) return;
 
-    const tab = before.includes('/s') ? before.slice(0, before.indexOf('/s')) : '';
-    await this.navigation.navigateRoot(this.defaultHref() ?? tab);
+    // A page within the tab "/app/dashboard" has an address such as "/app/dashboard/s/events/open/7".
+    const tabEnd = currentUrl.indexOf('/s');
+    const tabUrl = tabEnd === -1 ? '' : currentUrl.slice(0, tabEnd);
+    await this.navigation.navigateRoot(this.defaultHref() ?? tabUrl);
   }
 }

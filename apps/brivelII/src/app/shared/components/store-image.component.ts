@@ -20,6 +20,12 @@ interface StoredPicture {
   rowRef?: ImageRowRef;
 }
 
+interface ConversationPicture {
+  conversationId?: number;
+  image?: string;
+  localImage?: string;
+}
+
 /**
  * A picture of a member, a club or a chat. It uses the copy on the device if there is one, and loads the picture from
  * the server otherwise.
@@ -55,7 +61,7 @@ export class StoreImageComponent {
 
   readonly contact = input<Partial<Contact>>();
   readonly club = input<Partial<ClubRecord>>();
-  readonly conversation = input<{ conversationId?: number; image?: string; localImage?: string }>();
+  readonly conversation = input<ConversationPicture>();
   /** An attachment of a message. Set `conversation` to its chat, too. */
   readonly attachment = input<Attachment>();
   /** The database collection that contains the contact. The signed-in person is in the collection "user". */
@@ -76,33 +82,15 @@ export class StoreImageComponent {
 
   /** The picture of the member, club, chat or attachment, as their database record describes it. */
   private readonly recordPicture = computed((): StoredPicture => {
-    const [contact, club, conversation] = [this.contact(), this.club(), this.conversation()];
+    const contact = this.contact();
+    const club = this.club();
     const attachment = this.attachment();
-    if (contact) {
-      const { portraitSource: live, localPortraitSource: local } = contact;
-      const rowRef = this.createRowRef(this.collectionName(), contact, LocalImageField.localPortraitSource);
-      return { serverPath: live, localPath: local, rowRef };
-    }
-    if (club) {
-      const { branding, groupIcon, localGroupIcon: local } = club;
-      const rowRef = this.createRowRef(StoreCollection.CLUBS, club, LocalImageField.localGroupIcon);
-      return { serverPath: branding?.logo || groupIcon, localPath: local, rowRef };
-    }
-    if (attachment) {
-      const { sketchData, localAttachmentImg: local } = attachment;
-      const field = LocalImageField.localAttachmentImg;
-      const rowRef = conversation && {
-        ...this.createRowRef(StoreCollection.CONVERSATIONS, conversation, field),
-        subRow: attachment,
-        subModelName: 'attachment' as const,
-      };
-      return { serverPath: sketchData?.imageSource, localPath: local, rowRef };
-    }
-    if (!conversation) return {};
-
-    const { image: live, localImage: local } = conversation;
-    const rowRef = this.createRowRef(StoreCollection.CONVERSATIONS, conversation, LocalImageField.localImage);
-    return { serverPath: live, localPath: local, rowRef };
+    const conversation = this.conversation();
+    if (contact) return this.getContactPicture(contact);
+    if (club) return this.getClubPicture(club);
+    if (attachment) return this.getAttachmentPicture(attachment);
+    if (conversation) return this.getConversationPicture(conversation);
+    return {};
   });
   private readonly liveSource = computed(() => this.liveSourceChanger() ?? this.recordPicture().serverPath);
 
@@ -111,20 +99,26 @@ export class StoreImageComponent {
    * the app looks for a copy on the device.
    */
   private readonly candidateUrls = computed(() => {
-    const live = this.liveSource();
-    const sizes = live ? [live, otherThumbnail(live)] : [];
-    if (this.proxy() && !this.notAvatar()) return sizes.map((path) => toProxyUrl(toMediaUrl(path)));
+    const serverPath = this.liveSource();
+    const serverPaths = serverPath ? [serverPath, otherThumbnail(serverPath)] : [];
+    const usesProxy = this.proxy() && !this.notAvatar();
+    if (usesProxy) return serverPaths.map((path) => toProxyUrl(toMediaUrl(path)));
 
-    const remote = sizes.map(toSafeImageUrl);
-    const { serverPath: ownLive, localPath } = this.recordPicture();
-    // The copy in the record comes last, because it may be smaller than necessary. It doesn't show a picture that
-    // replaces the one of the record.
-    const copies = [
-      remote[0]?.startsWith('http') ? this.fss.copyOf(remote[0])() : '',
-      localPath && (!live || live === ownLive) ? this.fss.fileOf(localPath)() : '',
-    ];
-    if (copies.includes(undefined)) return undefined;
-    return [...new Set([...copies, ...remote])].filter((address) => !!address);
+    const serverUrls = serverPaths.map(toSafeImageUrl);
+    const [firstServerUrl] = serverUrls;
+    const downloadedCopy = firstServerUrl?.startsWith('http') ? this.fss.copyOf(firstServerUrl)() : '';
+
+    // The record may also have a copy. It comes second, because it may be smaller than necessary. It can't be used if
+    // `liveSourceChanger` asks for another picture.
+    const { serverPath: recordServerPath, localPath } = this.recordPicture();
+    const isRecordPicture = !serverPath || serverPath === recordServerPath;
+    const recordCopy = localPath && isRecordPicture ? this.fss.fileOf(localPath)() : '';
+
+    const isLookingForCopy = downloadedCopy === undefined || recordCopy === undefined;
+    if (isLookingForCopy) return undefined;
+
+    const urls = [downloadedCopy, recordCopy, ...serverUrls].filter((url) => !!url);
+    return [...new Set(urls)];
   });
   /** The index of the candidate URL that is tried. When the network is back, the first one is tried again. */
   private readonly candidateIndex = linkedSignal({
@@ -149,27 +143,58 @@ export class StoreImageComponent {
     addIcons({ shieldOutline });
   }
 
-  protected loadedStored(address: string): void {
-    this.loadedUrl.set(address);
+  protected loadedStored(imageUrl: string): void {
+    this.loadedUrl.set(imageUrl);
     this.loadFunc()?.();
+    if (this.dontCache() || this.proxy()) return;
+
     const { serverPath, rowRef } = this.recordPicture();
-    const isOwn = !!serverPath && address === toSafeImageUrl(serverPath);
-    if (!this.dontCache() && !this.proxy()) {
-      this.fss.storeImageQueue(address, isOwn ? rowRef : undefined);
+    const isRecordPicture = !!serverPath && imageUrl === toSafeImageUrl(serverPath);
+    this.fss.storeImageQueue(imageUrl, isRecordPicture ? rowRef : undefined);
+  }
+
+  protected tryNextUrl(failedUrl: string): void {
+    const serverPath = this.liveSource();
+    const isCopyOnDevice = !failedUrl.startsWith('http');
+    if (serverPath && isCopyOnDevice) {
+      // Delete a copy that can't be displayed, so that it is downloaded again.
+      void this.fss.deleteURLsFile(toSafeImageUrl(serverPath));
+    }
+    this.loadedUrl.set('');
+    this.candidateIndex.update((index) => index + 1);
+    const hasNoMoreUrls = !this.displayedUrl();
+    if (hasNoMoreUrls) {
+      this.failed.emit();
     }
   }
 
-  protected tryNextUrl(address: string): void {
-    const live = this.liveSource();
-    // Delete a copy that can't be displayed, so that it is downloaded again.
-    if (live && !address.startsWith('http')) {
-      void this.fss.deleteURLsFile(toSafeImageUrl(live));
-    }
-    this.loadedUrl.set('');
-    this.candidateIndex.update((attempt) => attempt + 1);
-    if (!this.displayedUrl()) {
-      this.failed.emit();
-    }
+  private getContactPicture(contact: Partial<Contact>): StoredPicture {
+    const rowRef = this.createRowRef(this.collectionName(), contact, LocalImageField.localPortraitSource);
+    return { serverPath: contact.portraitSource, localPath: contact.localPortraitSource, rowRef };
+  }
+
+  private getClubPicture(club: Partial<ClubRecord>): StoredPicture {
+    const serverPath = club.branding?.logo || club.groupIcon;
+    const rowRef = this.createRowRef(StoreCollection.CLUBS, club, LocalImageField.localGroupIcon);
+    return { serverPath, localPath: club.localGroupIcon, rowRef };
+  }
+
+  private getConversationPicture(conversation: ConversationPicture): StoredPicture {
+    const rowRef = this.createRowRef(StoreCollection.CONVERSATIONS, conversation, LocalImageField.localImage);
+    return { serverPath: conversation.image, localPath: conversation.localImage, rowRef };
+  }
+
+  /** The database has no records for attachments. They are a part of their conversation's record. */
+  private getAttachmentPicture(attachment: Attachment): StoredPicture {
+    const serverPath = attachment.sketchData?.imageSource;
+    const localPath = attachment.localAttachmentImg;
+    const conversation = this.conversation();
+    if (!conversation) return { serverPath, localPath };
+
+    const field = LocalImageField.localAttachmentImg;
+    const conversationRef = this.createRowRef(StoreCollection.CONVERSATIONS, conversation, field);
+    const rowRef = { ...conversationRef, subRow: attachment, subModelName: 'attachment' as const };
+    return { serverPath, localPath, rowRef };
   }
 
   private createRowRef(collectionName: string, row: object, updateField: string): ImageRowRef {

@@ -154,8 +154,9 @@ export class TagSearchComponent {
 
   /** The suggestions stay open if the focus moves from the field to a suggestion. */
   protected closeSuggestionsOnFocusOut({ relatedTarget }: FocusEvent): void {
-    const offered = this.element.nativeElement.querySelector('ul');
-    if (!offered?.contains(relatedTarget as Node | null)) {
+    const suggestionList = this.element.nativeElement.querySelector('ul');
+    const isFocusInList = suggestionList?.contains(relatedTarget as Node | null);
+    if (!isFocusInList) {
       this.areSuggestionsOpen.set(false);
     }
   }
@@ -173,10 +174,10 @@ export class TagSearchComponent {
     if (text) {
       this.areSuggestionsOpen.set(true);
     }
-    const parts = text.split(',');
-    const rest = parts.pop() ?? '';
-    this.addTags(parts);
-    this.typedText.set(rest.trimStart());
+    const words = text.split(',');
+    const unfinishedWord = words.pop() ?? '';
+    this.addTags(words);
+    this.typedText.set(unfinishedWord.trimStart());
   }
 
   protected addTypedTag(): void {
@@ -186,10 +187,15 @@ export class TagSearchComponent {
     this.areSuggestionsOpen.set(false);
   }
 
-  protected selectSuggestion(value: string): void {
+  protected selectSuggestion(suggestion: string): void {
     void this.searchBar()?.setFocus();
-    if (value.endsWith(':')) return this.setFieldText(`${value} `);
-    this.addTags([value]);
+    const needsCompletion = suggestion.endsWith(':');
+    if (needsCompletion) {
+      this.setFieldText(`${suggestion} `);
+      return;
+    }
+
+    this.addTags([suggestion]);
     this.setFieldText('');
     this.areSuggestionsOpen.set(false);
   }
@@ -197,10 +203,13 @@ export class TagSearchComponent {
   /** Also changes the input element itself, because people may type the next letter before Angular updates it. */
   private setFieldText(text: string): void {
     this.typedText.set(text);
-    const field = this.searchBar();
-    if (!field) return;
-    field.value = text;
-    void field.getInputElement().then((input) => (input.value = text));
+    const searchBar = this.searchBar();
+    if (!searchBar) return;
+
+    searchBar.value = text;
+    void searchBar.getInputElement().then((inputElement) => {
+      inputElement.value = text;
+    });
   }
 
   protected editTag(tag: string): void {
@@ -214,11 +223,10 @@ export class TagSearchComponent {
   }
 
   private addTags(texts: string[]): void {
-    const added = [...new Set(texts.map((text) => text.trim()))].filter(
-      (text) => text && !this.lowerCaseTags().has(text.toLowerCase()),
-    );
-    if (added.length) {
-      this.tags.set([...this.tags(), ...added]);
+    const uniqueTexts = new Set(texts.map((text) => text.trim()));
+    const newTags = [...uniqueTexts].filter((text) => text && !this.lowerCaseTags().has(text.toLowerCase()));
+    if (newTags.length) {
+      this.tags.set([...this.tags(), ...newTags]);
     }
   }
 }

@@ -48,9 +48,13 @@ export class UploadPreviewComponent {
   protected readonly open = signal(true);
   protected readonly showDetails = computed(() => this.inModal() || this.showUploadDetail());
   protected readonly uploadedPercent = computed(() => {
-    const sum = (field: 'bytesUploaded' | 'bytesTotal') =>
-      this.files().reduce((total, { progress }) => total + progress[field], 0);
-    return Math.round((100 * sum('bytesUploaded')) / Math.max(1, sum('bytesTotal')));
+    let uploadedBytes = 0;
+    let totalBytes = 0;
+    for (const { progress } of this.files()) {
+      uploadedBytes += progress.bytesUploaded;
+      totalBytes += progress.bytesTotal;
+    }
+    return Math.round((100 * uploadedBytes) / Math.max(1, totalBytes));
   });
   /** True if the upload has begun. It begins when people send the post or message. */
   protected readonly isSending = computed(() => this.files().some(({ sendIdent }) => sendIdent));
@@ -70,7 +74,7 @@ export class UploadPreviewComponent {
 
   /** Shows an icon instead of a file that the browser can't display. */
   protected fallback({ id }: PendingFile): void {
-    this.unplayableVideoIds.update((unseen) => new Set([...unseen, id]));
+    this.unplayableVideoIds.update((ids) => new Set([...ids, id]));
   }
 
   protected toggleOpen(): void {
@@ -79,9 +83,9 @@ export class UploadPreviewComponent {
   }
 
   protected retryFailedUploads(): void {
-    const folder = this.sessionFolderId();
-    if (folder) {
-      void this.picker.clubFolderAttachmentChecker(folder);
+    const folderId = this.sessionFolderId();
+    if (folderId) {
+      void this.picker.clubFolderAttachmentChecker(folderId);
     }
   }
 
@@ -100,16 +104,20 @@ export class UploadPreviewComponent {
   }
 
   protected getVideoUrl({ externalFilePath = '' }: Partial<SketchData>): string {
-    return externalFilePath.includes(':')
-      ? toMediaUrl(externalFilePath)
-      : `${Environment.mediaStorage}/${externalFilePath}`;
+    const isCompleteUrl = externalFilePath.includes(':');
+    return isCompleteUrl ? toMediaUrl(externalFilePath) : `${Environment.mediaStorage}/${externalFilePath}`;
   }
 
+  /** Whether a file is uploaded to the folder, the chat or the club of this panel. */
   private isRelevantFile({ ids, sendIdent }: PendingFile): boolean {
+    const folderId = this.sessionFolderId();
+    if (folderId) return ids.sessionFolderId === folderId;
+
     const chatId = this.broadcast() ? BROADCAST_CHAT_ID : this.chatId();
-    if (this.sessionFolderId()) return ids.sessionFolderId === this.sessionFolderId();
     if (chatId) return ids.currentChatId === chatId;
-    const isOwn = !sendIdent || !this.earlierUploadIds.has(sendIdent);
-    return isOwn && !!ids.currentClubName && ids.currentClubName === this.currentClubName();
+
+    const isOfEarlierPost = !!sendIdent && this.earlierUploadIds.has(sendIdent);
+    const isOfThisClub = !!ids.currentClubName && ids.currentClubName === this.currentClubName();
+    return isOfThisClub && !isOfEarlierPost;
   }
 }

@@ -58,8 +58,8 @@ export class UserImageComponent {
   readonly showGuardianAddressBookId = input<number>();
 
   /**
-   * Changes when a photo that couldn't be loaded should be tried again. Other changes of the person's record don't matter:
-   * without a network, the photo would flicker each time.
+   * When this text changes, a photo that couldn't be loaded is tried again. Other changes to the person's record don't
+   * count, because the photo flickers with each attempt.
    */
   private readonly photoKey = computed(() =>
     [this.contact()?.portraitSource, this.reset(), this.network.reconnectCount()].join(' '),
@@ -72,34 +72,35 @@ export class UserImageComponent {
 
   protected readonly photoPath = computed(() => {
     const { portraitSource, hasProfileImage } = this.contact() ?? {};
-    if (!portraitSource || !hasProfileImage || this.noImage() || this.paymentsOnly() || this.hasPhotoFailed())
-      return '';
-    return this.size() === 'big' ? portraitSource.replace('120_thumb', '360_thumb') : portraitSource;
+    const isPhotoHidden = this.noImage() || this.paymentsOnly() || this.hasPhotoFailed();
+    if (!portraitSource || !hasProfileImage || isPhotoHidden) return '';
+
+    const needsLargePhoto = this.size() === 'big';
+    return needsLargePhoto ? portraitSource.replace('120_thumb', '360_thumb') : portraitSource;
   });
-  protected readonly visibleInitials = computed(() =>
-    this.paymentsOnly() && !this.noImage()
-      ? ''
-      : personInitials(this.contact()?.firstName, this.contact()?.lastName),
-  );
+  protected readonly visibleInitials = computed(() => {
+    const showsOnlyBadges = this.paymentsOnly() && !this.noImage();
+    if (showsOnlyBadges) return '';
+    return personInitials(this.contact()?.firstName, this.contact()?.lastName);
+  });
 
   protected readonly membershipBadge = computed(() => {
-    const checked = this.checkedMembership() && this.contact()?.checkedMembership;
-    if (!checked || checked.isUnknown) return undefined;
-    if (checked.hasMembership) return checked.overdue ? 'overdue' : 'hasMembership';
-    return checked.notRequired ? 'notRequired' : 'noMembership';
+    const membership = this.checkedMembership() && this.contact()?.checkedMembership;
+    if (!membership || membership.isUnknown) return undefined;
+    if (membership.hasMembership) return membership.overdue ? 'overdue' : 'hasMembership';
+    return membership.notRequired ? 'notRequired' : 'noMembership';
   });
   protected readonly hasGuardian = computed(() => {
     const contact = this.contact();
-    const inClub = this.showGuardianAddressBookId() ?? 0;
-    return !!contact && (this.showGuardianIcon() || guardianIdsOf(contact, inClub).length > 0);
+    if (!contact) return false;
+
+    const addressBookId = this.showGuardianAddressBookId() ?? 0;
+    return this.showGuardianIcon() || guardianIdsOf(contact, addressBookId).length > 0;
   });
 
   protected zoom(event: Event): void {
     event.stopPropagation();
-    void this.modals.open(
-      imagePreview,
-      { imageSource: toMediaUrl(this.photoPath()), description: this.displayName() },
-      { cssClass: 'image-preview-modal' },
-    );
+    const photo = { imageSource: toMediaUrl(this.photoPath()), description: this.displayName() };
+    void this.modals.open(imagePreview, photo, { cssClass: 'image-preview-modal' });
   }
 }

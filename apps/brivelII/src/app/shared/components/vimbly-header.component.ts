@@ -53,19 +53,21 @@ export class VimblyHeaderComponent {
   protected async close(): Promise<void> {
     if (this.unsavedChanges()) {
       this.checkForClose.emit(true);
+      return;
     }
     // Close the modal in the same way as a tap beside it, so that the screen can keep it open.
-    else {
-      await this.dismissTopOverlay('backdrop');
-    }
+    await this.dismissTopOverlay('backdrop');
   }
 
   protected async toggleHeight(): Promise<void> {
-    (await this.modalController.getTop())?.classList.toggle('fullHeight');
+    const modal = await this.modalController.getTop();
+    modal?.classList.toggle('fullHeight');
   }
 
+  /** Closes the modal that is on top of all others. If there is none, it closes the popover on top. */
   private async dismissTopOverlay(role?: string): Promise<void> {
-    const top = (await this.modalController.getTop()) ?? (await this.popovers.getTop());
-    await top?.dismiss(undefined, role);
+    const modal = await this.modalController.getTop();
+    const overlay = modal ?? (await this.popovers.getTop());
+    await overlay?.dismiss(undefined, role);
   }
 }

@@ -17,8 +17,11 @@ export class CoversPageDirective {
   constructor() {
     const resolution = inject(ResolutionService);
     const isLarge = toSignal(resolution.isLarge, { requireSync: true });
-    const isCramped = toSignal(resolution.isTooNarrowForTables, { requireSync: true });
-    const covers = computed(() => this.appCoversPage() && (this.besideTable() ? isCramped() : !isLarge()));
-    closeOnBack(covers, () => this.backPressed.emit());
+    const isTooNarrowForTable = toSignal(resolution.isTooNarrowForTables, { requireSync: true });
+    const coversList = computed(() => {
+      const hasNoRoomBesideList = this.besideTable() ? isTooNarrowForTable() : !isLarge();
+      return this.appCoversPage() && hasNoRoomBesideList;
+    });
+    closeOnBack(coversList, () => this.backPressed.emit());
   }
 }

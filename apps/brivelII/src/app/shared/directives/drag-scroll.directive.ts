@@ -16,7 +16,7 @@ const DRAG_THRESHOLD_PX = 4;
 })
 export class DragScrollDirective {
   private readonly row = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private dragStart?: { x: number; left: number };
+  private dragStart?: { x: number; scrollLeft: number };
   private hasDragged = false;
 
   constructor() {
@@ -24,18 +24,20 @@ export class DragScrollDirective {
     this.row.addEventListener('click', (event) => this.ignoreClickAfterDragging(event), { capture: true });
   }
 
-  protected startDragging({ pointerType, button, clientX: x }: PointerEvent): void {
+  protected startDragging({ pointerType, button, clientX }: PointerEvent): void {
     this.hasDragged = false;
-    if (pointerType === 'mouse' && !button) {
-      this.dragStart = { x, left: this.row.scrollLeft };
+    const isLeftMouseButton = pointerType === 'mouse' && button === 0;
+    if (isLeftMouseButton) {
+      this.dragStart = { x: clientX, scrollLeft: this.row.scrollLeft };
     }
   }
 
   protected dragRow(event: PointerEvent): void {
     if (!this.dragStart) return;
 
-    const moved = event.clientX - this.dragStart.x;
-    if (Math.abs(moved) < DRAG_THRESHOLD_PX && !this.hasDragged) return;
+    const draggedPx = event.clientX - this.dragStart.x;
+    const isStillClick = !this.hasDragged && Math.abs(draggedPx) < DRAG_THRESHOLD_PX;
+    if (isStillClick) return;
 
     this.hasDragged = true;
     event.preventDefault();
@@ -43,7 +45,7 @@ export class DragScrollDirective {
     this.row.style.scrollSnapType = 'none';
     // Continue to receive movements when the mouse leaves the row.
     this.row.setPointerCapture(event.pointerId);
-    this.row.scrollLeft = this.dragStart.left - moved;
+    this.row.scrollLeft = this.dragStart.scrollLeft - draggedPx;
   }
 
   protected stopDragging(): void {

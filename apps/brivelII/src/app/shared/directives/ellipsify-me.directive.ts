@@ -19,7 +19,8 @@ export class EllipsifyMeDirective {
   }
 
   protected updateTooltip(): void {
-    if (this.host.clientWidth < this.host.scrollWidth) {
+    const isTextCutOff = this.host.clientWidth < this.host.scrollWidth;
+    if (isTextCutOff) {
       this.host.title = this.host.textContent?.trim() ?? '';
     } else {
       this.host.removeAttribute('title');

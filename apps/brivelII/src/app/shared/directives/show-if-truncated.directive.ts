@@ -12,9 +12,10 @@ export class ShowIfTruncatedDirective {
   readonly showIfTruncated = input.required<string>();
 
   protected updateTooltip(): void {
-    const text = this.host.querySelector(this.showIfTruncated());
-    if (text) {
-      this.host.classList.toggle('noToolTip', text.scrollWidth <= text.clientWidth);
-    }
+    const textElement = this.host.querySelector(this.showIfTruncated());
+    if (!textElement) return;
+
+    const isFullyVisible = textElement.scrollWidth <= textElement.clientWidth;
+    this.host.classList.toggle('noToolTip', isFullyVisible);
   }
 }

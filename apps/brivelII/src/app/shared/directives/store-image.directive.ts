@@ -17,7 +17,7 @@ export class StoreImageDirective {
   private readonly network = inject(NetworkService);
 
   readonly url = input<string | undefined>(undefined, { alias: 'appStoreImage' });
-  /** Grows by one for each new picture. A picture that loads slowly can so find out that it is no longer wanted. */
+  /** The number of the latest request for a picture. If a slow picture has an older number, it isn't displayed. */
   private latestRequest = 0;
   private hasFailed = false;
 
@@ -32,32 +32,26 @@ export class StoreImageDirective {
   }
 
   private async showPicture(url = ''): Promise<void> {
-    const turn = ++this.latestRequest;
+    this.latestRequest++;
+    const request = this.latestRequest;
+    const isFirstRequest = request === 1;
     this.hasFailed = false;
-    if (!url && turn > 1) {
+    if (!url && !isFirstRequest) {
       this.removePicture();
     }
     if (!url || url.includes('data:image')) return;
 
-    const address = toSafeImageUrl(url);
-    // Pictures from other websites have only one size.
-    const isOurs = address === toMediaUrl(url);
-    const [larger, smaller] = isOurs ? [largerThumbnail(address), smallerThumbnail(address)] : [address];
-    const copy = await this.fss.getFulGenericPath(larger);
-    for (const source of new Set([copy, larger, smaller])) {
-      if (!source || !(await canLoadImage(source))) continue;
-      if (turn === this.latestRequest) {
-        this.displayPicture(source);
-      }
-      if (source !== copy) {
-        this.fss.storeImageQueue(source);
-      }
-      return;
+    const [largeUrl, smallUrl] = getThumbnailUrls(url);
+    const copyOnDevice = await this.fss.getFulGenericPath(largeUrl);
+    const workingUrl = await findLoadableUrl([copyOnDevice, largeUrl, smallUrl]);
+    const isLatestRequest = request === this.latestRequest;
+    if (isLatestRequest) {
+      this.hasFailed = !workingUrl;
+      this.displayPicture(workingUrl ?? largeUrl);
     }
-    if (turn !== this.latestRequest) return;
-
-    this.hasFailed = true;
-    this.displayPicture(larger);
+    if (workingUrl && workingUrl !== copyOnDevice) {
+      this.fss.storeImageQueue(workingUrl);
+    }
   }
 
   private removePicture(): void {
@@ -68,20 +62,38 @@ export class StoreImageDirective {
     }
   }
 
-  private displayPicture(source: string): void {
+  private displayPicture(url: string): void {
     if (this.element instanceof HTMLImageElement) {
-      this.element.src = source;
+      this.element.src = url;
     } else {
-      this.element.style.backgroundImage = `url("${source.replace(/["\\\n]/g, encodeURIComponent)}")`;
+      const escapedUrl = url.replace(/["\\\n]/g, encodeURIComponent);
+      this.element.style.backgroundImage = `url("${escapedUrl}")`;
     }
   }
 }
 
-function canLoadImage(source: string): Promise<boolean> {
+/** Returns the addresses of the large and the small thumbnail. Pictures from other websites have only one size. */
+function getThumbnailUrls(url: string): [large: string, small?: string] {
+  const safeUrl = toSafeImageUrl(url);
+  const isOnOwnServer = safeUrl === toMediaUrl(url);
+  return isOnOwnServer ? [largerThumbnail(safeUrl), smallerThumbnail(safeUrl)] : [safeUrl];
+}
+
+async function findLoadableUrl(urls: (string | undefined)[]): Promise<string | undefined> {
+  for (const url of new Set(urls)) {
+    const isLoadable = !!url && (await canLoadImage(url));
+    if (isLoadable) return url;
+  }
+  return undefined;
+}
+
+async function canLoadImage(url: string): Promise<boolean> {
   const image = new Image();
-  image.src = source;
-  return image.decode().then(
-    () => true,
-    () => false,
-  );
+  image.src = url;
+  try {
+    await image.decode();
+    return true;
+  } catch {
+    return false;
+  }
 }

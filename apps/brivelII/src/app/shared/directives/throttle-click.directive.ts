@@ -12,7 +12,9 @@ export class ThrottleClickDirective {
   protected emitUnlessTooSoon(event: Event): void {
     event.preventDefault();
     event.stopPropagation();
-    if (event.timeStamp - this.lastClickAt < this.debounceTime()) return;
+    const timeSinceLastClick = event.timeStamp - this.lastClickAt;
+    if (timeSinceLastClick < this.debounceTime()) return;
+
     this.lastClickAt = event.timeStamp;
     this.debounceClick.emit(event);
   }

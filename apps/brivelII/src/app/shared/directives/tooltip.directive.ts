@@ -26,21 +26,31 @@ export class TooltipDirective {
   }
 
   protected showTooltip(): void {
-    if (this.tooltipElement || !this.tooltip() || this.host.classList.contains('noToolTip')) return;
+    const isDisabled = this.host.classList.contains('noToolTip');
+    if (this.tooltipElement || !this.tooltip() || isDisabled) return;
 
-    const box = document.createElement('div');
-    box.className = 'tooltip';
-    box.role = 'tooltip';
-    box.textContent = this.tooltip();
-    document.body.append(box);
+    const tooltipElement = document.createElement('div');
+    tooltipElement.className = 'tooltip';
+    tooltipElement.role = 'tooltip';
+    tooltipElement.textContent = this.tooltip();
+    document.body.append(tooltipElement);
+    this.placeTooltip(tooltipElement);
+    this.tooltipElement = tooltipElement;
+  }
 
-    const place = this.host.getBoundingClientRect();
-    const above = place.top - box.offsetHeight - MARGIN_PX;
-    const middle = place.left + place.width / 2 - box.offsetWidth / 2;
-    const furthest = innerWidth - box.offsetWidth - MARGIN_PX;
-    box.style.top = `${above > MARGIN_PX ? above : place.bottom + MARGIN_PX}px`;
-    box.style.left = `${Math.max(MARGIN_PX, Math.min(middle, furthest))}px`;
-    this.tooltipElement = box;
+  /** Places the tooltip above the element, or below it if there is too little room above. */
+  private placeTooltip(tooltipElement: HTMLElement): void {
+    const host = this.host.getBoundingClientRect();
+    const topAbove = host.top - tooltipElement.offsetHeight - MARGIN_PX;
+    const topBelow = host.bottom + MARGIN_PX;
+    const top = topAbove > MARGIN_PX ? topAbove : topBelow;
+
+    const centredLeft = host.left + host.width / 2 - tooltipElement.offsetWidth / 2;
+    const maxLeft = innerWidth - tooltipElement.offsetWidth - MARGIN_PX;
+    const left = Math.max(MARGIN_PX, Math.min(centredLeft, maxLeft));
+
+    tooltipElement.style.top = `${top}px`;
+    tooltipElement.style.left = `${left}px`;
   }
 
   protected hideTooltip(): void {

@@ -33,20 +33,25 @@ export class ChooseCountryPage extends ModalScreen<Country> {
 
   protected readonly searchText = signal('');
   private readonly sortedCountries = computed(() => {
-    const nameOf = countryNameFormatter(this.language);
-    const regions = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
-    const all = countries.map((country) => {
-      const shown = nameOf(country);
-      const names = [shown, regions.of(country.code), otherCountryNames[country.code]];
-      return { ...country, shown, searched: normaliseText(names.join(' ')) };
+    const locale = this.language.locale();
+    const formatCountryName = countryNameFormatter(this.language);
+    const regionNames = new Intl.DisplayNames(locale, { type: 'region' });
+    const namedCountries = countries.map((country) => {
+      const displayName = formatCountryName(country);
+      const allNames = [displayName, regionNames.of(country.code), otherCountryNames[country.code]];
+      return { ...country, displayName, searchableText: normaliseText(allNames.join(' ')) };
     });
-    return all.sort((one, other) => one.shown.localeCompare(other.shown, this.language.locale()));
+    return namedCountries.sort((a, b) => a.displayName.localeCompare(b.displayName, locale));
   });
   protected readonly matchingCountries = computed(() => {
-    const wanted = normaliseText(this.searchText());
-    const all = this.sortedCountries();
-    if (wanted) return all.filter(({ searched }) => searched.includes(wanted));
-    return [...this.topCountryIds().flatMap((first) => all.find(({ id }) => id === first) ?? []), ...all];
+    const searchText = normaliseText(this.searchText());
+    const countries = this.sortedCountries();
+    if (searchText) return countries.filter(({ searchableText }) => searchableText.includes(searchText));
+
+    const topCountries = this.topCountryIds().flatMap(
+      (topId) => countries.find(({ id }) => id === topId) ?? [],
+    );
+    return [...topCountries, ...countries];
   });
 
   protected async closeWithCountry({ id, name, code }: Country): Promise<void> {
@@ -54,6 +59,8 @@ export class ChooseCountryPage extends ModalScreen<Country> {
   }
 }
 
+/** Returns the text in small letters and without accents. */
 function normaliseText(text: string): string {
-  return text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase().trim();
+  const withoutAccents = text.normalize('NFD').replace(/\p{M}/gu, '');
+  return withoutAccents.toLowerCase().trim();
 }

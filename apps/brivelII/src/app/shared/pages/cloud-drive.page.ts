@@ -94,13 +94,16 @@ export class CloudDrivePage extends ModalScreen<File[]> {
 
   protected readonly loadFiles = new Task(async () => {
     if (!this.drive.isSignedIn) {
-      this.isSignedIn.set(await this.drive.signIn());
+      const isSignedIn = await this.drive.signIn();
+      this.isSignedIn.set(isSignedIn);
     }
     if (!this.isSignedIn()) return;
+
     this.driveFiles.set(undefined);
     try {
-      // Leave out files that can't be uploaded.
-      this.driveFiles.set((await this.drive.list()).filter(({ type }) => !uploadProblem(type, -1)));
+      const files = await this.drive.list();
+      const uploadableFiles = files.filter(({ type }) => !uploadProblem(type, -1));
+      this.driveFiles.set(uploadableFiles);
     } catch (error) {
       this.driveFiles.set(false);
       this.isSignedIn.set(this.drive.isSignedIn);
@@ -109,7 +112,9 @@ export class CloudDrivePage extends ModalScreen<File[]> {
   });
   protected readonly downloadSelectedFiles = new Task(async () => {
     try {
-      await this.close(await Promise.all(this.selectedFiles().map((file) => this.drive.fetch(file))));
+      const downloads = this.selectedFiles().map((file) => this.drive.fetch(file));
+      const files = await Promise.all(downloads);
+      await this.close(files);
     } finally {
       this.isSignedIn.set(this.drive.isSignedIn);
     }
@@ -125,11 +130,13 @@ export class CloudDrivePage extends ModalScreen<File[]> {
     }
   }
 
-  protected toggleFile(id: string): void {
-    const chosen = new Set(this.selectedFileIds());
-    if (!chosen.delete(id)) {
-      chosen.add(id);
+  protected toggleFile(fileId: string): void {
+    const selectedIds = new Set(this.selectedFileIds());
+    if (selectedIds.has(fileId)) {
+      selectedIds.delete(fileId);
+    } else {
+      selectedIds.add(fileId);
     }
-    this.selectedFileIds.set(chosen);
+    this.selectedFileIds.set(selectedIds);
   }
 }

@@ -49,10 +49,9 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
   protected readonly selectedOrientation = linkedSignal(() => this.orientation());
   /** The size of the result. If people choose the other orientation, width and height are swapped. */
   protected readonly resultSize = computed(() => {
-    const [width, height] = [this.width(), this.height()];
-    return this.selectedOrientation() === this.orientation()
-      ? { width, height }
-      : { width: height, height: width };
+    const size = { width: this.width(), height: this.height() };
+    const isInitialOrientation = this.selectedOrientation() === this.orientation();
+    return isInitialOrientation ? size : { width: size.height, height: size.width };
   });
   protected readonly startsWithWholePicture = computed(() => startsWhole(this.whose()));
   protected readonly canShrinkBelowFrame = computed(
@@ -61,7 +60,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
   protected readonly largestZoom = largestZoom;
 
   protected readonly save = new Task(async () => {
-    const result = await this.delivery.deliver((wish) => this.cropSurface().createCroppedCanvas(wish), {
+    const result = await this.delivery.deliver((options) => this.cropSurface().createCroppedCanvas(options), {
       ...this.resultSize(),
       whose: this.whose(),
       updateId: this.updateId(),

@@ -44,17 +44,33 @@ import {
   twitterSearch,
 } from '../shared.screens';
 
-const createPerson = (userAccountId: number, name: string, more: Partial<Person> = {}): Person => {
-  const [firstName = '', ...rest] = name.split(' ');
-  return { userAccountId, firstName, lastName: rest.join(' '), ...more };
+const createPerson = (userAccountId: number, fullName: string, otherFields: Partial<Person> = {}): Person => {
+  const [firstName = '', ...surnames] = fullName.split(' ');
+  return { userAccountId, firstName, lastName: surnames.join(' '), ...otherFields };
 };
 
-const createEvent = (eventFixtureId: number, opponent: string, days: number, more: Partial<EventFixture>) => {
-  const startDate = new Date().setHours(14, 0, 0, 0) + days * DAY_MS;
-  const fields = { eventType: 'Fixture', title: opponent, opponent, startDate, matchTime: startDate };
-  const none = { meetTime: -1, contactLabelIds: [], cancelledDate: -1, homeScore: '', awayScore: '' };
-  const locationAddress = { addressId: 1, addressBookId: 1, venueName: 'Saltmarsh Ground' };
-  return { eventFixtureId, ...fields, ...none, locationAddress, ...more } as unknown as EventFixture;
+const createEvent = (
+  eventFixtureId: number,
+  opponent: string,
+  daysFromToday: number,
+  otherFields: Partial<EventFixture>,
+): EventFixture => {
+  const startDate = new Date().setHours(14, 0, 0, 0) + daysFromToday * DAY_MS;
+  const match = {
+    eventFixtureId,
+    eventType: 'Fixture',
+    title: opponent,
+    opponent,
+    startDate,
+    matchTime: startDate,
+    meetTime: -1,
+    contactLabelIds: [],
+    cancelledDate: -1,
+    homeScore: '',
+    awayScore: '',
+    locationAddress: { addressId: 1, addressBookId: 1, venueName: 'Saltmarsh Ground' },
+  };
+  return { ...match, ...otherFields } as unknown as EventFixture;
 };
 
 /**
@@ -142,7 +158,7 @@ export class PiecesPage {
     'select-contact': async () => {
       void this.modals.open(
         selectContact,
-        { members: this.people.map((one) => ({ address: {}, ...one })) as Contact[], title: 'Author' },
+        { members: this.people.map((person) => ({ address: {}, ...person })) as Contact[], title: 'Author' },
         { ...sidePanel, stack: true },
       );
       await wait(300);

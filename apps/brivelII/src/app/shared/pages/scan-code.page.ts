@@ -27,18 +27,35 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
   async ionViewDidEnter(): Promise<void> {
     const { nativeElement: video } = this.video();
     try {
-      this.cameraStream = await navigator.mediaDevices.getUserMedia({ video: { facingMode: 'environment' } });
-      if (this.isDestroyed) return this.stopCamera();
-      video.srcObject = this.cameraStream;
-      await video.play();
+      await this.startCamera(video);
     } catch {
       this.isCameraUnavailable.set(true);
       return;
     }
+    if (!this.isDestroyed) {
+      await this.closeWithScannedCode(video);
+    }
+  }
+
+  private async startCamera(video: HTMLVideoElement): Promise<void> {
+    this.cameraStream = await navigator.mediaDevices.getUserMedia({ video: { facingMode: 'environment' } });
+    if (this.isDestroyed) {
+      this.stopCamera();
+      return;
+    }
+    video.srcObject = this.cameraStream;
+    await video.play();
+  }
+
+  /** Looks for a code in the camera's picture until it finds one or the page is closed. */
+  private async closeWithScannedCode(video: HTMLVideoElement): Promise<void> {
     const { readCode } = await import('../data/read-code');
     while (!this.isDestroyed) {
-      const text = await readCode(video).catch(() => undefined);
-      if (text) return this.close(text);
+      const code = await readCode(video).catch(() => undefined);
+      if (code) {
+        await this.close(code);
+        return;
+      }
       await wait(SCAN_INTERVAL_MS);
     }
   }
@@ -49,15 +66,16 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
   }
 
   protected async readCodeFromPhoto(event: Event): Promise<void> {
-    const input = event.target as HTMLInputElement;
-    const [file] = input.files ?? [];
-    if (!file) return;
+    const fileInput = event.target as HTMLInputElement;
+    const [photo] = fileInput.files ?? [];
+    if (!photo) return;
 
     const { readCode } = await import('../data/read-code');
-    const text = await readCode(file).catch(() => undefined);
-    input.value = '';
-    if (text) {
-      await this.close(text);
+    const code = await readCode(photo).catch(() => undefined);
+    // Empty the field, so that people can choose the same photo again.
+    fileInput.value = '';
+    if (code) {
+      await this.close(code);
     } else {
       void this.toasts.presentToast('scanCode.nothing');
     }

@@ -42,10 +42,10 @@ export class SearchListPage extends ModalScreen<string> {
 
   protected readonly searchText = signal('');
   protected readonly matchingEntries = computed(() => {
-    const wanted = searchWordsOf(this.searchText());
+    const typedWords = searchWordsOf(this.searchText());
     return this.entries().filter(({ name }) => {
-      const words = searchWordsOf(name).join(' ');
-      return wanted.every((word) => words.includes(word));
+      const searchableName = searchWordsOf(name).join(' ');
+      return typedWords.every((word) => searchableName.includes(word));
     });
   });
 }

@@ -42,15 +42,21 @@ export class ShareReceivedPage extends ModalScreen<void> {
   );
 
   protected readonly shareItem = new Task(async () => {
-    const isThere =
-      this.selectedClub() === this.currentClub().club ||
-      (await this.account.setCurrentClubByCode(this.selectedClub()));
-    // Without the switch to the selected club, the item would be shared in the wrong club.
-    if (!isThere) return void (await this.toasts.presentToast('changeClub.failed'));
+    const isInSelectedClub = await this.switchToSelectedClub();
+    if (!isInSelectedClub) {
+      await this.toasts.presentToast('changeClub.failed');
+      return;
+    }
+
     await this.close();
     // Each destination may open a modal of its own, for example to choose a chat.
     for (const { send } of this.selectedDestinations()) {
       await send(this.injector, this.sharedItem());
     }
   });
+
+  private async switchToSelectedClub(): Promise<boolean> {
+    const isCurrentClub = this.selectedClub() === this.currentClub().club;
+    return isCurrentClub || (await this.account.setCurrentClubByCode(this.selectedClub()));
+  }
 }

@@ -33,6 +33,7 @@ export class UploadPanelPage extends ModalScreen<void> {
   }
 
   protected minimiseOrRestore(isOpen: boolean): void {
-    this.element.closest('ion-modal')?.classList.toggle('minimised', !isOpen);
+    const modal = this.element.closest('ion-modal');
+    modal?.classList.toggle('minimised', !isOpen);
   }
 }

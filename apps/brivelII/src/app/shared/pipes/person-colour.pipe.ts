@@ -9,7 +9,8 @@ import { type Person, personColour } from '../data/person';
 export class PersonColourPipe implements PipeTransform {
   transform(person: Partial<Person> | undefined): string {
     const colour = personColour(person);
-    const mixed = (share: number, other: string) => `color-mix(in oklab, ${colour} ${share}%, ${other})`;
-    return `background-color:${mixed(34, 'white')};color:${mixed(38, 'black')}`;
+    const background = `color-mix(in oklab, ${colour} 34%, white)`;
+    const textColour = `color-mix(in oklab, ${colour} 38%, black)`;
+    return `background-color:${background};color:${textColour}`;
   }
 }

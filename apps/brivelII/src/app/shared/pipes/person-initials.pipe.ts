@@ -16,8 +16,8 @@ interface PersonName {
 @Pipe({ name: 'personInitials' })
 export class PersonInitialsPipe implements PipeTransform {
   transform(person: PersonName | undefined): string {
-    const first = person?.given ?? person?.firstName ?? person?.contact?.firstName ?? '';
-    const last = person?.family ?? person?.lastName ?? person?.contact?.lastName ?? '';
-    return personInitials(first, last);
+    const firstName = person?.given ?? person?.firstName ?? person?.contact?.firstName ?? '';
+    const lastName = person?.family ?? person?.lastName ?? person?.contact?.lastName ?? '';
+    return personInitials(firstName, lastName);
   }
 }

@@ -11,15 +11,19 @@ export class RoleInTeamPipe implements PipeTransform {
 
   transform(
     member: Contact,
-    label: Pick<ContactLabel, 'contactLabelId'> | undefined,
+    team: Pick<ContactLabel, 'contactLabelId'> | undefined,
     allMembers: readonly Contact[],
   ): string {
-    let members = membersByIdCache.get(allMembers);
-    if (!members) {
-      // Store the map, because a list calls this pipe for each row with the same members.
-      members = new Map(allMembers.map((one) => [one.userAccountId, one]));
-      membersByIdCache.set(allMembers, members);
-    }
-    return this.roles.inTeam(member, label, members);
+    return this.roles.inTeam(member, team, getMembersById(allMembers));
   }
+}
+
+/** Stores the map, because a list calls this pipe for each row with the same members. */
+function getMembersById(members: readonly Contact[]): Map<number, Contact> {
+  const cachedMembersById = membersByIdCache.get(members);
+  if (cachedMembersById) return cachedMembersById;
+
+  const membersById = new Map(members.map((member) => [member.userAccountId, member]));
+  membersByIdCache.set(members, membersById);
+  return membersById;
 }

@@ -49,7 +49,10 @@ export class SafePipe implements PipeTransform {
   }
 }
 
+/** Returns an empty page in place of an address that isn't safe in a frame. */
 function toEmbeddableUrl(address: string): string {
   const { protocol = '', origin, href = '' } = parseUrl(address, location.href) ?? {};
-  return ['https:', 'blob:'].includes(protocol) || origin === location.origin ? href : 'about:blank';
+  const hasSafeProtocol = ['https:', 'blob:'].includes(protocol);
+  const isOwnPage = origin === location.origin;
+  return hasSafeProtocol || isOwnPage ? href : 'about:blank';
 }

@@ -13,18 +13,14 @@ interface GuardianFilterOptions {
 export class ShowGuardiansFilterPipe implements PipeTransform {
   transform(members: Contact[], { showGuardians, contactLabels }: GuardianFilterOptions): Contact[] {
     if (showGuardians) return members;
-    const teams =
-      contactLabels &&
-      new Set(
-        contactLabels
-          .filter((label) => isLive(label) && isInCurrentSeason(label))
-          .map(({ contactLabelId }) => contactLabelId),
-      );
+
+    const currentTeams = contactLabels?.filter((team) => isLive(team) && isInCurrentSeason(team));
+    const currentTeamIds = currentTeams && new Set(currentTeams.map(({ contactLabelId }) => contactLabelId));
     return members.filter(({ addressLabels }) =>
-      addressLabels.some(
-        (place) =>
-          isLive(place) && place.clubRole.name !== 'Guardian' && (!teams || teams.has(place.contactLabelId)),
-      ),
+      addressLabels.some((role) => {
+        const isInTeams = !currentTeamIds || currentTeamIds.has(role.contactLabelId);
+        return isLive(role) && role.clubRole.name !== 'Guardian' && isInTeams;
+      }),
     );
   }
 }
