@@ -63,9 +63,9 @@ export class AppBrandingComponent extends FormScreen<void> {
   private readonly preview = viewChild.required<ElementRef<HTMLElement>>('preview');
   protected readonly tempCurrentClub = signal<ClubRecord | undefined>(undefined);
   protected readonly changes = signal(false);
-  private before = '';
-  private opened?: Branding;
-  protected readonly hasChanges = () => describeLook(this.tempCurrentClub()) !== this.before;
+  private lookWhenOpened = '';
+  private brandingWhenOpened?: Branding;
+  protected readonly hasChanges = () => describeLook(this.tempCurrentClub()) !== this.lookWhenOpened;
 
   protected readonly saving = new Task(async () => {
     let saving: Promise<boolean> | undefined;
@@ -86,7 +86,7 @@ export class AppBrandingComponent extends FormScreen<void> {
     this.appBranding
       .getTempBranding(true)
       .pipe(takeUntilDestroyed())
-      .subscribe((club) => this.follow(club));
+      .subscribe((club) => this.showEditedClub(club));
     effect(() => {
       const club = this.tempCurrentClub();
       if (club) {
@@ -103,19 +103,21 @@ export class AppBrandingComponent extends FormScreen<void> {
     }
   }
 
-  private follow(club: ClubRecord): void {
-    const before = this.tempCurrentClub();
+  private showEditedClub(club: ClubRecord): void {
+    const previousClub = this.tempCurrentClub();
     this.tempCurrentClub.set(club);
     this.changes.set(true);
-    if (!before) {
-      this.before = describeLook(club);
-      this.opened = structuredClone(club.branding);
+    if (!previousClub) {
+      this.lookWhenOpened = describeLook(club);
+      this.brandingWhenOpened = structuredClone(club.branding);
       return;
     }
 
     const { logo } = club.branding;
-    if (logo !== before.branding.logo || club.bannerImage !== before.bannerImage) {
-      const groupIcon = logo !== before.branding.logo && logo ? logo : club.groupIcon;
+    const hasNewLogo = logo !== previousClub.branding.logo;
+    const hasNewCover = club.bannerImage !== previousClub.bannerImage;
+    if (hasNewLogo || hasNewCover) {
+      const groupIcon = hasNewLogo && logo ? logo : club.groupIcon;
       this.tempCurrentClub.set({ ...club, groupIcon, lastEditedTimestamp: Date.now() });
     }
   }
@@ -152,7 +154,7 @@ export class AppBrandingComponent extends FormScreen<void> {
     const latest = club && (await this.account.getLatestDravoVoucher(club.club, { forceReload: true }));
     if (!latest) return false;
 
-    const branding = mergeChanges(this.opened, club.branding, latest.branding);
+    const branding = mergeChanges(this.brandingWhenOpened, club.branding, latest.branding);
     const isSaved = await this.account.setVoucherBranding(branding);
     if (!isSaved) return false;
 
