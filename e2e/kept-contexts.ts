@@ -2,20 +2,20 @@ import type { Browser, BrowserContext, CDPSession } from '@playwright/test';
 
 interface Kept {
   context: BrowserContext;
-  /** The server's address and the kind of device. */
+  /** The server's address and the kind of device, as JSON. */
   like: string;
   lent: boolean;
   journeys: number;
 }
 
-/** A process that has shown more of them holds half a gigabyte. */
+/** The number of journeys after which a context is closed, because its process then uses half a gigabyte. */
 const MOST = 25;
-/** Now and then a browser never says that a page is closed. */
+/** The timeout for emptying a context, in milliseconds. Sometimes a browser never reports that a page is closed. */
 const PATIENCE = 20_000;
 
 /**
- * Contexts that go from one journey to the next, emptied of all but the app's own files. The browser keeps these compiled:
- * in a new context, starting the app costs twice as much.
+ * Browser contexts that several journeys use one after the other. Between two journeys, everything but the app's own files
+ * is deleted. The browser keeps their compiled code, so the app starts twice as fast as in a new context.
  */
 export class KeptContexts {
   private readonly all: Kept[] = [];
@@ -52,7 +52,7 @@ export class KeptContexts {
       kept.lent = false;
     } else {
       this.all.splice(this.all.indexOf(kept), 1);
-      // Nobody waits for these any more.
+      // The next journey doesn't wait for this.
       void Promise.allSettled([emptied, context.close()]);
     }
   }
@@ -61,7 +61,7 @@ export class KeptContexts {
     const used = context.pages();
     await context.setOffline(false);
     await context.unrouteAll({ behavior: 'ignoreErrors' });
-    // First the new one: with its last page, the browser would end the process that has the code.
+    // Open the new page first. The browser would end the process with the compiled code after its last page is closed.
     const page = await context.newPage();
     for (const one of used) {
       await one.close();
@@ -75,15 +75,15 @@ export class KeptContexts {
 }
 
 /**
- * Windows that the last page was just opening, which aren't among the context's pages yet. They have a copy of its session:
- * the next journey would begin there, signed out.
+ * Closes windows that the last page was just opening, which aren't among the context's pages yet. They have a copy of its
+ * session storage, so the next journey could start in one of them without being signed in.
  */
 async function closeOthers(device: CDPSession): Promise<void> {
   const { targetInfo: own } = await device.send('Target.getTargetInfo');
   const { targetInfos } = await device.send('Target.getTargets');
   for (const { type, targetId, browserContextId } of targetInfos) {
     if (type !== 'page' || targetId === own.targetId || browserContextId !== own.browserContextId) continue;
-    // It may have closed by itself.
+    // The window may already be closed.
     await device.send('Target.closeTarget', { targetId }).catch(() => undefined);
   }
 }

@@ -4,7 +4,7 @@ import { marksOf, noteAction } from '../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../apps/server/src/sign-up/new-clubs';
 import type { World } from '../apps/server/src/world';
 
-/** Makes a club as the app does, with Marta López who runs it and Sian Webb on its only team. Answers with its code. */
+/** Creates a club with one team. Marta López is its administrator, and Sian Webb a player. Returns the club's code. */
 export async function makeClub(world: World): Promise<string> {
   const query = new URLSearchParams({
     uuid: crypto.randomUUID(),
@@ -30,13 +30,13 @@ export async function makeClub(world: World): Promise<string> {
   if (team) {
     world.assignToTeam(world.joinClub(club, sian.userAccountId), team.teamId, 'Player');
   }
-  // What opens by itself on her first day has journeys of its own.
+  // Otherwise the payments menu would open automatically on Marta's first day.
   noteAction(world, marta.userAccountId, 'openedQuickLinksDayOne');
   beginTour(world, club);
   return club;
 }
 
-/** The tour of the app opens by itself for whoever hasn't begun it. */
+/** Marks the tour of the app as started, because otherwise it would open automatically. */
 export function beginTour(world: World, club: string): void {
   const { dravoVoucherId } = world.clubs.get(club)!;
   const now = Date.now();
@@ -51,7 +51,7 @@ export function beginTour(world: World, club: string): void {
   }
 }
 
-/** For who makes a club in the app: on their first day its payments open by themselves, over whatever they do. */
+/** Closes the payments menu whenever it opens automatically, as it does on the first day of a new club. */
 export async function closePayments({ page }: { page: Page }): Promise<void> {
   const payments = page.locator('app-payment-request');
   const close = payments.getByRole('button', { name: /^(Close|Cerrar)$/ });

@@ -1,7 +1,7 @@
 import { type BrowserContext, expect, type Page } from '@playwright/test';
 import type { World } from '../apps/server/src/world';
 
-/** Lets the pages of a context start with the login that the app keeps of a person who chose to be remembered. */
+/** Signs a person in on all pages of a context, as if they had chosen to be remembered. */
 export async function rememberLogin(context: BrowserContext, world: World, name: string, club = '') {
   const { userAccountId } = world.personNamed(name);
   const details = {
@@ -12,9 +12,9 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
   };
   return context.addInitScript((kept) => {
     if (!location.protocol.startsWith('http')) return;
-    // A window that shows a PDF has none.
+    // A window with a PDF has no session storage.
     const session = window.sessionStorage as Storage | null;
-    // Only at the first start: who logs out stays so.
+    // Sign in only at the first start, so that somebody who logs out stays logged out.
     if (!session || session.getItem('journey')) return;
     session.setItem('journey', 'started');
     for (const [key, value] of Object.entries(kept)) {
@@ -23,7 +23,7 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
   }, details);
 }
 
-/** Asks for a code by mail, and waits where it is typed. */
+/** Requests a login code by email, and waits for the field for the code. */
 export async function askForCode(page: Page, email: string, remember = true) {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();
@@ -36,13 +36,13 @@ export async function askForCode(page: Page, email: string, remember = true) {
   await expect(page.getByLabel('Character 1')).toBeFocused();
 }
 
-/** The address in the latest letter to somebody that signs them in. */
+/** The path of the login link in the last email to this address. */
 export function linkTo({ world }: { world: World }, email: string): string {
   const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
   return /\/welcome\/login\/otc\/\S+/.exec(letter?.text ?? '')?.[0] ?? 'no link';
 }
 
-/** The last code that the server mailed to somebody. */
+/** The login code in the last email to this address. */
 export function codeTo({ world }: { world: World }, email: string): string {
   const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
   return /\d{5,8}/.exec(letter?.text ?? '')?.[0] ?? 'no code';

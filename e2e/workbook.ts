@@ -5,7 +5,7 @@ const main = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 const relations = 'http://schemas.openxmlformats.org/package/2006/relationships';
 const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
-/** An Excel file with one sheet. A day becomes a cell that Excel knows as a date; what is undefined has no cell. */
+/** Creates an Excel file with one sheet. A `Date` becomes a date in Excel, and `undefined` an empty cell. */
 export function workbook(rows: (string | number | Date | undefined)[][], sheet = 'Members'): Buffer {
   const cell = (value: string | number | Date | undefined, at: string) => {
     if (value === undefined) return '';

@@ -404,7 +404,7 @@ async function longestTasksOfMedia(
     const pending = page.locator('app-pending-uploads');
     await pending.getByRole('progressbar').first().waitFor();
     const uploading = await longest(() =>
-      expect(pending).toContainText('Everything has arrived', { timeout: 120_000 }),
+      expect(pending).toContainText('All files uploaded', { timeout: 120_000 }),
     );
     return { scrolling, uploading };
   } finally {

@@ -4,7 +4,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
 const synced = { timeout: 30_000 };
 
 async function open(page: Page) {
@@ -30,7 +30,7 @@ async function choosePhoto(page: Page) {
   await expect(page.locator('app-upload-progress')).toContainText('mud.png');
 }
 
-test('a photo and a moving picture reach the others', async ({ page, colleague }) => {
+test('a member sends a photo and a GIF, and a colleague sees them', async ({ page, colleague }) => {
   await Promise.all([open(page), open(colleague)]);
   await choosePhoto(page);
   await page.getByPlaceholder('Message').fill('The pitch today');
@@ -45,9 +45,7 @@ test('a photo and a moving picture reach the others', async ({ page, colleague }
   await expect(colleague.getByRole('img', { name: 'hockey stick GIF' })).toBeVisible();
 });
 
-test('a moving picture and a document wait in their chat, like a text, until they are sent', async ({
-  page,
-}) => {
+test('a member who leaves a chat finds their unsent GIF and document there again', async ({ page }) => {
   await open(page);
   await attach(page, 'Gif');
   await page.getByPlaceholder('Search GIFs').fill('hockey');
@@ -76,7 +74,7 @@ test('a moving picture and a document wait in their chat, like a text, until the
   await expect(footer).not.toContainText('How to find us');
 });
 
-test('everybody can open a document that somebody sent', async ({ page, colleague }) => {
+test('a member sends a document, and a colleague opens it', async ({ page, colleague }) => {
   await Promise.all([open(page), open(colleague)]);
   const chooser = page.waitForEvent('filechooser');
   await attach(page, 'Folders');
@@ -90,7 +88,7 @@ test('everybody can open a document that somebody sent', async ({ page, colleagu
   expect((await document.response())?.status()).toBe(200);
 });
 
-test('a message whose photo doesn’t get through stays, and goes out with it at the second try', async ({
+test('a member whose photo couldn’t be uploaded can send the message again', async ({
   page,
   server,
   announced,
@@ -103,15 +101,15 @@ test('a message whose photo doesn’t get through stays, and goes out with it at
   await page.getByRole('button', { name: 'Send' }).click();
   await page.locator('ion-toast').getByRole('button', { name: 'Ok', exact: true }).click();
   const message = page.locator('app-chat-message', { hasText: 'Mud' });
-  await message.getByRole('button', { name: 'Failed to send' }).click();
+  await message.getByRole('button', { name: 'Not sent. Tap to try again' }).click();
   await expect(message.getByRole('img', { name: /Sent|Delivered|Read/ })).toBeVisible();
   expect(server.received('sendMessageMkII').at(-1)?.fields['attachments']).toHaveLength(1);
 });
 
-test('a poll is asked in a message', async ({ page, server }) => {
+test('a member creates a poll, and can try again after an error', async ({ page, server }) => {
   await open(page);
   await page.getByText('Brilliant tonight').scrollIntoViewIfNeeded();
-  await expect(page.getByRole('button', { name: 'To the newest message' })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Go to the latest message' })).toBeVisible();
   await attach(page, 'Create Poll');
   const form = page.locator('app-create-poll');
   const send = form.getByRole('button', { name: 'Send' });
@@ -122,11 +120,11 @@ test('a poll is asked in a message', async ({ page, server }) => {
   server.trouble('savePoll', { refuse: 'Not now' });
   await send.click();
   await expect(page.getByText('Not now')).toBeVisible();
-  // What was written is still there.
+  // The question and its options are still there.
   await send.click();
   await expect(form).toBeHidden();
   expect(server.received('savePoll')).toHaveLength(2);
-  // Who was reading older messages sees it all the same.
+  // The chat scrolls to the new poll, although the member was reading older messages.
   await expect(page.locator('app-poll-message', { hasText: 'Who drives?' })).toBeInViewport({ ratio: 0.9 });
   await page.goto('/app/chats');
   await expect(page.locator('app-chat-row').first()).toContainText('Poll: Who drives?', synced);

@@ -4,10 +4,10 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
 const synced = { timeout: 60_000 };
 
-test('who blocked somebody by mistake can write to them again', async ({ page, server }) => {
+test('a member who has blocked somebody can unblock them on their contact page', async ({ page, server }) => {
   test.slow();
   const chats = chatsOf(server.world);
   const [noor, bo, harriet] = ['Noor Haddad', 'Bo Li', 'Harriet Marsh'].map(
@@ -17,7 +17,7 @@ test('who blocked somebody by mistake can write to them again', async ({ page, s
     const ids = members.map(({ userAccountId }) => userAccountId);
     return record.conversationType === 'Standard' && ids.includes(noor!) && ids.includes(bo!);
   })!;
-  // As with a child, whose parents read along.
+  // Bo becomes a child, whose guardian can also read the chat.
   Object.assign(server.world.accounts.get(bo!)!, { dob: '1/2/2015' });
   server.world.membership('saltmarsh', bo!)!.guardianIds = [harriet!];
   chats.join(both, harriet!);
@@ -29,7 +29,7 @@ test('who blocked somebody by mistake can write to them again', async ({ page, s
   await chat.click();
   await page.getByRole('button', { name: 'Chat info' }).click();
   await page.getByRole('button', { name: 'Block User' }).click();
-  await expect(page.getByText('Bo is blocked')).toBeVisible();
+  await expect(page.getByText('You’ve blocked Bo')).toBeVisible();
   await expect(chat).toBeHidden();
 
   await page.goto('/app/contacts');
@@ -40,7 +40,7 @@ test('who blocked somebody by mistake can write to them again', async ({ page, s
   await expect(page.getByText('That was quick! See you on Sunday')).toBeVisible();
 });
 
-test('who blocked somebody on another device finds their chat gone, also when it is open', async ({
+test('an open chat closes when the member has blocked the other person on another device', async ({
   page,
   server,
 }) => {

@@ -14,7 +14,10 @@ async function chooseTeam(page: Page): Promise<void> {
   await chooser.getByRole('button', { name: 'Done', exact: true }).click();
 }
 
-test('an administrator writes to a whole team at once', async ({ page, server }) => {
+test('an administrator sends a broadcast to a team, saves the list, and sends another one to it', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/chats');
   await page.getByRole('button', { name: 'New Chat' }).click();
   await page.locator('ion-modal').getByText('Many people', { exact: true }).click();
@@ -22,7 +25,7 @@ test('an administrator writes to a whole team at once', async ({ page, server })
   const composer = page.locator('app-push-notifications');
   await chooseTeam(page);
   await composer.getByRole('switch', { name: 'Save these recipients' }).click();
-  await composer.getByLabel('Name of the list').fill('Kit');
+  await composer.getByLabel('List name').fill('Kit');
   await composer.getByRole('textbox', { name: 'Message' }).fill('Kit is here!');
   await composer.getByRole('button', { name: 'Send', exact: true }).click();
   await page.getByRole('button', { name: 'Send now' }).click();
@@ -30,15 +33,15 @@ test('an administrator writes to a whole team at once', async ({ page, server })
   expect(server.received('sendMessageMkII')).toHaveLength(1);
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('Kit is here!');
 
-  // Where it is kept nobody else reads, so the next one goes the same way, to the same people.
+  // The sent messages have a chat of their own, from which the same people get the next broadcast.
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
-  // The next one, to others, doesn't take the list over.
-  await expect(composer.getByLabel('Name of the list')).toBeHidden();
+  // A new broadcast to other people doesn't start with the saved list.
+  await expect(composer.getByLabel('List name')).toBeHidden();
   await page
     .getByRole('alertdialog', { name: 'Open' })
     .getByRole('button', { name: 'Ok', exact: true })
     .click();
-  // It tells who has it, though each got it in a chat of their own.
+  // The message info lists everybody who got the broadcast, although each has it in a separate chat.
   const sent = page.locator('app-chat-message', { hasText: 'Kit is here!' });
   await sent.click({ button: 'right', ...late });
   await page.getByText('Message Info', { exact: true }).click();
@@ -46,13 +49,17 @@ test('an administrator writes to a whole team at once', async ({ page, server })
   await expect(info).toContainText('Wren Ito', late);
   await info.getByRole('button', { name: 'Close' }).click();
 
-  await page.getByRole('button', { name: 'Write to them' }).click();
+  await page.getByRole('button', { name: 'Message them' }).click();
   await expect(composer.getByRole('textbox', { name: 'Message' })).toHaveValue('');
-  await expect(composer.getByLabel('Name of the list')).toHaveValue('Kit');
+  await expect(composer.getByLabel('List name')).toHaveValue('Kit');
   await expect(composer.locator('app-recipient-chips')).toContainText('Women’s 2nds');
 });
 
-test('a notification leads each reader to their own profile', async ({ page, pageOf, server }) => {
+test('an administrator sends a notification that opens each member’s own profile', async ({
+  page,
+  pageOf,
+  server,
+}) => {
   await page.goto('/app/manage/notifications');
   const composer = page.locator('app-push-notifications');
   const kit = { name: 'kit.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') };
@@ -65,10 +72,10 @@ test('a notification leads each reader to their own profile', async ({ page, pag
   await composer.getByRole('textbox', { name: 'Message' }).fill('Is your address right?');
   await composer.getByRole('button', { name: 'Send', exact: true }).click();
   await page.getByRole('button', { name: 'Send now' }).click();
-  await expect(page.getByText('The notification is on its way')).toBeVisible(late);
+  await expect(page.getByText('Notification sent')).toBeVisible(late);
   expect(server.received('sendNotification')[0]?.fields['targetUrl']).toBe('contact:myProfile');
   await expect(composer.getByText('your attachment won’t be sent')).toBeHidden();
-  // The next one leads nowhere yet.
+  // The next notification starts without a link.
   await expect(composer.locator('ion-select')).toContainText('Web Address');
 
   const reader = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
@@ -77,7 +84,7 @@ test('a notification leads each reader to their own profile', async ({ page, pag
   await expect(reader.locator('app-contact-detail')).toContainText('Maëlle', late);
 });
 
-test('a notification to a child leads the parent to the page of whom they mean', async ({
+test('a parent opens a notification for a child, and chooses whose profile to see', async ({
   pageOf,
   server,
 }) => {
@@ -96,7 +103,7 @@ test('a notification to a child leads the parent to the page of whom they mean',
   await expect(reader.locator('app-contact-detail')).toContainText('Sami Haddad', late);
 });
 
-test('an administrator shares a folder of the club with a team', async ({ page, server }) => {
+test('an administrator shares a folder of club documents with a team', async ({ page, server }) => {
   await page.goto('/app/club/documents');
   await page.getByRole('button', { name: 'More about' }).first().click();
   await page.locator('app-file-menu-popover').getByText('Share with members').click();
@@ -109,7 +116,7 @@ test('an administrator shares a folder of the club with a team', async ({ page, 
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('/app/club/documents/');
 });
 
-test('a treasurer writes to all who still have to pay, and is asked before the message is lost', async ({
+test('an administrator writes to everybody with payments due, and has to confirm before leaving without sending', async ({
   page,
   server,
 }) => {
@@ -118,7 +125,7 @@ test('a treasurer writes to all who still have to pay, and is asked before the m
   await composer.getByRole('button', { name: 'Choose' }).click();
   const chooser = page.locator('app-forward-message-page');
   await chooser.getByRole('button', { name: 'Filter', exact: true }).click();
-  await page.getByRole('checkbox', { name: 'Still have to pay' }).click();
+  await page.getByRole('checkbox', { name: 'With payments due' }).click();
   await page.getByRole('button', { name: 'Apply' }).click();
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   await expect(chooser.locator('app-contact', { hasText: 'Ade Abara' })).toHaveCount(0, late);
@@ -134,7 +141,7 @@ test('a treasurer writes to all who still have to pay, and is asked before the m
   expect(server.received('sendMessageMkII')[0]?.fields['userAccountIds']).toContain(userAccountId);
 });
 
-test('who only reads the club’s news answers its sender one to one', async ({ pageOf }) => {
+test('a member replies privately to the sender of a broadcast', async ({ pageOf }) => {
   const reader = await pageOf('Noor Haddad', 'saltmarsh');
   await reader.goto('/app/chats/open/3');
   const message = (text: string) => reader.locator('app-chat-message', { hasText: text });
@@ -142,6 +149,6 @@ test('who only reads the club’s news answers its sender one to one', async ({ 
   await expect(reader.getByText('Forward', { exact: true })).toBeVisible();
   await expect(reader.getByText('Quote', { exact: true })).toHaveCount(0);
   await reader.keyboard.press('Escape');
-  await reader.getByRole('button', { name: 'Write to Gwenllian' }).click();
+  await reader.getByRole('button', { name: 'Message Gwenllian' }).click();
   await expect(message('The spare keys are in the tea tin')).toBeVisible();
 });

@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('a photo from the cloud drive goes out with a message, though an answer got lost', async ({
+test('a member sends a photo from their cloud drive, although the list of files failed to load at first', async ({
   page,
   server,
   announced,
@@ -15,7 +15,7 @@ test('a photo from the cloud drive goes out with a message, though an answer got
   const drive = page.waitForEvent('popup');
   await page.getByRole('button', { name: 'Sign in to the drive' }).click();
   await (await drive).getByRole('link', { name: 'Allow' }).click();
-  // Nobody has to sign in again for that.
+  // The member can try again without signing in a second time.
   await page.locator('app-cloud-drive').getByRole('button', { name: 'Try again' }).click();
   await page.getByRole('checkbox', { name: 'Cup final.jpg' }).click();
   await page.getByRole('button', { name: 'Add 1 file' }).click();

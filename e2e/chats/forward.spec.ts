@@ -2,10 +2,10 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
 const synced = { timeout: 30_000 };
 
-test('an administrator sends a message on to all whom a search finds, and to a team', async ({
+test('an administrator forwards a message to everybody found by a search, and to a team', async ({
   page,
   server,
 }) => {
@@ -32,7 +32,10 @@ test('an administrator sends a message on to all whom a search finds, and to a t
   expect(people.length).toBeGreaterThan(5);
 });
 
-test('a section stands for its teams, and nobody is asked about them', async ({ page, server }) => {
+test('an administrator who forwards a message to a section also reaches all its teams', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/chats');
   await page.locator('app-chat-row', { hasText: 'Noor Haddad' }).click();
   await page.locator('app-chat-message .text').last().dispatchEvent('contextmenu');

@@ -4,10 +4,10 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** "Tour committee", a group that anybody may leave. */
+/** "Tour committee", a group that its members can leave. */
 const chat = '/app/chats/open/6';
 
-test('who is taken out of a chat sees so at once, in the open chat', async ({ page, colleague }) => {
+test('a member who is removed from an open chat sees so at once', async ({ page, colleague }) => {
   await Promise.all([page, colleague].map((one) => one.goto(chat)));
   await expect(page.getByPlaceholder('Message')).toBeVisible();
   await colleague.getByRole('button', { name: 'Chat info' }).click();
@@ -15,11 +15,11 @@ test('who is taken out of a chat sees so at once, in the open chat', async ({ pa
   await info.getByText('Noor Haddad').click();
   await colleague.getByRole('button', { name: 'Remove Noor' }).click();
   await colleague.getByRole('button', { name: 'Remove', exact: true }).click();
-  await expect(page.getByText('You are no longer in this chat.')).toBeVisible();
+  await expect(page.getByText('You’re no longer in this chat.')).toBeVisible();
   await expect(info.getByText('Noor Haddad')).toBeHidden();
 });
 
-test('two people look after a chat at once: a name that nobody changed takes back none', async ({
+test('a member who saves a chat’s name unchanged keeps the new name that a colleague has just given it', async ({
   page,
   colleague,
 }) => {
@@ -38,20 +38,20 @@ test('two people look after a chat at once: a name that nobody changed takes bac
   await theirs!.getByText('Noor Haddad').click();
   await colleague.getByRole('button', { name: 'Remove Noor' }).click();
   await colleague.getByRole('button', { name: 'Remove', exact: true }).click();
-  await expect(mine!.getByText('You are no longer in this chat.')).toBeVisible();
+  await expect(mine!.getByText('You’re no longer in this chat.')).toBeVisible();
   await expect(mine!.getByText('Add participant')).toBeHidden();
   await expect(mine!.getByRole('button', { name: 'Rename' })).toBeHidden();
 });
 
-test('a member finds how to leave a chat', async ({ page }) => {
+test('a member leaves a chat', async ({ page }) => {
   await page.goto(chat);
   await page.getByRole('button', { name: 'Chat info' }).click();
   await page.getByText('Leave this chat').click();
   await page.getByRole('button', { name: 'Leave', exact: true }).click();
-  await expect(page.getByText('You are no longer in this chat.')).toBeVisible();
+  await expect(page.getByText('You’re no longer in this chat.')).toBeVisible();
 });
 
-test('a mother leaves a small group from which her son was taken out', async ({ page, server }) => {
+test('a mother leaves a group after her son was removed from it', async ({ page, server }) => {
   const [coach, sami] = ['Oluwaseun Adébáyò-Fairweather', 'Sami Haddad'].map(
     (name) => server.world.personNamed(name).userAccountId,
   );
@@ -65,10 +65,13 @@ test('a mother leaves a small group from which her son was taken out', async ({ 
   await page.getByRole('button', { name: 'Chat info' }).click();
   await page.getByText('Leave this chat').click();
   await page.getByRole('button', { name: 'Leave', exact: true }).click();
-  await expect(page.getByText('You are no longer in this chat.')).toBeVisible();
+  await expect(page.getByText('You’re no longer in this chat.')).toBeVisible();
 });
 
-test('who writes to a former member sees that they have left the club', async ({ page, server }) => {
+test('a member who opens the chat with a former member sees that they have left the club', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/chats/open/5');
   await expect(page.getByText('That was quick!')).toBeVisible();
   const [bo, userId] = ['Bo Li', 'Gwenllian Prys-Abercrombie'].map(
@@ -80,23 +83,23 @@ test('who writes to a former member sees that they have left the club', async ({
   await expect(page.getByText('Bo is no longer in the club')).toBeVisible();
 });
 
-test('readers of news learn that its sender has left, and nothing more will come', async ({
-  page,
-  server,
-}) => {
+test('a member reads that the sender of the club news has left the chat', async ({ page, server }) => {
   await page.goto('/app/chats/open/3');
-  await expect(page.getByText('Only the sender of this news can write here.')).toBeVisible();
+  await expect(page.getByText('Only the sender can write in this chat.')).toBeVisible();
   const chats = chatsOf(server.world);
   const news = chats.all.get(3);
   const sender = news?.members.find(({ userAccountId }) => userAccountId === news.record.creatorId);
   if (news && sender) {
     chats.leave(news, sender);
   }
-  await expect(page.getByText('Whoever sent this news has left the chat')).toBeVisible();
-  await expect(page.getByRole('button', { name: 'Write to Gwenllian' })).toBeHidden();
+  await expect(page.getByText('The sender has left this chat')).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Message Gwenllian' })).toBeHidden();
 });
 
-test('it can still be told who wrote what once only two are left', async ({ page, server: { world } }) => {
+test('messages in a group still show their author when only two members are left', async ({
+  page,
+  server: { world },
+}) => {
   const chats = chatsOf(world);
   const [noor, wren, bo] = ['Noor Haddad', 'Wren Ito', 'Bo Li'].map(
     (name) => world.personNamed(name).userAccountId,

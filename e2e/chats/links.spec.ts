@@ -3,7 +3,10 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('links of the app in messages lead where they say, and onto a team', async ({ page, server }) => {
+test('a member follows links in messages to join a team and to see their payments', async ({
+  page,
+  server,
+}) => {
   const { world } = server;
   const [noor, administrator] = ['Noor Haddad', 'Gwenllian Prys-Abercrombie'].map(
     (name) => world.personNamed(name).userAccountId,

@@ -4,12 +4,12 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
 const synced = { timeout: 60_000 };
 
 const row = (page: Page, title: string) => page.locator('app-chat-row', { hasText: title });
 
-test('what a colleague writes comes to the top of the list, and is read beside it', async ({
+test('a chat with a new message moves to the top of the list, where a member reads it', async ({
   page,
   colleague,
 }, { project }) => {
@@ -28,7 +28,7 @@ test('what a colleague writes comes to the top of the list, and is read beside i
   await colleague.getByRole('button', { name: 'Send' }).click();
 
   const first = page.locator('app-chat-row').first();
-  // For some seconds the row says that she is online.
+  // For a few seconds, the row says that the colleague is online instead of the message.
   await expect(first).toContainText('Bring the spare bibs');
   await expect(first.locator('ion-badge')).toContainText('1');
 
@@ -37,7 +37,7 @@ test('what a colleague writes comes to the top of the list, and is read beside i
   await first.click();
   await expect(page.locator('app-chat-message', { hasText: 'Bring the spare bibs' })).toBeVisible();
 
-  // Once everything is read, the other chats are there again.
+  // Once all messages are read, the list shows the other chats again.
   await leaveChat();
   await row(page, 'Club news').click();
   await expect(page.locator('app-chat-message', { hasText: 'Floodlights' })).toBeVisible();
@@ -45,7 +45,7 @@ test('what a colleague writes comes to the top of the list, and is read beside i
   await expect(row(page, 'Bo Li')).toBeVisible();
 });
 
-test('the chat of a match is called like it, also when the app starts at the chats', async ({
+test('the chat of a match has the name of the match, even if the app starts in the list of chats', async ({
   page,
   server,
 }) => {
@@ -55,7 +55,7 @@ test('the chat of a match is called like it, also when the app starts at the cha
   await expect(row(page, 'Hillside Rovers')).toBeVisible(synced);
 });
 
-test('archived chats have a list of their own', async ({ page }) => {
+test('a member opens the list of archived chats, and goes back', async ({ page }) => {
   await page.goto('/app/chats');
   await expect(row(page, 'Bo Li')).toBeVisible(synced);
   await page.getByRole('button', { name: '1 archived chat' }).click();
@@ -65,9 +65,10 @@ test('archived chats have a list of their own', async ({ page }) => {
   await expect(row(page, 'Bo Li')).toBeVisible();
 });
 
-test('a chat that was marked as unread stays so until somebody reads it again', async ({ page, server }, {
-  project,
-}) => {
+test('a chat that a member has marked as unread stays unread until they open it again', async ({
+  page,
+  server,
+}, { project }) => {
   await page.goto('/app/chats');
   await row(page, 'Women’s 2nds').click();
   const message = page.locator('app-chat-message', { hasText: 'I’ll cycle and regret it' });
@@ -77,7 +78,7 @@ test('a chat that was marked as unread stays so until somebody reads it again', 
   await page.getByText('Mark Unread', { exact: true }).click();
   await expect(page.getByText('Marked as Unread')).toBeVisible();
 
-  // The person looks at another app, and comes back.
+  // The member switches to another app and back.
   for (const state of ['hidden', 'visible']) {
     await page.evaluate((visibilityState) => {
       Object.defineProperty(document, 'visibilityState', { value: visibilityState, configurable: true });
@@ -94,7 +95,10 @@ test('a chat that was marked as unread stays so until somebody reads it again', 
   await expect(badge).toBeHidden();
 });
 
-test('a link opens a chat, beside the list where there is room', async ({ page, isMobile }) => {
+test('a member follows a link to a chat, which opens beside the list on a wide screen', async ({
+  page,
+  isMobile,
+}) => {
   await page.goto('/app/chats/open/1');
   await expect(page.getByText('I’ll cycle and regret it').last()).toBeVisible(synced);
   if (isMobile) {
@@ -104,7 +108,10 @@ test('a link opens a chat, beside the list where there is room', async ({ page, 
   }
 });
 
-test('a server that can’t tell older messages is left in peace for a while', async ({ page, server }) => {
+test('the app waits before it asks again for older messages that couldn’t be loaded', async ({
+  page,
+  server,
+}) => {
   const chats = chatsOf(server.world);
   const chat = [...chats.all.values()].find(({ record }) => record.title === 'Women’s 2nds')!;
   const { userAccountId } = server.world.personNamed('Noor Haddad');

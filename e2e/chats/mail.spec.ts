@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
 
-test('a coach writes a mail of the club to the guardian of a child', async ({ page, server, announced }) => {
+test('a coach emails the guardian of a child', async ({ page, server, announced }) => {
   await page.goto('/app/contacts');
   await page.getByPlaceholder(/^Search \d+ members/).fill('Sami Haddad');
   await page.locator('app-contacts app-contact', { hasText: 'Sami Haddad' }).click();
@@ -17,7 +17,7 @@ test('a coach writes a mail of the club to the guardian of a child', async ({ pa
   await expect(send).toBeDisabled();
   await mail.getByRole('button', { name: 'Bold' }).click();
   await page.keyboard.type('Bring <two> pairs');
-  const text = mail.getByRole('textbox', { name: 'Text', exact: true });
+  const text = mail.getByRole('textbox', { name: 'Message', exact: true });
   await text.evaluate((element) => {
     const clipboardData = new DataTransfer();
     const markup = '<p style="font-family: Algerian">of studs</p><img src="https://kit.example/studs.png">';
@@ -28,12 +28,12 @@ test('a coach writes a mail of the club to the guardian of a child', async ({ pa
   await expect(mail).toContainText('your readers will see them');
   await expect(text.locator('[style*=Algerian]')).toHaveCount(0);
   server.trouble('cmSmartEmail', { refuse: 'Not today' });
-  const refusal = page.locator('ion-toast', { hasText: 'The email was not sent' });
+  const refusal = page.locator('ion-toast', { hasText: 'We couldn’t send the email' });
   await send.click();
   await expect(refusal).toBeVisible();
   server.trouble('cmSmartEmail', { delay: 1500 });
   await send.click();
-  // Nobody turns back from a mail on its way, and is told that it is lost.
+  // While the email is being sent, the coach can't leave the page.
   await expect(page.locator('ion-loading')).toBeVisible();
   await expect(mail).toBeHidden();
   await expect(refusal).toBeHidden();

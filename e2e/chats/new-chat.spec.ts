@@ -2,10 +2,10 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
 const synced = { timeout: 60_000 };
 
-test('a new group is named, and a photo sent on to it', async ({ page, context, server, announced }) => {
+test('a member creates a group, and forwards a photo to it', async ({ page, context, server, announced }) => {
   announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
   await page.goto('/app/chats');
   const row = (title: string) => page.locator('app-chat-row', { hasText: title });
@@ -21,7 +21,7 @@ test('a new group is named, and a photo sent on to it', async ({ page, context, 
   await expect(page.getByText('1 participant')).toBeVisible();
   await create.click();
   await expect(page.getByText('Give the chat a name')).toBeVisible();
-  await page.getByLabel('Name of the chat').fill('Lift share');
+  await page.getByLabel('Chat name').fill('Lift share');
   await context.setOffline(true);
   await create.click();
   await expect(page.getByText('No connection')).toBeVisible();
@@ -29,9 +29,9 @@ test('a new group is named, and a photo sent on to it', async ({ page, context, 
   server.trouble('createConversation', { refuse: 'Not now' });
   await create.click();
   await expect(page.getByText('Not now')).toBeVisible({ timeout: 30_000 });
-  // What was chosen is still there.
+  // The name and the participants are still there.
   await create.click();
-  await expect(page.getByText('You started “Lift share”').last()).toBeVisible(synced);
+  await expect(page.getByText('You created “Lift share”').last()).toBeVisible(synced);
   const { userAccountId } = server.world.personNamed('Callum Marsh');
   expect(server.received('createConversation').at(-1)?.fields['userAccountIds']).toEqual([userAccountId]);
 
@@ -47,7 +47,10 @@ test('a new group is named, and a photo sent on to it', async ({ page, context, 
   await expect(page.locator('app-chat-message', { hasText: 'It has a friend now' }).last()).toBeVisible();
 });
 
-test('a new device finds a team’s chat before it offers a second one', async ({ page, server }) => {
+test('a member with a new device is offered the team’s existing chat instead of a second one', async ({
+  page,
+  server,
+}) => {
   const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
   await page.goto(`/app/club/team/${team?.teamId}`);
   await page.locator('ion-segment-button', { hasText: 'Contact' }).click();

@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('who manages a team hears once of polls, where they are started', async ({ page, server }) => {
+test('an administrator is told about polls only once', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Gwenllian Prys-Abercrombie');
   const { actions } = marksOf(server.world);
   actions.get(userAccountId)?.delete('seenPollPrompt');

@@ -4,20 +4,20 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
 const synced = { timeout: 60_000 };
 
-/** An iPhone's size of texts has no stand-in here, nor has its folder with copies of pictures. */
+/** Errors because the simulated iPhone has neither a setting for the text size nor a folder for cached photos. */
 const standIn = /Native implementation will be used|status of 404/;
 
-/** What the app gives along when it asks the phone for something. */
+/** The arguments of a call from the app to the phone. */
 interface Asked {
   key: string;
   value: string;
   eventName: string;
 }
 
-/** Has the page take itself for the app on an iPhone, into which another app shares something. */
+/** Simulates the app on an iPhone, and shares a text or a photo from another app. */
 async function shareInto(page: Page, shared: string) {
   await page.addInitScript((value) => {
     const kept: Record<string, (key: string, value: string) => unknown> = {
@@ -65,23 +65,27 @@ async function shareInto(page: Page, shared: string) {
   await page.locator('app-choose-chat').getByRole('button', { name: 'Women’s 2nds' }).click();
 }
 
-test('a text that another app shared goes to the chosen chat', async ({ page, server, announced }) => {
+test('a member shares a text from another app to a chat', async ({ page, server, announced }) => {
   announced.push(standIn);
   await shareInto(page, 'Pitch 3 <moved>');
   await expect(page.locator('app-chat-message', { hasText: 'Pitch 3 <moved>' })).toBeVisible();
   await expect.poll(() => server.received('sendMessageMkII').length).toBe(1);
 });
 
-test('a shared picture that doesn’t get through waits in the chat', async ({ page, server, announced }) => {
+test('a member whose shared photo couldn’t be uploaded can send it again in the chat', async ({
+  page,
+  server,
+  announced,
+}) => {
   announced.push(standIn, /Failed to load resource|Error setting up/);
   const picture = await sharp({ create: { width: 300, height: 200, channels: 3, background: '#7a5c3a' } })
     .png()
     .toBuffer();
   server.trouble('setUpAwsSketch', { refuse: 'The storage is full' });
   await shareInto(page, `data:image/png;base64,${picture.toString('base64')}`);
-  await expect(page.locator('ion-toast')).toContainText('A file didn’t get through');
+  await expect(page.locator('ion-toast')).toContainText('A file couldn’t be sent');
   await page.locator('ion-toast').getByRole('button', { name: 'Ok', exact: true }).click();
-  await page.getByRole('button', { name: 'Failed to send' }).click();
+  await page.getByRole('button', { name: 'Not sent. Tap to try again' }).click();
   await expect.poll(() => server.received('sendMessageMkII').length).toBe(1);
   expect(server.received('sendMessageMkII')[0]?.fields['attachments']).toHaveLength(1);
 });

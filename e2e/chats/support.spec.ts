@@ -1,15 +1,15 @@
 import { expect, test } from '../journey';
 
 test.use({ as: 'Brivel Support', club: 'support' });
-test.skip(({ isMobile }) => isMobile, 'The tools stand beside an open chat');
+test.skip(({ isMobile }) => isMobile, 'The tools need a wide screen');
 
-test('support staff see who asks, send a ready answer and find trouble with a card @wide', async ({
+test('support staff see the details of a member, send a prepared answer and look up card errors @wide', async ({
   page,
   server,
 }) => {
   const late = { timeout: 30_000 };
   await page.goto('/app/chats');
-  // Her name comes with her record, which isn't in the staff's address book.
+  // Noor isn't in the staff's address book, so her name only appears once her record is loaded.
   await page.locator('app-chat-row', { hasText: 'Noor Haddad' }).click(late);
   const tools = page.locator('app-support-tools');
   await expect(tools.getByRole('heading', { name: 'Noor Haddad' })).toBeVisible(late);

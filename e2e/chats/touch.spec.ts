@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('a finger that rests on a message opens its options, which stay when it leaves', async ({
+test('a member holds a finger on a message, and its options stay open afterwards', async ({
   page,
   isMobile,
 }) => {
@@ -24,7 +24,7 @@ test('a finger that rests on a message opens its options, which stay when it lea
   await expect(page.getByRole('contentinfo').getByText('cycle and regret')).toBeVisible();
 });
 
-test('all options of a message have room, however long it is', async ({ page, server }) => {
+test('a member can see all options of a very long message', async ({ page, server }) => {
   const chats = chatsOf(server.world);
   const { userAccountId } = server.world.personNamed('Wren Ito');
   chats.add(chats.all.get(1)!, { userAccountId, message: 'The pitch is wet, so bring boots. '.repeat(25) });
@@ -33,9 +33,7 @@ test('all options of a message have room, however long it is', async ({ page, se
   await expect(page.getByText('Forward', { exact: true })).toBeInViewport();
 });
 
-test('what somebody writes stays in sight in a browser that doesn’t size fields by itself', async ({
-  page,
-}) => {
+test('the message field grows with a long text in older browsers, too', async ({ page }) => {
   await page.addInitScript(() => {
     const supports = CSS.supports.bind(CSS) as (...words: string[]) => boolean;
     CSS.supports = (...words: string[]) => !words.join().includes('field-sizing') && supports(...words);

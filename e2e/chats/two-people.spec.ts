@@ -10,7 +10,7 @@ const chat = '/app/chats/open/1';
 
 const open = async (...pages: Page[]) => {
   await Promise.all(pages.map((page) => page.goto(chat)));
-  // Two devices that start at once on a busy machine take their time.
+  // On a busy machine, two devices that start at the same time are slow.
   for (const page of pages) {
     await expect(message(page, 'I’ll cycle and regret it')).toBeVisible({ timeout: 60_000 });
   }
@@ -23,11 +23,11 @@ const write = async (page: Page, text: string) => {
 
 const message = (page: Page, text: string) => page.locator('app-chat-message', { hasText: text });
 
-/** What both wrote here, from the top down. */
+/** The messages of this journey, which begin with a number, from top to bottom. */
 const written = (page: Page) =>
   page.locator('app-chat-message .text').filter({ hasText: /^\d / }).allTextContents();
 
-test('two people have the same chat, though one was cut off while both wrote', async ({
+test('two members see the same messages in the same order, although one was offline for a while', async ({
   page,
   colleague,
   announced,
@@ -53,7 +53,7 @@ test('two people have the same chat, though one was cut off while both wrote', a
   await expect(message(page, '5 hello').getByRole('img', { name: 'Read', exact: true })).toBeVisible();
 });
 
-test('what waited for a network goes out though the device was signed out elsewhere', async ({
+test('a message written offline is sent after the member has to sign in again', async ({
   page,
   colleague,
   server,
@@ -78,17 +78,24 @@ test('what waited for a network goes out though the device was signed out elsewh
   await expect(message(colleague, 'See you at the ferry')).toBeVisible({ timeout: 60_000 });
 });
 
-test('a refused message stays, and goes out on a tap', async ({ page, colleague, server }) => {
+test('a member taps a message that the server refused, and sends it again', async ({
+  page,
+  colleague,
+  server,
+}) => {
   await open(page, colleague);
   server.trouble('sendMessageMkII', { refuse: 'Not now' });
   await write(page, 'Bring oranges');
-  await page.getByRole('button', { name: 'Failed to send. Tap to try again' }).click();
+  await page.getByRole('button', { name: 'Not sent. Tap to try again' }).click();
   await expect(message(colleague, 'Bring oranges')).toBeVisible();
   await expect(message(page, 'Bring oranges')).toHaveCount(1);
-  await expect(page.getByText('Failed to send')).toBeHidden();
+  await expect(page.getByText('Not sent. Tap to try again')).toBeHidden();
 });
 
-test('markup that people type reads as text, and addresses can be followed', async ({ page, colleague }) => {
+test('HTML in a message appears as plain text, and web addresses become links', async ({
+  page,
+  colleague,
+}) => {
   await open(page, colleague);
   const typed = '<img src="x" onerror="alert(1)"> <b>5 < 7</b> &amp; https://example.org/map';
   await write(page, typed);
@@ -100,7 +107,7 @@ test('markup that people type reads as text, and addresses can be followed', asy
   }
 });
 
-test('an answer to a poll counts for everybody at once', async ({ page, colleague }) => {
+test('a member answers a poll, and a colleague sees the new result at once', async ({ page, colleague }) => {
   test.slow();
   await open(page, colleague);
   const soup = (reader: Page) => reader.getByRole('listitem').filter({ hasText: 'Soup in the clubhouse' });
@@ -109,7 +116,7 @@ test('an answer to a poll counts for everybody at once', async ({ page, colleagu
   await expect(soup(page).getByRole('checkbox')).toBeChecked();
   await expect(soup(colleague).getByRole('button')).toHaveText(String(count + 1));
   await expect(soup(colleague).getByRole('checkbox')).not.toBeChecked();
-  // Who looks at the names sees how they change.
+  // The open list of names changes at once, too.
   await soup(colleague).getByRole('button').click();
   const name = colleague.locator('app-poll-details').getByText('Noor Haddad');
   await expect(name).toBeVisible();
@@ -117,14 +124,14 @@ test('an answer to a poll counts for everybody at once', async ({ page, colleagu
   await expect(name).toBeHidden();
 });
 
-test('a chat with many new messages opens at the first of them', async ({ page, server }) => {
+test('a chat with many new messages opens at the first new one', async ({ page, server }) => {
   test.slow();
   const chats = chatsOf(server.world);
   const { userAccountId } = server.world.personNamed('Wren Ito');
-  // On a wide window the list of chats stands beside it.
+  // On a wide screen, the list of chats beside the open chat also shows the last message.
   const opened = page.locator('app-chat');
   const lap = (count: number) => opened.getByText(`Lap ${count}`, { exact: true });
-  // The device knows what was there before, and that it was read.
+  // First read the existing messages, so that only those sent later are new.
   await open(page);
   await expect.poll(() => server.received('viewedMessage').length).toBeGreaterThan(0);
   await page.goto('/app/events');
@@ -133,7 +140,7 @@ test('a chat with many new messages opens at the first of them', async ({ page, 
   for (let count = 1; count <= 60; count++) {
     chats.add(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
   }
-  // An earlier receipt may come again, if the page was left before its answer came.
+  // Ignore receipts of earlier messages. The app may repeat one if the page was left before the answer came.
   const reports = () =>
     server.received('viewedMessage').filter(({ fields }) => Number(fields['conversationMessageId']) > last);
   await page.goto(chat);
@@ -142,7 +149,7 @@ test('a chat with many new messages opens at the first of them', async ({ page, 
   await expect(lap(60)).not.toBeInViewport();
   await expect.poll(() => server.received('openedConversation').length).toBeGreaterThan(1);
   expect(reports()).toEqual([]);
-  await page.getByRole('button', { name: 'To the newest message' }).click();
+  await page.getByRole('button', { name: 'Go to the latest message' }).click();
   await expect(lap(60)).toBeInViewport();
   await expect.poll(reports).not.toEqual([]);
 });

@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from '@playwright/test';
 import { expect, test } from '../journey';
 
-/** The first sync of a device leaves after five seconds. */
+/** A new device syncs for the first time after five seconds. */
 const synced = { timeout: 30_000 };
 const team = 'Women’s 2nds';
 const row = (page: Page) => page.locator('app-chat-row', { hasText: team });
@@ -15,7 +15,7 @@ async function openChat(context: BrowserContext): Promise<Page> {
   return page;
 }
 
-test('what somebody writes is in all their tabs, until they send it in one', async ({ contextOf }) => {
+test('a member sees their unsent message in all tabs until they send it in one', async ({ contextOf }) => {
   const context = await contextOf('Noor Haddad', 'saltmarsh');
   const one = await openChat(context);
   const two = await openChat(context);
@@ -30,14 +30,17 @@ test('what somebody writes is in all their tabs, until they send it in one', asy
   await expect(field(one)).toHaveValue('');
 });
 
-test('what came while the phone had no network stays new on the computer', async ({
+test('a message that arrives while the phone is offline stays unread on the computer', async ({
   contextOf,
   server,
   announced,
   colleague,
   isMobile,
 }) => {
-  test.skip(!isMobile, 'On a wide window the chat stays open beside the list');
+  test.skip(
+    !isMobile,
+    'On a wide screen, the chat stays open beside the list, so its messages are read at once',
+  );
   announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket|Failed to load/);
   const phone = await contextOf('Noor Haddad', 'saltmarsh');
   const computer = await (await contextOf('Noor Haddad', 'saltmarsh')).newPage();
@@ -45,7 +48,7 @@ test('what came while the phone had no network stays new on the computer', async
   await expect(row(computer).locator('ion-badge')).toBeVisible(synced);
   const small = await phone.newPage();
   await small.goto('/app/chats');
-  // The page of a chat has to be there before the network goes.
+  // Load the code of the chat page before the phone goes offline.
   await small.locator('app-chat-row', { hasText: 'Bo Li' }).click();
   await expect(field(small)).toBeVisible();
   await small.getByRole('button', { name: 'Back' }).click();
@@ -69,7 +72,7 @@ test('what came while the phone had no network stays new on the computer', async
   }
 });
 
-test('what was written without a network in a tab that is closed leaves from another, also after a refresh there', async ({
+test('a message written offline in a tab that is then closed is sent by another tab', async ({
   contextOf,
   server,
   announced,

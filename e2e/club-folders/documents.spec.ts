@@ -9,7 +9,7 @@ const open = (page: Page, name: string) => entry(page, name).getByRole('button')
 const title = (page: Page) => page.locator('app-club-folders:visible h1');
 const names = (page: Page) => page.locator('app-folder-entry:visible strong').allInnerTexts();
 
-test('a member finds a document in its folders, and reads it', async ({ page }) => {
+test('a member opens a PDF and a photo in the club’s folders', async ({ page }) => {
   await page.goto('/app/club/documents');
   await open(page, 'Coaching');
   await open(page, 'Session plans');
@@ -32,7 +32,7 @@ test('a member finds a document in its folders, and reads it', async ({ page }) 
   await expect(title(page)).toHaveText(['Under 12s']);
 });
 
-test('folders and files are sorted, and shown as tiles on every page', async ({ page }) => {
+test('a member sorts a folder by name, and shows all folders as a grid', async ({ page }) => {
   await page.goto('/app/club/documents');
   await open(page, 'Policies');
   await expect(title(page)).toHaveText(['Policies']);
@@ -41,14 +41,14 @@ test('folders and files are sorted, and shown as tiles on every page', async ({ 
   await page.getByRole('button', { name: 'Sort by' }).click();
   await page.locator('app-sort-popover').getByText('Name').click();
   await expect.poll(() => names(page)).toEqual([...before].sort());
-  await page.getByRole('button', { name: 'Show as tiles' }).click();
+  await page.getByRole('button', { name: 'Show as grid' }).click();
   await expect(page.locator('app-folder-entry.tile').first()).toBeVisible();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await expect(title(page)).toHaveText(['Club Documents']);
   await expect(entry(page, 'Coaching')).toHaveClass(/tile/);
 });
 
-test('documents that the server refuses for now come with another try, and stay without a network', async ({
+test('a member can try again if the documents couldn’t be loaded, and sees them offline afterwards', async ({
   page,
   context,
   server,
@@ -66,7 +66,10 @@ test('documents that the server refuses for now come with another try, and stay 
   await expect(entry(page, 'Policies')).toBeVisible();
 });
 
-test('a locked folder opens to its teams only, also by its address', async ({ page, pageOf }) => {
+test('a member can’t open a folder that is locked to another team, even with a link', async ({
+  page,
+  pageOf,
+}) => {
   await page.goto('/app/club/documents');
   await open(page, 'Under 12 Otters');
   await expect(page.locator('.locks')).toContainText('Under 12 Otters');
@@ -82,7 +85,10 @@ test('a locked folder opens to its teams only, also by its address', async ({ pa
   await expect(player.locator('app-locked-teams-list')).toContainText('Visible to:');
 });
 
-test('a link to a folder of another club offers to go there', async ({ page, pageOf }) => {
+test('a member who follows a link to a folder of another club can switch to that club', async ({
+  page,
+  pageOf,
+}) => {
   await page.goto('/app/club/documents');
   await open(page, 'Policies');
   await expect(page).toHaveURL(/documents\/\d+$/);

@@ -17,10 +17,14 @@ const more = async (page: Page, name: string, action: string) => {
 };
 const back = (page: Page) => page.getByRole('button', { name: 'Back', exact: true }).click();
 
-test('an administrator makes a folder for a team, and fills it', async ({ page, pageOf, server }) => {
+test('an administrator creates a folder for the committee, and adds files', async ({
+  page,
+  pageOf,
+  server,
+}) => {
   const name = '../<b>Rain</b> 🌧';
   await page.goto('/app/club/documents');
-  await page.getByRole('button', { name: 'Add a file or a folder' }).click();
+  await page.getByRole('button', { name: 'Add a file or folder' }).click();
   await page.getByText('Create folder').click();
   const dialog = page.locator('app-create-folder');
   await dialog.getByLabel('Name').fill(name);
@@ -28,12 +32,12 @@ test('an administrator makes a folder for a team, and fills it', async ({ page, 
   server.trouble('addFolder', { refuse: 'Not now' });
   server.trouble('updateFolder', { refuse: 'Not today' });
   await dialog.getByRole('button', { name: 'Create folder' }).click();
-  // It comes back as it was written, with the reason until that was read.
+  // The dialog opens again with everything that was entered, and shows the error.
   const reason = page.locator('ion-toast', { hasText: 'Not now' });
   await expect(reason.getByRole('button', { name: 'Ok' })).toBeVisible();
   await dialog.getByRole('button', { name: 'Create folder' }).click();
   const stillOpen = page.getByRole('alertdialog', { name: 'The folder isn’t locked yet' });
-  await expect(stillOpen).toContainText(`“${name}” is there, but everybody in the club can open it.`);
+  await expect(stillOpen).toContainText(`We created “${name}”, but everybody in the club can still open it.`);
   await stillOpen.getByRole('button', { name: 'Try again' }).click();
   await open(page, name);
   await expect(page.locator('app-club-folders:visible h1').last()).toHaveText(name);
@@ -61,7 +65,7 @@ test('an administrator makes a folder for a team, and fills it', async ({ page, 
   await expect(entry(player, name).getByRole('button')).toBeDisabled();
 });
 
-test('an administrator moves a document, and deletes what is empty', async ({ page, server }) => {
+test('an administrator moves a document, and deletes the empty folder', async ({ page, server }) => {
   await page.goto('/app/club/documents');
   await more(page, 'How to find us', 'Move to a folder');
   const walk = page.locator('app-move-to-folder');
@@ -92,7 +96,7 @@ test('an administrator moves a document, and deletes what is empty', async ({ pa
   await question.getByRole('button', { name: 'Delete' }).click();
   await expect(entry(page, 'Older forms')).toBeHidden();
 
-  // Another administrator is quicker.
+  // Another administrator deletes the document first.
   await entry(page, 'Winter pitch rota').getByRole('button', { name: 'More about' }).click();
   const { sessions } = foldersOf(server.world);
   for (const [id, { title }] of sessions) {
@@ -105,7 +109,7 @@ test('an administrator moves a document, and deletes what is empty', async ({ pa
   await expect(entry(page, 'Winter pitch rota')).toBeHidden();
 });
 
-test('what leaves a locked folder is opened to others only when somebody has agreed to that', async ({
+test('an administrator who moves a file out of a locked folder has to confirm that more people will see it', async ({
   page,
   server,
 }) => {
@@ -118,20 +122,20 @@ test('what leaves a locked folder is opened to others only when somebody has agr
     await walk.locator('ion-item', { hasText: to }).click();
     await walk.getByRole('button', { name: 'Move Here' }).click();
   };
-  const question = page.getByRole('alertdialog', { name: 'Others will see it' });
+  const question = page.getByRole('alertdialog', { name: 'More people will be able to see this' });
   await move('Policies');
   await expect(question).toContainText(
-    'Only Committee can open “Budget” now. There, everybody in the club can.',
+    'only Committee can open “Budget”. If you move it, everybody in the club will be able to.',
   );
   await question.getByRole('button', { name: 'Cancel' }).click();
   expect(server.received('moveFolderFile')).toHaveLength(0);
   await move('Seniors');
-  await expect(question).toContainText('There, Seniors can.');
-  await question.getByRole('button', { name: 'Move it' }).click();
+  await expect(question).toContainText('If you move it, Seniors will be able to.');
+  await question.getByRole('button', { name: 'Move anyway' }).click();
   await expect(entry(page, 'Budget')).toBeHidden();
 });
 
-test('a file that is refused says so in its corner, and is tried again while the page stays in use', async ({
+test('an administrator can upload a refused file again while using other folders', async ({
   page,
   server,
 }) => {
@@ -163,7 +167,7 @@ test('a file that is refused says so in its corner, and is tried again while the
   await open(page, 'Old forms');
   await expect(entry(page, 'Rain')).toBeVisible();
 
-  // A colleague has deleted the folder since.
+  // A colleague has just deleted the folder.
   const { folders } = foldersOf(server.world);
   for (const [id, { folderName }] of folders) {
     if (folderName === 'Old forms') {
@@ -171,10 +175,10 @@ test('a file that is refused says so in its corner, and is tried again while the
     }
   }
   await drop();
-  await expect(page.getByText('This folder doesn’t exist')).toBeVisible();
+  await expect(page.getByText('We can’t find this folder')).toBeVisible();
 });
 
-test('a secretary puts the minutes there as Word wrote them', async ({ page }) => {
+test('an administrator uploads a Word document', async ({ page }) => {
   await page.goto('/app/club/documents');
   await page.locator('app-folder-entry', { hasText: 'Policies' }).getByRole('button').first().click();
   await expect(page.getByRole('heading', { name: 'Policies' }).last()).toBeVisible();

@@ -2,21 +2,21 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
 
-test('an administrator starts the club’s documents, and tries again when that failed', async ({
+test('an administrator activates the club’s documents, and can try again after an error', async ({
   page,
   server,
   isMobile,
 }) => {
-  // On a wide window the club's page stands beside home.
+  // On a wide screen, the club's page is beside the home page.
   await page.goto(isMobile ? '/app/club' : '/app/dashboard');
-  // The empty page offers it once the address book knows who is an administrator. Then the menu has it too.
-  const start = page.getByRole('button', { name: 'Start club documents' });
+  // This button and the one in the menu only appear once the members are loaded.
+  const start = page.getByRole('button', { name: 'Set up club documents' });
   await expect(start).toBeVisible();
   if (isMobile) {
     await start.click();
   } else {
     await page.getByRole('button', { name: 'Club options' }).click();
-    await page.locator('ion-popover').getByText('Start club documents').click();
+    await page.locator('ion-popover').getByText('Set up club documents').click();
   }
   const explainer = page.locator('app-explain-club-documents');
   const activate = async () => {

@@ -3,18 +3,18 @@ import type { Page } from '@playwright/test';
 import { siteFor } from '../../apps/server/src/website/demo';
 import { expect, test } from '../journey';
 
-/** On a wide window the club's page stands beside the dashboard. */
+/** On a wide screen, the club's page is beside the dashboard. */
 async function openClub(page: Page) {
   const isWide = (page.viewportSize()?.width ?? 0) >= 568;
   await page.goto(isWide ? '/app/dashboard' : '/app/club');
   return page.locator('app-home-club');
 }
 
-test.describe('a club that has everything', () => {
+test.describe('a club with articles and matches', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-  test('a member reads the news, one after the other', async ({ page }) => {
-    // On a slow line the site's settings may take their time.
+  test('a member reads one article, and then the next', async ({ page }) => {
+    // The settings of the website never load, but the articles appear without them.
     await page.route('**/site-settings.json*', () => undefined);
     const club = await openClub(page);
     await expect(club.getByRole('heading', { name: 'The Club' })).toBeVisible();
@@ -29,10 +29,7 @@ test.describe('a club that has everything', () => {
     await expect(reader).toHaveCount(0);
   });
 
-  test('leads from a link in an article to the heading that it names', async ({
-    page,
-    server: { world },
-  }) => {
+  test('a member follows a link to a heading in the same article', async ({ page, server: { world } }) => {
     const { pages, files } = siteFor(world, 'saltmarsh')!;
     const title = 'Two new coaches for the juniors';
     const file = `${[...pages.values()].find((one) => one.title === title)!.data.srcUrl}.json`;
@@ -54,7 +51,7 @@ test.describe('a club that has everything', () => {
     await expect(page.getByRole('heading', { name: 'Fees' })).toBeInViewport({ timeout: 8000 });
   });
 
-  test('a parent sees how the family’s teams played, and who comes next', async ({ page }) => {
+  test('a parent sees the results and the next matches of each team in the family', async ({ page }) => {
     const club = await openClub(page);
     const matches = club.locator('app-results-fixtures');
     await expect(matches.getByText(/Women’s 2nds · /).first()).toBeVisible();
@@ -64,11 +61,11 @@ test.describe('a club that has everything', () => {
     await expect(matches.getByText('Under 12 Otters · Away').first()).toBeVisible();
   });
 
-  test.describe('for who is on no team', () => {
+  test.describe('a member without a team', () => {
     test.use({ as: 'Tomasz Quill' });
 
-    test('says that the matches could not be had, and asks once more', async ({ page, server }) => {
-      // They are asked for again whenever the list of teams has grown.
+    test('can try again if the matches couldn’t be loaded', async ({ page, server }) => {
+      // The matches are requested again whenever the list of teams grows.
       for (let time = 0; time < 3; time++) {
         server.trouble('clubEvents', { refuse: 'Not today' });
       }
@@ -85,7 +82,7 @@ test.describe('a club that has everything', () => {
     });
   });
 
-  test('loads it anew for another club, without a trace of the first', async ({ page }) => {
+  test('a member switches to another club, and only sees its news', async ({ page }) => {
     const club = await openClub(page);
     await expect(club.getByText('New floodlights')).toBeVisible();
     await page.goto('/app/dashboard/tern');
@@ -99,18 +96,18 @@ test.describe('a club that has everything', () => {
   });
 });
 
-test.describe('a club that has nothing', () => {
+test.describe('a new club', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
 
-  test('says what will be there, and lets its administrator switch on match reports', async ({
+  test('an administrator reads what the empty page is for, and switches on match reports', async ({
     page,
     server,
     isMobile,
   }) => {
     const club = await openClub(page);
     await expect(club.getByText('Get exploring!')).toBeVisible();
-    // The menu has the tools once the address book knows who is an administrator.
-    await expect(club.getByRole('button', { name: 'Start club documents' })).toBeVisible();
+    // The menu only has the administrators' tools once the members are loaded.
+    await expect(club.getByRole('button', { name: 'Set up club documents' })).toBeVisible();
     await club.getByRole('button', { name: 'Club options' }).click();
     await page.getByRole('button', { name: 'Match Reports' }).click();
     const details = page.locator('app-edit-club-details');
@@ -126,7 +123,10 @@ test.describe('a club that has nothing', () => {
 test.describe('Play-Cricket', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
 
-  test('asks an administrator for the club, then as a member, and never again', async ({ page, server }) => {
+  test('asks an administrator for the club’s consent and then for their own, but only once', async ({
+    page,
+    server,
+  }) => {
     const record = server.world.clubs.get('hollowood');
     if (record) {
       record.sportCodeId = CRICKET;
@@ -150,7 +150,7 @@ test.describe('Play-Cricket', () => {
     await expect(ask).toHaveCount(0);
   });
 
-  test('asks a mother about advertising, and not her son', async ({ pageOf, server: { world } }) => {
+  test('asks a mother for consent to advertising, but not her son', async ({ pageOf, server: { world } }) => {
     const club = world.clubs.get('saltmarsh')!;
     const settings = { ...club.registrationSettings, ecbOptIn: true };
     Object.assign(club, { sportCodeId: CRICKET, registrationSettings: settings });
@@ -163,7 +163,10 @@ test.describe('Play-Cricket', () => {
   });
 });
 
-test('an administrator switches match reports on, and goes on to the match', async ({ pageOf, server }) => {
+test('an administrator who wants to write a match report first activates them, and then chooses the match', async ({
+  pageOf,
+  server,
+}) => {
   const page = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
   await page.goto('/app/dashboard');
   await page.locator('#quickLinksBut').click();

@@ -78,7 +78,7 @@ test('an administrator charges people for a social before the day, but nobody a 
 }) => {
   await page.goto('/app/home');
   await page.locator('#quickLinksBut').click();
-  const socials = page.locator('ion-modal .card', { hasText: 'Tickets for a social' });
+  const socials = page.locator('ion-modal .card', { hasText: 'Sell tickets for a social event' });
   await socials.getByRole('button', { name: 'Allocate' }).click();
   await page.locator('app-team-chooser').getByText('Women’s 2nds').click();
   // This social is for the whole section, and has no tickets yet.
@@ -168,8 +168,8 @@ test('a coach can fine a guest of a match, but not of a training session, and on
   await page.getByRole('button', { name: 'Add a fine' }).click();
   const form = page.locator('app-donation-fine');
   await form.getByRole('button', { name: /Red card/ }).click();
-  await expect(form.getByText('the club’s price holds')).toBeVisible();
+  await expect(form.getByText('you can’t change the amount')).toBeVisible();
   await form.getByLabel('Fine message').fill('Shouted at the referee');
   await form.getByRole('button', { name: 'Assign fine' }).click();
-  await expect(page.getByText('The fine is assigned')).toBeVisible();
+  await expect(page.getByText('Fine assigned')).toBeVisible();
 });

@@ -1,6 +1,6 @@
 import { expect, test } from '../journey';
 
-test('a visitor reads what the app does', async ({ page }) => {
+test('a visitor reads about a feature, and the frequently asked questions', async ({ page }) => {
   await page.goto('/features');
   await page.getByRole('button', { name: 'Get everybody on board', exact: true }).click();
   await expect(page.getByText('Send the link of the club')).toBeVisible();
@@ -8,19 +8,19 @@ test('a visitor reads what the app does', async ({ page }) => {
   await expect(page.getByRole('heading', { name: 'Can parents join for their children?' })).toBeVisible();
 });
 
-test('an explanation that a link opened leads back to all others', async ({ page, isMobile }) => {
+test('a visitor who opens a help page with a link can go back to all help pages', async ({
+  page,
+  isMobile,
+}) => {
   await page.goto('/features/teams');
   await page.getByRole('button', { name: isMobile ? 'Back' : 'Close', exact: true }).click();
   await expect(page).toHaveURL(/\/features$/);
   await expect(page.getByRole('button', { name: 'Get everybody on board', exact: true })).toBeVisible();
 });
 
-test('a visitor hears that the help couldn’t be loaded, not that something isn’t explained', async ({
-  page,
-  announced,
-}) => {
+test('a visitor can try again if the help couldn’t be loaded', async ({ page, announced }) => {
   announced.push(/Failed to load resource/);
-  // In a wide window the list beside it asks as well, on a busy machine once more.
+  // On a wide screen, the list beside the help page sends the same request, so block all of them.
   const pages = '**/pages.json*';
   await page.route(pages, (route) => route.abort());
   await page.goto('/features/teams');
@@ -32,10 +32,10 @@ test('a visitor hears that the help couldn’t be loaded, not that something isn
   await expect(explained.last()).toBeVisible();
 });
 
-test.describe('for an administrator', () => {
+test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  test('an explanation that could not be loaded can be asked for again', async ({ page, server }) => {
+  test('can try again if a help page couldn’t be loaded', async ({ page, server }) => {
     await page.goto('/app/manage/editTeams');
     const more = page.getByRole('button', { name: 'Learn more' });
     await expect(more).toBeVisible();
@@ -45,10 +45,13 @@ test.describe('for an administrator', () => {
     await expect(page.getByText('Put members into teams, and give each team its managers.')).toBeVisible();
   });
 
-  test('the demos lead from a problem to its guide, also when it comes late', async ({ page, server }) => {
+  test('opens a guide from the demos, and can try again if it couldn’t be loaded', async ({
+    page,
+    server,
+  }) => {
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Club tools', exact: true }).click();
-    await page.getByText('Take a demo').click();
+    await page.getByText('Watch a demo').click();
     await page.locator('ion-modal').getByRole('button', { name: 'Payments', exact: true }).click();
     server.trouble('findSitesPages', { refuse: 'Not today' });
     await page.locator('ion-modal').locator('ion-item', { hasText: 'Creating products' }).click();
@@ -56,7 +59,7 @@ test.describe('for an administrator', () => {
     await expect(page.getByText('Set the price, and who pays less.')).toBeVisible();
   });
 
-  test('each way of taking payments has its own explanation', async ({ page }) => {
+  test('reads the help page about direct debits', async ({ page }) => {
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Club tools', exact: true }).click();
     await page.getByText('Achievements', { exact: true }).click();
@@ -69,10 +72,10 @@ test.describe('for an administrator', () => {
   });
 });
 
-test.describe('without a club', () => {
+test.describe('a person without a club', () => {
   test.use({ as: 'Bo Li' });
 
-  test('a person reads the help, and comes from the waiting room of a club that they left to others', async ({
+  test('can read the help, and learns in the waiting room that they are in no club', async ({
     page,
     server,
   }) => {

@@ -2,7 +2,10 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
 
-test('a club begins with the rewards, sets a target, and can stop again', async ({ page, server }) => {
+test('an administrator activates BrivelRewards, sets a target, and switches the rewards off again', async ({
+  page,
+  server,
+}) => {
   const scheme = () => server.world.clubs.get('hollowood')?.partnerData?.brivelKindred;
   await page.goto('/app/fundraising');
   await page.getByRole('button', { name: 'Activate BrivelRewards' }).first().click();
@@ -13,13 +16,13 @@ test('a club begins with the rewards, sets a target, and can stop again', async 
   await expect(page.getByText('Raised for the club')).toBeVisible();
   expect(scheme()).toMatchObject({ live: true, target: 500 });
 
-  // Who only looks at the settings goes back to the figures.
+  // Somebody who changes nothing in the settings can go back to the totals.
   await page.getByRole('button', { name: 'Settings', exact: true }).click();
   await page.locator('app-rewards-admin').getByRole('button', { name: 'Back', exact: true }).click();
   await expect(page.getByText('Raised for the club')).toBeVisible();
   await page.getByRole('button', { name: 'Settings', exact: true }).click();
   await page.getByRole('button', { name: 'Stop Fundraising' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Stop Fundraising' }).click();
-  await expect(page.getByText('Let the shops pay in')).toBeVisible();
+  await expect(page.getByText('Raise money by shopping')).toBeVisible();
   expect(scheme()).toMatchObject({ live: false, target: 0, boostStartDate: -1 });
 });

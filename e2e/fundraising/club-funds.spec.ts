@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('an administrator asks members to shop for the club, who are told', async ({ page, server }) => {
+test('an administrator sends members a notification about BrivelRewards', async ({ page, server }) => {
   await page.goto('/app/fundraising');
   await page.locator('app-fundraising').getByRole('link', { name: 'Manage', exact: true }).click();
   await expect(page.getByText('Raised for the club')).toBeVisible();
@@ -15,7 +15,7 @@ test('an administrator asks members to shop for the club, who are told', async (
   await expect(page.getByText('Notifications sent', { exact: true })).toBeHidden();
 });
 
-test('ticket sales are booked once, for members only, also when the import is left', async ({
+test('an administrator imports lottery tickets twice, and each is counted once, although the first import was interrupted', async ({
   page,
   server,
 }) => {
@@ -36,21 +36,24 @@ test('ticket sales are booked once, for members only, also when the import is le
     await picker.locator('.week button').first().click();
     await picker.getByRole('button', { name: 'Done', exact: true }).click();
   };
-  await choose('Leave out Perpetua');
+  await choose('Skip Perpetua');
   await page.getByRole('button', { name: 'Continue', exact: true }).click();
   await expect.poll(() => server.received('upsertRewardConversion').length).toBeGreaterThan(1);
-  await choose('Say who one buyer is', 'Not a member: leave out');
-  await page.getByRole('button', { name: /^Only the other/ }).click();
-  await expect(page.locator('app-lottery-upload').getByLabel('Booked')).toHaveCount(7);
-  // One that was on its way as the page was left may be sent again, and counts once.
+  await choose('Match one buyer to a member', 'Not a member: skip');
+  await page.getByRole('button', { name: /^Only import the other/ }).click();
+  await expect(page.locator('app-lottery-upload').getByLabel('Imported')).toHaveCount(7);
+  // A ticket that was being sent when the page was left may be sent again, but still counts once.
   expect(ticketsOf(server.world)).toHaveLength(before + 7);
   await page.locator('app-lottery-upload ion-footer').getByRole('button', { name: 'Close' }).click();
   await expect(page.locator('app-lottery-upload')).toBeHidden();
 });
 
-test('a month of the lottery says when the club was paid', async ({ page, isMobile }) => {
+test('an administrator opens a month of the lottery, and sees when the club was paid', async ({
+  page,
+  isMobile,
+}) => {
   await page.goto('/app/manage/fundraising/lottery');
-  const payouts = page.locator('app-rewards-admin section', { hasText: 'On its way' });
+  const payouts = page.locator('app-rewards-admin section', { hasText: 'Still to come' });
   if (isMobile) {
     await payouts.getByRole('button', { name: 'See all' }).click();
   }
@@ -58,7 +61,10 @@ test('a month of the lottery says when the club was paid', async ({ page, isMobi
   await expect(page.locator('app-payout-details')).toContainText(/£22\.50\s+Paid \d\d\//);
 });
 
-test('the lottery gets a poster, and a mail that the sender sees first', async ({ page, server }) => {
+test('an administrator promotes the lottery with a poster and an email, after sending themselves a test', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/fundraising');
   await page.getByRole('button', { name: 'Promote the lottery' }).click();
   const hub = page.locator('app-lottery-hub');
@@ -77,7 +83,7 @@ test('the lottery gets a poster, and a mail that the sender sees first', async (
   expect(server.received('sendEmailTemplate')).toHaveLength(2);
 });
 
-test('the club’s mails invite to its lottery', async ({ page, server }) => {
+test('an administrator adds a lottery banner to the club’s emails', async ({ page, server }) => {
   await page.goto('/app/fundraising');
   await page.getByRole('button', { name: 'Promote the lottery' }).click();
   const hub = page.locator('app-lottery-hub');

@@ -1,6 +1,9 @@
 import { expect, test } from '../journey';
 
-test('a visitor learns what the club could raise, and gets it by mail', async ({ page, server }) => {
+test('a visitor sees how much their club could raise, and gets the forecast by email', async ({
+  page,
+  server,
+}) => {
   await page.goto('/fundraising/forecast');
   await page.getByLabel('No. of Members').fill('100');
   await page.getByRole('radio', { name: 'Yes' }).click();
@@ -25,11 +28,15 @@ test('a visitor learns what the club could raise, and gets it by mail', async ({
 test.describe('in a British club', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  test('a donor adds Gift Aid once the club is known to the agency', async ({ page, pageOf, server }) => {
+  test('a parent adds Gift Aid to a donation after an administrator has entered the club’s charity number', async ({
+    page,
+    pageOf,
+    server,
+  }) => {
     await page.goto('/app/manage/swiftAid/club');
     await page.getByLabel('Charity ID / HMRC code').fill('AB12345');
     await page.getByRole('button', { name: 'Update Charity ID / HMRC code' }).click();
-    await expect(page.getByText('Warranted: donations count')).toBeVisible();
+    await expect(page.getByText('Authorised: Gift Aid can be claimed')).toBeVisible();
 
     const noor = await pageOf('Noor Haddad', 'saltmarsh');
     await noor.goto('/app/payments');
@@ -48,7 +55,7 @@ test.describe('in a British club', () => {
     await expect(noor.getByRole('button', { name: 'Confirm', exact: true })).toBeDisabled();
     await noor.getByText('not made as part of a sweepstake').click();
     await noor.getByRole('button', { name: 'Confirm', exact: true }).click();
-    // The agency tells the club what it has claimed.
+    // Swiftaid emails the treasurer about the claim.
     const claims = () => server.world.outbox.letters.filter(({ subject }) => subject.startsWith('Gift Aid'));
     await expect.poll(() => claims().map(({ to }) => to)).toContain(server.world.personNamed('Bo Li').email);
     await noor.locator('ion-segment-button', { hasText: 'History' }).click();

@@ -5,7 +5,7 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 async function openFeed(page: Parameters<Parameters<typeof test>[2]>[0]['page']) {
   await page.goto('/app/dashboard');
   const card = page.locator('app-leaderboards');
-  // It stands anywhere among the first posts, and more of them come with scrolling.
+  // The card is somewhere among the first posts, and more posts only load while scrolling.
   await expect(async () => {
     await page.locator('[data-post]').last().scrollIntoViewIfNeeded({ timeout: 2000 });
     await expect(card).toBeVisible({ timeout: 2000 });
@@ -13,7 +13,7 @@ async function openFeed(page: Parameters<Parameters<typeof test>[2]>[0]['page'])
   return card;
 }
 
-test('a member finds on the newsfeed which team raised most, and how to join in', async ({ page }) => {
+test('a member finds in the newsfeed which team has raised most, and how to take part', async ({ page }) => {
   const card = await openFeed(page);
   await card.locator('.open').last().click();
   const board = page.locator('app-leaderboards-modal');
@@ -24,11 +24,11 @@ test('a member finds on the newsfeed which team raised most, and how to join in'
   await expect(page.getByRole('link', { name: 'Sign up now!' })).toBeVisible();
 });
 
-test('a child sees what the club has raised, and is asked for nothing', async ({ page, server }) => {
+test('a child sees how much the club has raised, but isn’t invited to shop', async ({ page, server }) => {
   const { world } = server;
   const child = world.personNamed('Noor Haddad');
   child.dob = `01/02/${new Date().getFullYear() - 15}`;
-  // Else the app first asks for a guardian.
+  // Without a guardian, the app would first ask the child to add one.
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   world.membership('saltmarsh', child.userAccountId)?.guardianIds.push(userAccountId);
   const card = await openFeed(page);
@@ -37,7 +37,7 @@ test('a child sees what the club has raised, and is asked for nothing', async ({
   const board = page.locator('app-leaderboards-modal');
   await expect(board.getByText('All time', { exact: true })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Get involved' })).toHaveCount(0);
-  // A link may still lead there.
+  // The child can still open the page with a link.
   await page.goto('/app/rewards');
   await expect(page.getByText('BrivelRewards are for adults')).toBeVisible();
   await expect(page.getByRole('button', { name: /activate/i })).toHaveCount(0);

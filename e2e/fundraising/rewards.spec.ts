@@ -8,14 +8,14 @@ const iPhone =
 test.describe('on a phone', () => {
   test.use({ userAgent: iPhone });
 
-  test('the club asks a member once to shop for it, and shows what that brings', async ({
+  test('a member is invited to BrivelRewards only once, activates it, and sees the funds they contributed', async ({
     page,
     context,
   }) => {
     test.skip((page.viewportSize()?.width ?? 0) > 568, 'Only phones are asked');
     await page.goto('/app/club');
     const prompt = page.locator('#brivel-rewards-modal');
-    await prompt.getByRole('button', { name: 'Begin with Brivel Rewards' }).click();
+    await prompt.getByRole('button', { name: 'Get started with Brivel Rewards' }).click();
     await expect(prompt).toBeHidden();
 
     const partner = context.waitForEvent('page');
@@ -33,9 +33,12 @@ test.describe('on a phone', () => {
   });
 });
 
-test('who doesn’t want to hear of the rewards on home never does again', async ({ page, server }) => {
+test('a member who dismisses the BrivelRewards advert on the home page never sees it again', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/dashboard');
-  const offer = page.getByText('Shop, and the club wins');
+  const offer = page.getByText('Shop online and help your club');
   await expect(offer).toBeVisible();
   await page.getByRole('button', { name: 'Not for me', exact: true }).click();
   await expect(offer).toBeHidden();

@@ -48,7 +48,7 @@ test('a member types quickly into the search, and no letter is lost', async ({ p
   await expect(search).toBeFocused();
   await page.keyboard.type('under 12 otters');
   await expect(search).toHaveValue('under 12 otters');
-  await expect(page.getByText('Nothing found')).toBeHidden();
+  await expect(page.getByText('No results for')).toBeHidden();
 });
 
 test('a keyboard user closes an explanation with the Escape key', async ({ page }) => {

@@ -19,7 +19,7 @@ test('a member changes the language to Spanish, and loads all data again', async
 });
 
 for (const [what, path, role, before, after] of [
-  ['a search field', 'chats', 'searchbox', 'Find in chats', 'Buscar en los chats'],
+  ['a search field', 'chats', 'searchbox', 'Search your chats', 'Buscar en tus chats'],
   ['a filter', 'manage/paymentCenter/reports', 'button', 'Paid by', 'Forma de pago'],
 ] as const) {
   test(`${what} changes its label as soon as an administrator changes the language @wide`, async ({

@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('a member becomes the club’s treasurer, and finds the tools for that', async ({
+test('an administrator makes a member treasurer, who then has the tools for payments', async ({
   page,
   colleague,
   server,
@@ -28,7 +28,10 @@ test('a member becomes the club’s treasurer, and finds the tools for that', as
   await expect(tools.getByText('Club roles & officers', { exact: true })).toBeHidden();
 });
 
-test('who gives a role tells a mother and her daughter of the same name apart', async ({ page, server }) => {
+test('an administrator who assigns a role can tell a mother and daughter with the same name apart', async ({
+  page,
+  server,
+}) => {
   const { world } = server;
   const noor = { firstName: 'Noor', lastName: 'Haddad', email: 'noor.junior@people.example' };
   world.joinClub('saltmarsh', world.addAccount({ ...noor, dob: '01/02/2012' }).userAccountId);
@@ -43,20 +46,20 @@ test('who gives a role tells a mother and her daughter of the same name apart', 
   ]);
 });
 
-test('whoever takes a role away with the keyboard goes on from the next officer', async ({
+test('an administrator removes a role with the keyboard, and the focus moves to the next officer', async ({
   page,
   server,
 }) => {
   server.trouble('updateProfile', { delay: 1500 });
   await page.goto('/app/manage/clubRoles');
   const officers = page.locator('app-club-officers ion-item:has(app-user-image)');
-  const takeAway = page.getByRole('button', { name: /^Take the role from/ });
+  const takeAway = page.getByRole('button', { name: /^Remove .+’s role$/ });
   await expect(takeAway.nth(1)).toBeVisible({ timeout: 30_000 });
   const count = await officers.count();
   const last = takeAway.last();
   await last.focus();
   await page.keyboard.press('Enter');
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Take away' }).press('Enter');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Remove role' }).press('Enter');
   await expect(officers).toHaveCount(count - 1, { timeout: 30_000 });
   await expect(takeAway.last()).toBeFocused();
 });

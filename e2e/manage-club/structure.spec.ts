@@ -4,19 +4,16 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const late = { timeout: 30_000 };
 
-test('an administrator makes a team in a section, puts it in its place, and deletes it again', async ({
-  page,
-  server,
-}) => {
+test('an administrator creates a team in a section, moves it, and deletes it', async ({ page, server }) => {
   const structure = page.getByText('Club structure', { exact: true }).filter({ visible: true }).first();
   await page.goto('/app/manage');
   await structure.click();
   await page.getByRole('button', { name: 'Add a team or group under Juniors', exact: true }).click();
   await page.getByLabel('Name', { exact: true }).fill('Under 16’s Girls');
-  await expect(page.getByLabel('Email name')).toHaveValue('under16sgirls');
+  await expect(page.getByLabel('Name in email addresses')).toHaveValue('under16sgirls');
   await expect(page.getByRole('switch', { name: 'Team', exact: true })).toBeChecked();
   await page.getByRole('button', { name: 'Create', exact: true }).click();
-  // The way back doesn't lead to the form of another.
+  // Going back doesn't open the form again.
   await expect(page).toHaveURL(/editTeams$/, late);
   await page.goBack();
   await expect(page).toHaveURL(/manage$/);
@@ -28,7 +25,7 @@ test('an administrator makes a team in a section, puts it in its place, and dele
   await expect(team).toBeVisible(late);
   await team.scrollIntoViewIfNeeded();
   const [from, to] = [await team.locator('.handle').boundingBox(), await before.boundingBox()];
-  if (!from || !to) throw new Error('The tree is not there');
+  if (!from || !to) throw new Error('The teams are not on the page');
 
   await page.mouse.move(from.x + 8, from.y + 20);
   await page.mouse.down();
@@ -36,7 +33,7 @@ test('an administrator makes a team in a section, puts it in its place, and dele
   await page.mouse.move(from.x + 8, to.y + 8, { steps: 8 });
   await page.mouse.up();
   await expect.poll(() => server.received('reorderContactLabel').length).toBe(1);
-  // The arrow keys do the same, and stay on the row.
+  // The arrow keys also move the team, and the focus stays on it.
   const grip = team.getByRole('button', { name: 'Move Under 16’s Girls' });
   await grip.press('ArrowDown');
   await expect.poll(() => server.received('reorderContactLabel').length).toBe(2);
@@ -48,7 +45,10 @@ test('an administrator makes a team in a section, puts it in its place, and dele
   await expect(team).toHaveCount(0, late);
 });
 
-test('who plans the first training of a club makes its first team on the way', async ({ pageOf, server }) => {
+test('an administrator who adds the first training session of a club creates its first team on the way', async ({
+  pageOf,
+  server,
+}) => {
   const page = await pageOf('Gwenllian Prys-Abercrombie', 'hollowood');
   await page.goto('/app/events');
   await page.getByRole('button', { name: 'Add event' }).first().click();
@@ -56,7 +56,7 @@ test('who plans the first training of a club makes its first team on the way', a
   await page.getByRole('button', { name: 'Add a team', exact: true }).click();
   await page.getByLabel('Name', { exact: true }).fill('First Harriers');
   await page.getByRole('button', { name: 'Create', exact: true }).click();
-  // Then the training itself.
+  // The form for the training session opens next.
   await expect(page.locator('app-edit-event')).toBeVisible(late);
   expect(server.world.teamsOf('hollowood').map(({ name }) => name)).toEqual(['First Harriers']);
 });

@@ -6,7 +6,7 @@ test.slow();
 
 const late = { timeout: 30_000 };
 
-test('an administrator changes the club’s details, and a refusal keeps them on the page', async ({
+test('an administrator can try again if the club’s details couldn’t be saved', async ({
   page,
   server,
   isMobile,
@@ -14,7 +14,7 @@ test('an administrator changes the club’s details, and a refusal keeps them on
   await page.goto('/app/manage');
   await page.getByText('Club details', { exact: true }).click();
   await page.getByRole('switch', { name: 'Photo consent', exact: true }).click();
-  // The other tools stay in sight where there is room for them.
+  // A wide screen shows the other tools beside the details.
   const others = page.locator('app-manage-panes').getByText('Club structure', { exact: true });
   await expect(others).toHaveCount(isMobile ? 0 : 1);
   const save = page.getByRole('button', { name: /^(Done|Save)$/ });
@@ -29,7 +29,7 @@ test('an administrator changes the club’s details, and a refusal keeps them on
   expect(server.world.clubs.get('saltmarsh')?.clientSettings?.['photoConsentAdminOnly']).toBe(false);
 });
 
-test('who keeps the money is told when it can’t be read, and not that there is none', async ({
+test('an administrator can try again if the club’s income couldn’t be loaded', async ({
   page,
   server,
   isMobile,
@@ -43,7 +43,10 @@ test('who keeps the money is told when it can’t be read, and not that there is
   await expect(overview.getByText('90 days')).toBeVisible(late);
 });
 
-test('members see the advert that their club runs', async ({ page, colleague }) => {
+test('an administrator creates an advert, and a member sees it in the newsfeed', async ({
+  page,
+  colleague,
+}) => {
   await page.goto('/app/manage/adverts');
   await page.getByRole('button', { name: 'Create New' }).click();
   await page.getByLabel('Caption').fill('New shirts are here');
@@ -67,12 +70,16 @@ test('an administrator sees who didn’t get an email, and why', async ({ page, 
   await expect(page.getByRole('button', { name: 'Unsubscribed' }).first()).toBeVisible(late);
   if (!isMobile) return;
 
-  // On a phone it covers the list, to which the way back leads.
+  // On a phone, the report covers the list, and going back shows the list again.
   await page.goBack();
   await expect(page.getByRole('button', { name: 'This week’s matches' }).first()).toBeVisible();
 });
 
-test('the club’s matches stand on another website, until that changes', async ({ page, browser, server }) => {
+test('an administrator shows the club’s matches on another website, and the widget stops working after a change of domain', async ({
+  page,
+  browser,
+  server,
+}) => {
   test.skip((page.viewportSize()?.width ?? 0) < 600, 'Phones have no widgets');
   const snippetFor = async (site: string) => {
     await page.getByLabel('Domain for Widget Usage').fill(site);
@@ -96,7 +103,7 @@ test('the club’s matches stand on another website, until that changes', async 
 test.describe('the treasurer', () => {
   test.use({ as: 'Bo Li' });
 
-  test('has a single tip, and nothing to turn to', async ({ page }) => {
+  test('sees only one tip, without a button for more', async ({ page }) => {
     await page.goto('/app/manage');
     const tips = page.locator('app-tool-tips');
     await expect(tips.getByRole('listitem')).toHaveCount(1);
@@ -104,7 +111,10 @@ test.describe('the treasurer', () => {
   });
 });
 
-test('a film about the app that was watched comes last the next time', async ({ page, server }) => {
+test('an administrator watches a video about the app, and it is the last in the list next time', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/manage');
   const films = page.locator('lib-reel-player .track').first().locator('.slide');
   const first = (await films.first().innerText()).trim();
@@ -116,7 +126,10 @@ test('a film about the app that was watched comes last the next time', async ({ 
   await expect(films.last()).toHaveText(first, { useInnerText: true });
 });
 
-test('an advert whose words are corrected runs as long as before', async ({ page, server: { world } }) => {
+test('an administrator corrects the text of an advert, which still ends on the same day', async ({
+  page,
+  server: { world },
+}) => {
   const expiry = Date.now() + 60 * DAY_MS;
   const advert = { id: 1, cta: '', caption: 'Quiz nigt', targetUrl: '', live: true, expiry };
   world.clubs.set('saltmarsh', {
@@ -136,12 +149,12 @@ test('an advert whose words are corrected runs as long as before', async ({ page
   expect(kept().expiry).toBe(expiry);
 });
 
-test('films are moved with a mouse, and with the arrow keys while one plays @wide', async ({
+test('an administrator scrolls through the videos with the mouse, and with the arrow keys while one plays @wide', async ({
   page,
   isMobile,
 }) => {
-  test.skip(isMobile, 'A finger moves them');
-  // With more room all of them are in sight.
+  test.skip(isMobile, 'Phones scroll by touch');
+  // On a wider screen, all videos would be visible without scrolling.
   await page.setViewportSize({ width: 900, height: 800 });
   await page.goto('/app/manage');
   const films = page.locator('lib-reel-player .slide');

@@ -103,7 +103,7 @@ test('a parent no longer sees payments for a child whom the club has declined', 
   const noor = await pageOf('Noor Haddad', 'saltmarsh');
   await noor.goto('/app/payments');
   await expect(noor.getByText('Training passes')).toBeVisible();
-  await expect(noor.getByText('Your team asks for it')).toHaveCount(0);
+  await expect(noor.getByText('Required by your team')).toHaveCount(0);
   await noor.goto('/');
   await noor.getByRole('button', { name: 'Change club' }).first().click();
   await expect(noor.getByText('request declined')).toBeVisible();

@@ -10,13 +10,13 @@ const open = async (page: Page) => {
   return page.locator('app-feed-post-detail');
 };
 
-test('two members talk about a post between themselves', async ({ page, colleague, pageOf, server }) => {
+test('two members discuss a post in private', async ({ page, colleague, pageOf, server }) => {
   const detail = await open(page);
   const box = detail.getByPlaceholder('Write a comment');
   await box.click();
   await expect(detail.getByText('to open a private discussion')).toBeVisible();
 
-  // Whoever forgets to choose somebody is asked before everybody reads it.
+  // Noor types a name without choosing the member, so the app asks before it posts the comment to everybody.
   await box.fill('@wren a surprise');
   await expect(detail.locator('user-list-modal app-contact')).toHaveText(/Wren Ito/);
   await detail.getByRole('button', { name: 'Send' }).click();
@@ -28,7 +28,7 @@ test('two members talk about a post between themselves', async ({ page, colleagu
   await expect(detail.getByText('Only you and Wren Ito can read this')).toBeVisible();
 
   await colleague.goto('/app/notifications');
-  await colleague.getByText('Noor Haddad wrote to you privately about a post').click();
+  await colleague.getByText('Noor Haddad sent you a private comment on a post').click();
   const theirs = colleague.locator('app-feed-post-detail');
   await expect(theirs.getByText('a surprise')).toBeVisible();
   await theirs.locator('.discussion').getByRole('button', { name: 'Reply' }).click();
@@ -36,21 +36,21 @@ test('two members talk about a post between themselves', async ({ page, colleagu
   await answer.fill('Not a word!');
   await theirs.getByRole('button', { name: 'Send' }).click();
   await expect(theirs.locator('.discussion .comment')).toHaveCount(2);
-  // The next message stays between the two as well, and without a recipient it isn't posted for everybody by itself.
+  // The next reply is private, too. After the recipient is removed, the app asks before posting to everybody.
   await answer.fill('I promise');
   await theirs.getByRole('button', { name: 'Send' }).click();
   await expect(theirs.locator('.discussion .comment')).toHaveCount(3);
   await theirs.locator('.target').getByRole('button', { name: 'Close' }).click();
   await answer.fill('Really');
   await theirs.getByRole('button', { name: 'Send' }).click();
-  await expect(colleague.getByText('Post it for everybody?')).toBeVisible();
+  await expect(colleague.getByText('Show this comment to the whole club?')).toBeVisible();
   await colleague.locator('ion-alert').getByRole('button', { name: 'Cancel' }).click();
 
   const others = await open(await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh'));
   await expect(others.locator('.comment')).toHaveCount(3);
   await expect(others.getByText('Discussions')).toHaveCount(0);
 
-  // Read with the post, the answer isn't new among the notifications any more.
+  // Reading the reply below the post also marks its notification as read.
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const viewed = () =>
     server.received('setViewedNotifications').filter((request) => request.userAccountId === userAccountId);

@@ -20,7 +20,7 @@ test('a member reacts to a post and changes their mind', async ({ page, server }
   const way = post.getByRole('button', { name: 'React', exact: true });
   const react = (name: string) => post.getByRole('button', { name, exact: true }).click();
   const count = (name: string) => post.locator('.chip', { has: page.getByAltText(name, { exact: true }) });
-  // The members come first, who are named in it.
+  // The reactions only appear once the members are loaded.
   await expect(count('Like')).toHaveText('21', { timeout: 20_000 });
   await way.press('Enter');
   await react('Win');
@@ -32,7 +32,7 @@ test('a member reacts to a post and changes their mind', async ({ page, server }
   expect(server.received('reactToPost')).toHaveLength(2);
 });
 
-test('a reaction counts though the person turns away from it at once', async ({ page, server }) => {
+test('a member’s reaction is saved, although they close the page at once', async ({ page, server }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
   await post.getByRole('button', { name: 'Options' }).click();
@@ -43,13 +43,13 @@ test('a reaction counts though the person turns away from it at once', async ({ 
   await expect.poll(() => server.received('reactToPost')).toHaveLength(1);
 });
 
-test('a result reads the right way round while nobody has said where the match was', async ({
+test('a member sees a result with the scores in the right order, even if nobody has entered where the match was', async ({
   page,
   server,
 }) => {
   const events = eventsOf(server.world)('saltmarsh');
   const { teamId } = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
-  // The cup was for whoever came.
+  // A tournament without an opponent.
   const cup = { opponent: '', title: 'Coast Cup', homeFixture: 'Unknown', homeScore: '3', awayScore: '1' };
   for (const event of events.values()) {
     const isPlayed = event.startDate < Date.now() && event.contactLabelIds.includes(teamId);
@@ -57,7 +57,7 @@ test('a result reads the right way round while nobody has said where the match w
       events.set(event.eventFixtureId, { ...event, ...(cup as Partial<typeof event>) });
     }
   }
-  // Else its post may lie further down than what is drawn at first.
+  // Delete other posts, so that the result is among those that are loaded at first.
   const feed = feedOf(server.world);
   for (const [id, { post }] of feed) {
     if (!events.has(post.eventFixtureId ?? -1)) {
@@ -69,7 +69,7 @@ test('a result reads the right way round while nobody has said where the match w
   await expect(score).toContainText(/Coast Cup\s*1 – 3\s*Under 12 Otters/, { timeout: 20_000 });
 });
 
-test('an administrator deletes a post for everybody, and a member only hides whose posts they dislike', async ({
+test('an administrator deletes a post for everybody, while a member can only block its author', async ({
   page,
   pageOf,
 }) => {
@@ -77,7 +77,7 @@ test('an administrator deletes a post for everybody, and a member only hides who
   const cardOn = (reader: Page) => reader.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });
   const tap = async (reader: Page, button: string | RegExp, opened: Locator) => {
     await reader.goto('/app/dashboard');
-    // What the club sells moves it down the page, out of what is drawn at first, or from under the finger.
+    // Products that load above the post may move it while it is being clicked, so try again.
     await expect(async () => {
       if (await opened.isVisible()) return;
       if (!(await cardOn(reader).isVisible())) {
@@ -91,11 +91,11 @@ test('an administrator deletes a post for everybody, and a member only hides who
   await tap(page, /omment/, read);
   await expect(read).toContainText('Walk-on films');
   const remove = admin.getByRole('button', { name: 'Delete post' });
-  await tap(admin, 'Options for this post', remove);
+  await tap(admin, 'Post options', remove);
   await remove.click();
   await admin.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
   await expect(cardOn(admin)).toHaveCount(0);
-  await expect(page.getByText('This post isn’t in the newsfeed any more')).toBeVisible();
+  await expect(page.getByText('This post is no longer in the newsfeed')).toBeVisible();
   await expect(read).toHaveCount(0);
 
   const floodlights = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
@@ -105,7 +105,7 @@ test('an administrator deletes a post for everybody, and a member only hides who
     .getByRole('button', { name: /omment/ })
     .first()
     .click();
-  await read.getByRole('button', { name: 'Options for this post' }).click();
+  await read.getByRole('button', { name: 'Post options' }).click();
   await expect(page.getByRole('button', { name: 'Delete post' })).toHaveCount(0);
   await page.getByRole('button', { name: 'Block this member' }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Block', exact: true }).click();
@@ -113,7 +113,7 @@ test('an administrator deletes a post for everybody, and a member only hides who
   await expect(floodlights).toHaveCount(0);
 });
 
-test('a post of another network that comes late moves nothing that somebody looks at', async ({
+test('posts from social media that load late don’t move the post that a member is looking at', async ({
   page,
   server,
 }) => {
@@ -125,7 +125,7 @@ test('a post of another network that comes late moves nothing that somebody look
   const late = page.locator('[data-post]', { hasText: 'Both pitches passed' });
   await expect(late).toBeHidden();
   let before = NaN;
-  // What stands above the posts has come by then.
+  // Wait until everything above the posts is loaded.
   await expect(async () => {
     before = await top();
     await page.waitForTimeout(700);
@@ -133,7 +133,7 @@ test('a post of another network that comes late moves nothing that somebody look
   }).toPass();
   await expect(late).toBeAttached({ timeout: 30_000 });
   expect(Math.abs((await top()) - before)).toBeLessThan(3);
-  // Others make room for it, and stay.
+  // All other posts are still visible.
   const unseen = () =>
     page
       .locator('[data-post]')
@@ -143,7 +143,7 @@ test('a post of another network that comes late moves nothing that somebody look
   await expect.poll(unseen).toEqual([]);
 });
 
-test('a photo that a weak network didn’t bring comes once it is back', async ({
+test('a photo that couldn’t be loaded appears when the member is online again', async ({
   page,
   context,
   announced,
@@ -164,9 +164,7 @@ test('a photo that a weak network didn’t bring comes once it is back', async (
   await expect(photo.locator('.none')).toHaveCount(0);
 });
 
-test('more posts come with scrolling, and a post with many pictures opens for all of them', async ({
-  page,
-}) => {
+test('a member scrolls to older posts, and opens one to see all its photos', async ({ page }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Cup winners' });
   await expect(page.locator('app-newsfeed-card-new').first()).toBeVisible({ timeout: 20_000 });
@@ -182,7 +180,7 @@ test('more posts come with scrolling, and a post with many pictures opens for al
   await expect(detail).toHaveCount(0);
 });
 
-test('who wants to comment on a post can write at once, and goes on after the page was dropped', async ({
+test('a member who starts a comment finds it again after reloading the page, unless it is private', async ({
   page,
   server,
 }) => {
@@ -200,7 +198,7 @@ test('who wants to comment on a post can write at once, and goes on after the pa
   await page.reload();
   await comment.click();
   await expect(box).toHaveValue('I bring the tea');
-  // What is meant for one of them must not come back as a comment for everybody.
+  // A private comment isn't stored, because it would come back as a comment to everybody.
   await box.fill('@Bo only between us');
   const kept = await page.evaluate(() => {
     dispatchEvent(new Event('pagehide'));
@@ -209,7 +207,7 @@ test('who wants to comment on a post can write at once, and goes on after the pa
   expect(kept).not.toMatch(/between us|tea/);
 });
 
-test('a member answers a comment under a post, and complains about another', async ({ page, server }) => {
+test('a member replies to a comment, and reports another one', async ({ page, server }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
   await post.getByRole('button', { name: '3 comments' }).click();
@@ -223,9 +221,9 @@ test('a member answers a comment under a post, and complains about another', asy
 
   server.trouble('flagCommentInappropriate', { refuse: 'Not today' });
   for (const count of [1, 0]) {
-    await comment('We heard flapjacks').getByRole('button', { name: 'What to do about' }).click();
+    await comment('We heard flapjacks').getByRole('button', { name: 'Comment options' }).click();
     await page.getByText('It’s inappropriate').click();
-    // The reason goes when it is tried again.
+    // The error disappears when the member tries again.
     await expect(page.getByText('Not today')).toHaveCount(count);
     await expect(comment('We heard flapjacks')).toHaveCount(count);
   }
@@ -235,7 +233,7 @@ test('a member answers a comment under a post, and complains about another', asy
   await expect(post.getByRole('button', { name: '3 comments' })).toBeVisible();
 });
 
-test('a comment on one of several pictures is seen there, and counted on the card', async ({
+test('a member comments on one of several photos, and the comment is counted for the whole post', async ({
   page,
   server,
 }) => {
@@ -254,7 +252,10 @@ test('a comment on one of several pictures is seen there, and counted on the car
   await expect(card.getByRole('button', { name: '1 comment' })).toBeVisible();
 });
 
-test('a comment that is refused while its writer goes on comes back', async ({ page, server }) => {
+test('a member gets a refused comment back after sending the one they were writing meanwhile', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
   await post.getByRole('button', { name: '3 comments' }).click();
@@ -270,10 +271,7 @@ test('a comment that is refused while its writer goes on comes back', async ({ p
   await expect(detail.locator('.comment', { hasText: 'And a cake' })).toBeVisible();
 });
 
-test('an answer is not lost with the comment that somebody deletes meanwhile', async ({
-  page,
-  colleague,
-}) => {
+test('a member keeps their unsent reply when the comment is deleted', async ({ page, colleague }) => {
   const open = async (reader: Page) => {
     await reader.goto('/app/dashboard');
     const post = reader.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
@@ -287,14 +285,14 @@ test('an answer is not lost with the comment that somebody deletes meanwhile', a
   await theirs.getByRole('button', { name: 'Send' }).click();
   await question(mine).getByRole('button', { name: 'Reply' }).click();
   await mine.getByPlaceholder('Write a comment').fill('I do');
-  await question(theirs).getByRole('button', { name: 'What to do about' }).click();
+  await question(theirs).getByRole('button', { name: 'Comment options' }).click();
   await colleague.getByText('Delete comment').click();
-  await expect(page.getByText('What you wrote is still here')).toBeVisible();
+  await expect(page.getByText('Your reply is still here')).toBeVisible();
   await expect(mine.getByText('replying to')).toHaveCount(0);
   await expect(mine.getByPlaceholder('Write a comment')).toHaveValue('I do');
 });
 
-test('a post with a picture reaches the others, and a draft waits for its writer', async ({
+test('a member posts a photo, and finds their draft again after reloading the page', async ({
   page,
   server,
 }) => {
@@ -303,11 +301,11 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await start.click();
   const composer = page.locator('app-new-post');
   await expect(composer.getByRole('button', { name: 'Post', exact: true })).toBeDisabled();
-  await composer.getByPlaceholder('What is new').fill('Bring a mug');
+  await composer.getByPlaceholder('What’s new').fill('Bring a mug');
   await composer.getByRole('button', { name: 'Close' }).click();
   await page.reload();
   await start.click();
-  await expect(composer.getByPlaceholder('What is new')).toHaveValue('Bring a mug');
+  await expect(composer.getByPlaceholder('What’s new')).toHaveValue('Bring a mug');
   const choose = () => composer.locator('input[type=file]').setInputFiles(photo);
   await choose();
   await page.reload();
@@ -318,17 +316,17 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   server.trouble('createNewsfeedPost', { refuse: 'Not today' });
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
-  await expect(composer.getByText('1 file is uploaded')).toBeVisible();
-  await composer.getByRole('button', { name: 'Leave it out' }).click();
-  await expect(composer.getByText('1 file is uploaded')).toBeHidden();
+  await expect(composer.getByText('1 file uploaded')).toBeVisible();
+  await composer.getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect(composer.getByText('1 file uploaded')).toBeHidden();
   await choose();
-  // A phone drops the page while a slow network takes the picture.
+  // The photo never finishes uploading, until the page is reloaded.
   const uploads = '**/storage/uploads/**';
   await page.route(uploads, () => undefined);
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
   await expect(composer.getByText('Uploading Files')).toBeVisible();
   await composer.getByRole('button', { name: 'Close' }).click();
-  // What hangs by then goes on hanging.
+  // The requests that are already waiting stay without an answer.
   await page.unroute(uploads);
   await page.reload();
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Bring a mug' });
@@ -337,10 +335,10 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   expect(server.received('createNewsfeedPost')).toHaveLength(2);
   await page.reload();
   await start.click();
-  await expect(composer.getByPlaceholder('What is new')).toHaveValue('');
+  await expect(composer.getByPlaceholder('What’s new')).toHaveValue('');
 });
 
-test('what is begun about a match and for the whole club stay apart, and each waits for its writer', async ({
+test('an administrator finds separate drafts for a match and for the whole club', async ({
   pageOf,
   server,
 }) => {
@@ -384,9 +382,9 @@ test('what is begun about a match and for the whole club stay apart, and each wa
 
   await go(`/app/events/open/${match?.eventFixtureId}`);
   await shareResult();
-  const text = composer.getByPlaceholder('What is new');
+  const text = composer.getByPlaceholder('What’s new');
   await text.fill('What a save!');
-  // A phone drops the page in the background.
+  // Phones sometimes reload a page that was in the background.
   await page.reload();
   await shareResult();
   await expect(text).toHaveValue('What a save!');
@@ -395,7 +393,7 @@ test('what is begun about a match and for the whole club stay apart, and each wa
   expect(server.received('createNewsfeedPost')).toHaveLength(1);
 });
 
-test('a post written without a network goes out though the app is closed', async ({
+test('a member’s post written offline is published when they open the app again', async ({
   page,
   context,
   announced,
@@ -404,7 +402,7 @@ test('a post written without a network goes out though the app is closed', async
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: 'New post' }).click();
   const composer = page.locator('app-new-post');
-  await composer.getByPlaceholder('What is new').fill('Bring a mug');
+  await composer.getByPlaceholder('What’s new').fill('Bring a mug');
   await page.waitForLoadState('networkidle');
   await context.setOffline(true);
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
@@ -419,7 +417,7 @@ test('a post written without a network goes out though the app is closed', async
   });
 });
 
-test('a film starts by itself without its sound, and rests when it is scrolled away', async ({ page }) => {
+test('a video in the newsfeed plays without sound, and stops when a member scrolls on', async ({ page }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });
   await expect(page.locator('app-newsfeed-card-new').first()).toBeVisible({ timeout: 20_000 });
@@ -431,13 +429,13 @@ test('a film starts by itself without its sound, and rests when it is scrolled a
   const state = () => film.evaluate((video: HTMLVideoElement) => [video.paused, video.muted]);
   await post.locator('lazy-image').scrollIntoViewIfNeeded();
   await expect.poll(state).toEqual([false, true]);
-  await post.getByRole('button', { name: 'Sound on' }).click();
+  await post.getByRole('button', { name: 'Turn sound on' }).click();
   await expect.poll(state).toEqual([false, false]);
   await page.locator('app-newsfeed-card-new').first().scrollIntoViewIfNeeded();
   await expect.poll(state).toEqual([true, false]);
 });
 
-test('it is seen who reacted to one of several pictures, and what was said to the last that is left', async ({
+test('a member sees who reacted to a photo, and its comments stay when the other photos are deleted', async ({
   page,
   server: { world },
 }) => {

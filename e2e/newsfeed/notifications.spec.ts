@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('an administrator reads what happened, and deletes what is done', async ({ page, server, isMobile }) => {
+test('an administrator reads notifications, and deletes one', async ({ page, server, isMobile }) => {
   await page.goto('/app/dashboard');
   const way = isMobile
     ? page.locator('ion-tab-button', { hasText: 'Notifications' })
@@ -23,7 +23,7 @@ test('an administrator reads what happened, and deletes what is done', async ({ 
   await expect(change).toHaveCount(0);
   expect(server.received('deleteInteractionNotification')).toHaveLength(1);
 
-  // What matters stays new until somebody opens it.
+  // Important notifications stay new until they are opened.
   const debit = rows.filter({ hasText: 'Direct debit active' });
   await expect(debit.locator('ion-item')).toHaveClass(/new/);
 });

@@ -4,10 +4,10 @@ import { createInvoices } from '../../apps/server/src/payments/invoices/making';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { expect, test } from '../journey';
 
-test.describe('a family', () => {
+test.describe('a parent', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-  test('shows the card of a child who has paid without a network, though somebody else in the family hasn’t', async ({
+  test('sees the membership card of a child offline, although somebody else in the family hasn’t paid', async ({
     announced,
     page,
   }) => {
@@ -24,14 +24,14 @@ test.describe('a family', () => {
     await expect(cards.getByText('Junior membership')).toBeVisible();
   });
 
-  test('is not sold a membership that it has', async ({ page }) => {
+  test('can’t buy a membership again that a child already has', async ({ page }) => {
     await page.goto('/app/payments/membership/1002');
     await page.getByRole('button', { name: /Junior membership/ }).click();
     await expect(page.getByText('Paid', { exact: true }).last()).toBeVisible();
     await expect(page.getByRole('button', { name: 'Buy now' })).toBeHidden();
   });
 
-  test('sees that its payment is on its way, and can buy something else meanwhile', async ({
+  test('sees that the bank is processing a payment, and can buy another membership', async ({
     page,
     server,
   }) => {
@@ -45,7 +45,7 @@ test.describe('a family', () => {
     const [adult] = memberships().filter(({ paidTimestamp }) => paidTimestamp === -1);
     ledger.collect(adult!.stripeInvoiceId, 1, userAccountId);
     await page.goto(`/app/payments/membership/${userAccountId}`);
-    await page.getByRole('button', { name: /Adult membership.*On its way/s }).click();
+    await page.getByRole('button', { name: /Adult membership.*Processing/s }).click();
     const { length } = memberships();
     await page.getByRole('button', { name: 'Buy now: Student', exact: true }).click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Buy now' }).click();
@@ -53,7 +53,10 @@ test.describe('a family', () => {
     expect(memberships()).toHaveLength(length + 1);
   });
 
-  test('is asked before it owes another membership beside one in instalments', async ({ page, server }) => {
+  test('has to confirm a second membership while the first is being paid in instalments', async ({
+    page,
+    server,
+  }) => {
     const { world } = server;
     const { userAccountId } = world.personNamed('Noor Haddad');
     const ledger = ledgerOf(world)('saltmarsh');
@@ -75,7 +78,7 @@ test.describe('a family', () => {
       { ...wish, invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }] },
       new Session(world, userAccountId, 'saltmarsh'),
     );
-    // The club lets the first one go, and the second is paid.
+    // The club deletes the first instalment, and the second is paid.
     ledger.delete(first!.stripeInvoiceId, { userId: 0 });
     const paid = { paidTimestamp: Date.now(), paymentType: 'CASH', paidById: userAccountId } as const;
     ledger.change(second!.stripeInvoiceId, paid, { userId: 0 });
@@ -92,14 +95,14 @@ test.describe('a family', () => {
     expect(server.received('createInvoices')).toHaveLength(0);
   });
 
-  test('chooses among the passes that it tapped', async ({ page }) => {
+  test('sees only training passes after choosing “Training passes”', async ({ page }) => {
     await page.goto('/app/payments');
     await page.getByText('Training passes').click();
     await expect(page.getByText('10-session training pass', { exact: true })).toBeVisible();
     await expect(page.locator('app-membership-product')).toHaveCount(2);
   });
 
-  test('hears before it orders that the club takes no payments', async ({ page, server }) => {
+  test('learns before ordering that this club doesn’t take payments in the app', async ({ page, server }) => {
     Object.assign(server.world.clubs.get('saltmarsh')!, {
       stripeConnectedAccountId: 0,
       goCardlessAccountId: 0,
@@ -114,7 +117,7 @@ test.describe('a family', () => {
     await expect(page.getByRole('alertdialog')).toHaveCount(0);
     expect(server.received('transferInvoicesProduct')).toHaveLength(0);
     const order = page.getByRole('alertdialog').getByRole('button', { name: 'Order' });
-    // A tap counts once the page has looked at the prices again.
+    // The button does nothing until the page has loaded the prices again.
     await expect(async () => {
       if (!(await order.isVisible())) {
         await student.click({ timeout: 5000 });
@@ -134,7 +137,7 @@ test.describe('a family', () => {
     await expect(payNow.first()).toBeVisible();
   });
 
-  test('is asked before it gives up a price that the treasurer has just made for it', async ({
+  test('has to confirm before replacing a lower price that the treasurer has just given them', async ({
     page,
     server,
   }) => {
@@ -168,14 +171,16 @@ test.describe('a family', () => {
     createInvoices({ ...wish, invoiceItems }, treasurer);
 
     await buy.click();
-    await expect(page.getByRole('alertdialog')).toContainText('The club asks £90.00 for Noor');
+    await expect(page.getByRole('alertdialog')).toContainText(
+      'The club has already asked for £90.00 for Noor',
+    );
     await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
-    await page.getByRole('button', { name: 'Pay what is due', exact: true }).click();
+    await page.getByRole('button', { name: 'Pay what’s due', exact: true }).click();
     await page.getByRole('button', { name: 'By card', exact: true }).click();
     await expect(page.getByRole('button', { name: 'Pay £90.00', exact: true })).toBeVisible();
   });
 
-  test('gets the place on a team that comes with a membership which was due', async ({ page, server }) => {
+  test('joins a team by paying for the membership that includes it', async ({ page, server }) => {
     const { world } = server;
     const { userAccountId } = world.personNamed('Noor Haddad');
     const { roles } = world.membership('saltmarsh', userAccountId)!;
@@ -187,7 +192,7 @@ test.describe('a family', () => {
       }
     }
 
-    // What was asked before stays, whatever it costs by now.
+    // The invoice keeps its price, although the membership costs more now.
     const { products } = shopOf(world)('saltmarsh');
     const adult = [...products.values()].find(({ title }) => title === 'Adult membership')!;
     products.set(adult.stripeProductId, { ...adult, cost: 200 });
@@ -195,13 +200,13 @@ test.describe('a family', () => {
     await page.goto(`/app/payments/membership/${userAccountId}`);
     await page.getByRole('button', { name: /Adult membership.*To be paid/s }).click();
     await expect(page.locator('app-membership-product-option').first()).toContainText('£180');
-    await page.getByRole('button', { name: 'Pay what is due', exact: true }).click();
+    await page.getByRole('button', { name: 'Pay what’s due', exact: true }).click();
     await page.getByRole('button', { name: 'By card', exact: true }).click();
     await page.getByRole('button', { name: 'Pay £180.00', exact: true }).click();
     await expect.poll(() => isOn(teamId)).toBe(true);
   });
 
-  test('keeps the teams in sight that it chose when the order is refused', async ({ page, server }) => {
+  test('still sees the teams they selected when the server refuses the order', async ({ page, server }) => {
     const { userAccountId } = server.world.personNamed('Sami Haddad');
     const { products } = shopOf(server.world)('saltmarsh');
     const junior = [...products.values()].find(({ title }) => title === 'Junior membership')!;
@@ -224,10 +229,13 @@ test.describe('a family', () => {
 
     products.set(stripeProductId, { ...junior, boughtContactLabelIds, availableUntilTimestamp: 1 });
     await page.getByRole('button', { name: 'Buy now', exact: true }).click();
-    await expect(page.getByText('The club doesn’t sell this any more.')).toBeVisible();
+    await expect(page.getByText('The club no longer sells this.')).toBeVisible();
   });
 
-  test('owes once what it left at the till, at the price that it has by now', async ({ page, server }) => {
+  test('gets one invoice with the new price after leaving the checkout and ordering again', async ({
+    page,
+    server,
+  }) => {
     const { userAccountId } = server.world.personNamed('Noor Haddad');
     const { products, nextPriceId } = shopOf(server.world)('saltmarsh');
     const bottle = [...products.values()].find(({ title }) => title === 'Water bottle')!;
@@ -246,14 +254,17 @@ test.describe('a family', () => {
     expect(ordered.map(({ amount }) => amount)).toEqual([7]);
   });
 
-  test('is told for whom it can buy when an address names somebody else', async ({ page, server }) => {
+  test('can go back to their own memberships after following a link for a stranger', async ({
+    page,
+    server,
+  }) => {
     const { userAccountId } = server.world.personNamed('Wren Ito');
     await page.goto(`/app/payments/membership/${userAccountId}`);
     await page.getByRole('button', { name: 'See what I can buy', exact: true }).click();
     await expect(page.getByRole('button', { name: /Adult membership.*To be paid/s })).toBeVisible();
   });
 
-  test('buys no pass that the other parent has bought meanwhile', async ({ page, server }) => {
+  test('can’t buy a child’s pass that the other parent has just bought', async ({ page, server }) => {
     const { world } = server;
     const { products } = shopOf(world)('saltmarsh');
     const pass = [...products.values()].find(({ title }) => title === '10-session training pass')!;
@@ -276,14 +287,17 @@ test.describe('a family', () => {
     );
     const paid = { paidTimestamp: Date.now(), paymentType: 'STRIPE' } as const;
     ledgerOf(world)('saltmarsh').change(order!.stripeInvoiceId, paid, parent);
-    // Answers are shared for a moment.
+    // The app uses the previous answer again for a few seconds.
     await page.waitForTimeout(3000);
     await page.getByRole('button', { name: 'Buy for £40', exact: true }).click();
-    await expect(page.getByText('Sami has this pass already')).toBeVisible();
+    await expect(page.getByText('Sami already has this pass')).toBeVisible();
     expect(server.received('createInvoices')).toHaveLength(0);
   });
 
-  test('sees which child a pass is for that nobody else needs', async ({ page, server: { world } }) => {
+  test('sees which child a pass is for if only one of them can use it', async ({
+    page,
+    server: { world },
+  }) => {
     const { products } = shopOf(world)('saltmarsh');
     const pass = [...products.values()].find(({ title }) => title === '10-session training pass')!;
     const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
@@ -294,7 +308,7 @@ test.describe('a family', () => {
     await expect(page.getByRole('button', { name: 'Buy for £40', exact: true })).toBeEnabled();
   });
 
-  test('sees what a pass costs now when its price has changed meanwhile', async ({
+  test('sees the new price if a pass becomes more expensive while they buy it', async ({
     announced,
     page,
     server,
@@ -317,7 +331,7 @@ test.describe('a family', () => {
     await expect(buyer).toContainText('Sami Haddad');
   });
 
-  test('buys no other size when the chosen one is sold out meanwhile', async ({
+  test('isn’t sold another size if the selected one has just sold out', async ({
     announced,
     page,
     server,
@@ -345,10 +359,7 @@ test.describe('a family', () => {
 test.describe('a treasurer', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  test('has no card without a membership while the club can’t say what was paid', async ({
-    page,
-    server,
-  }) => {
+  test('can load the membership cards again after an error', async ({ page, server }) => {
     await page.goto('/app/payments');
     const cards = page.locator('app-membership-cards');
     const open = page.getByRole('button', { name: 'Memberships', exact: true });
@@ -359,7 +370,7 @@ test.describe('a treasurer', () => {
     await expect(cards.getByText('Adult membership')).toBeVisible();
   });
 
-  test('isn’t asked to pay again while the club can’t say what was paid', async ({ page, server }) => {
+  test('isn’t asked to pay again when the payments can’t be loaded', async ({ page, server }) => {
     server.trouble('getMembershipInvoiceReport', { refuse: 'Not today' });
     await page.goto('/app/payments');
     await page.locator('app-memberships').getByRole('button', { name: 'Try again' }).click();
@@ -367,7 +378,7 @@ test.describe('a treasurer', () => {
     await expect(page.getByText('Overdue')).toBeHidden();
   });
 
-  test('fines a member from the first page', async ({ page }) => {
+  test('starts to fine a member from the home page', async ({ page }) => {
     await page.goto('/app/home');
     await page.locator('#quickLinksBut').click();
     const fines = page.locator('ion-modal .card', { hasText: 'Late for kick-off again?' });
@@ -377,10 +388,10 @@ test.describe('a treasurer', () => {
   });
 });
 
-test.describe('who keeps the club’s money', () => {
+test.describe('a treasurer without other rights', () => {
   test.use({ as: 'Bo Li', club: 'saltmarsh' });
 
-  test('asks a member for a donation of an amount that is named', async ({ page, server: { world } }) => {
+  test('asks a member for a donation of a certain amount', async ({ page, server: { world } }) => {
     const { products } = shopOf(world)('saltmarsh');
     const lights = [...products.values()].find(({ title }) => title === 'New floodlights')!;
     products.set(lights.stripeProductId, { ...lights, cost: 0, costCash: 0 });
@@ -400,7 +411,7 @@ test.describe('who keeps the club’s money', () => {
     await sale.locator('app-number-input input').pressSequentially('2500');
     await ask.click();
     await page.getByRole('button', { name: 'Continue', exact: true }).click();
-    // Nobody asks whether it was handed out.
+    // Unlike merchandise, a donation isn't handed out, so the next question is about the orders.
     await expect(page.getByText('Review Orders')).toBeVisible();
     const { userAccountId } = world.personNamed('Noor Haddad');
     const asked = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId);

@@ -7,12 +7,13 @@ import { expect, test } from '../journey';
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test.slow();
 
-test('a treasurer gives members a membership, and finds what is late', async ({ page, server }, {
-  project,
-}) => {
+test('a treasurer assigns a membership in the payments centre, and finds overdue payments', async ({
+  page,
+  server,
+}, { project }) => {
   await page.goto('/app/manage/md/paymentCenter/memberships');
   if (project.name === 'phone') {
-    await expect(page.getByText('Please open this on a computer', { exact: true })).toBeVisible();
+    await expect(page.getByText('Open the payments centre on a computer', { exact: true })).toBeVisible();
     return;
   }
 
@@ -32,7 +33,7 @@ test('a treasurer gives members a membership, and finds what is late', async ({ 
   await page.locator('app-membership-product-option').getByRole('button', { name: 'Set' }).first().click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await page.getByRole('button', { name: 'No', exact: true }).click();
-  // An open question hides the table from roles, not from the eye.
+  // While an alert is open, getByRole doesn't find anything in the table.
   await expect(table.locator(`input[aria-label="${name}"]`)).toHaveCount(0);
   expect(server.received('confirmMembership')).toHaveLength(1);
 
@@ -40,9 +41,10 @@ test('a treasurer gives members a membership, and finds what is late', async ({ 
   await expect(table.getByRole('columnheader', { name: 'Due' })).toBeVisible();
 });
 
-test('who keeps the books takes what somebody owes beside the table', async ({ pageOf, server }, {
-  project,
-}) => {
+test('a treasurer records a bank transfer beside the table, and the member is no longer overdue', async ({
+  pageOf,
+  server,
+}, { project }) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
   const page = await pageOf('Bo Li', 'saltmarsh');
   await page.goto('/app/manage/md/paymentCenter/memberships');
@@ -60,7 +62,9 @@ test('who keeps the books takes what somebody owes beside the table', async ({ p
   await expect(table.getByRole('button', { name: 'Noor Haddad', exact: true })).toHaveCount(0);
 });
 
-test('who has just archived a season finds the members of the next one', async ({ page }, { project }) => {
+test('a treasurer who has just archived a season sees the next one in the payments centre', async ({ page }, {
+  project,
+}) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
   await page.goto('/app/manage/md/paymentCenter/memberships');
@@ -86,20 +90,24 @@ test('who has just archived a season finds the members of the next one', async (
   await expect(season).not.toHaveText(before);
 });
 
-test('a period can be typed, whichever day comes first on the way', async ({ page }, { project }) => {
+test('a treasurer can type the end date of a report, although it is before the start date while they type', async ({
+  page,
+}, { project }) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
   await page.goto('/app/manage/md/paymentCenter/reports');
   const end = page.getByLabel('Select end date', { exact: true });
   await page.getByLabel('Select start date', { exact: true }).fill('2026-12-01');
   await end.focus();
-  // The month of a year in which it comes before the first day.
+  // Until the year is typed, January comes before the start date in December.
   await page.keyboard.type('01312027', { delay: 50 });
   await end.blur();
   await expect(end).toHaveValue('2027-01-31');
   await expect(page.getByLabel('Select start date', { exact: true })).toHaveValue('2026-12-01');
 });
 
-test('all of one search can be ticked with all of another', async ({ page }, { project }) => {
+test('a treasurer selects everybody found by one search, and then by another', async ({ page }, {
+  project,
+}) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
   await page.goto('/app/manage/md/paymentCenter/memberships');
   await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
@@ -110,11 +118,11 @@ test('all of one search can be ticked with all of another', async ({ page }, { p
   ] as const) {
     await table.locator('app-tag-search input').fill(name);
     await expect(table.locator('tbody button', { hasText: name }).first()).toBeVisible();
-    await table.getByRole('checkbox', { name: 'Choose all', exact: true }).check();
-    await expect(table.getByRole('status')).toContainText(`${count} chosen`);
+    await table.getByRole('checkbox', { name: 'Select all', exact: true }).check();
+    await expect(table.getByRole('status')).toContainText(`${count} selected`);
   }
 
-  // A tag that is changed takes the place of nothing.
+  // When a search word is opened to change it, the word being typed becomes a tag and isn't lost.
   const field = table.locator('app-tag-search input');
   await field.fill('Noor,');
   await field.fill('Haddad');
@@ -126,7 +134,9 @@ test('all of one search can be ticked with all of another', async ({ page }, { p
 test.describe('on an upright tablet', () => {
   test.use({ viewport: { width: 700, height: 900 } });
 
-  test('what lies over the table leads back to it', async ({ page }, { project }) => {
+  test('a treasurer gets back to the table from the details and the tools that cover it', async ({ page }, {
+    project,
+  }) => {
     test.skip(project.name === 'phone', 'The centre needs a wide window');
     await page.goto('/app/manage/md/paymentCenter/memberships');
     await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
@@ -146,7 +156,7 @@ test.describe('on an upright tablet', () => {
     await expect(page.getByText('Choose type', { exact: true })).toBeVisible();
   });
 
-  test('shows the columns that are ticked, and ticks those that it shows', async ({ page }, { project }) => {
+  test('a treasurer who ticks a column sees it in the table', async ({ page }, { project }) => {
     test.skip(project.name === 'phone', 'The centre needs a wide window');
     await page.goto('/app/manage/md/paymentCenter/memberships');
     await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
@@ -163,7 +173,7 @@ test.describe('on an upright tablet', () => {
   });
 });
 
-test('the plan of who has left, which the treasurer had kept, is ended from the table', async ({
+test('a treasurer ends the payment plan of somebody who has left the club', async ({
   page,
   server: { world },
 }, { project }) => {
@@ -193,18 +203,18 @@ test('the plan of who has left, which the treasurer had kept, is ended from the 
   await table.getByRole('searchbox').fill('not in the club');
   await table.getByRole('button', { name: 'Person 1 (not in the club)' }).click();
   await page.getByRole('button', { name: 'End the payment plan' }).click();
-  await page.getByRole('button', { name: 'End it', exact: true }).click();
+  await page.getByRole('button', { name: 'End the plan', exact: true }).click();
   await expect(page.locator('app-payment-details')).toHaveCount(0);
-  // What is due already is still owed.
+  // The first instalment was already due, so only the later ones are gone.
   const ids = stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
   expect(ledgerOf(world)('saltmarsh').live((one) => ids.includes(one.stripeInvoiceId))).toHaveLength(1);
 });
 
-test('a table whose members don’t come says so, and asks for them again', async ({ page, server }, {
+test('a treasurer can load a table of the payments centre again after an error', async ({ page, server }, {
   project,
 }) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
-  // It is asked once the sections are known, which may be before or after the members didn't come.
+  // The question about the sections may appear before or after the error.
   const sections = page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true });
   await page.addLocatorHandler(sections, (show) => show.click());
   for (const [path, row] of [
@@ -219,7 +229,7 @@ test('a table whose members don’t come says so, and asks for them again', asyn
   }
 });
 
-test('a treasurer who comes back to the disputes sees what another has settled meanwhile', async ({
+test('a treasurer who comes back to the disputes sees that a colleague has settled one', async ({
   page,
   server: { world },
 }, { project }) => {
@@ -238,10 +248,10 @@ test('a treasurer who comes back to the disputes sees what another has settled m
   const settled = { autoPayStatementId, paymentDue };
   await requestSender(world)('Bo Li', 'resolveAutoPayStatement', settled, { club: 'saltmarsh' });
   await page.goBack();
-  await expect(disputes.getByText('There is nothing to settle.')).toBeVisible();
+  await expect(disputes.getByText('There are no disputes to settle.')).toBeVisible();
 });
 
-test('match fees are shown without a section that is left out', async ({ page }, { project }) => {
+test('a treasurer who excludes a section no longer sees its match fees', async ({ page }, { project }) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
   await page.goto('/app/manage/md/paymentCenter/matchFees');
   const fees = page.locator('app-match-fee-tickets');
@@ -250,9 +260,9 @@ test('match fees are shown without a section that is left out', async ({ page },
   await expect(juniors.first()).toBeAttached();
   await fees.getByRole('button', { name: 'Sections of the club' }).click();
   await page.locator('ion-modal ion-item', { hasText: 'Juniors' }).locator('ion-select').click();
-  await page.locator('ion-popover').getByText('Left out', { exact: true }).click();
+  await page.locator('ion-popover').getByText('Excluded', { exact: true }).click();
   await page.locator('ion-modal').getByRole('button', { name: 'Show', exact: true }).click();
-  await expect(fees.getByRole('button', { name: /Left out: Juniors/i })).toBeVisible();
+  await expect(fees.getByRole('button', { name: /Excluded: Juniors/i })).toBeVisible();
   await expect(fees.getByText('Men’s 1sts').first()).toBeAttached();
   await expect(juniors).toHaveCount(0);
 });

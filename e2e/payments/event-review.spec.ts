@@ -4,7 +4,10 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('a treasurer sees who owes for an event, and takes the cash', async ({ page, server }) => {
+test('a treasurer sees who still owes money for an event, and records a cash payment', async ({
+  page,
+  server,
+}) => {
   const ledger = ledgerOf(server.world)('saltmarsh');
   const owing = ledger.live((invoice) => invoice.eventFixtureId > 0 && invoice.paidTimestamp === -1);
   const [invoice] = owing;
@@ -24,7 +27,7 @@ test('a treasurer sees who owes for an event, and takes the cash', async ({ page
   expect(server.received('markCashPayment')).toHaveLength(1);
 });
 
-test('who comes by a link to an event without invoices is told, and led to the calendar', async ({
+test('a treasurer who follows a link to an event without invoices reads so, and gets to the calendar', async ({
   page,
   server,
 }) => {
@@ -37,9 +40,10 @@ test('who comes by a link to an event without invoices is told, and led to the c
   await expect(page).toHaveURL(/\/app\/events$/);
 });
 
-test('who undoes a payment that a colleague has undone already sees how it stands', async ({ page, server }, {
-  project,
-}) => {
+test('a treasurer who marks a payment as not paid learns that a colleague has already done so', async ({
+  page,
+  server,
+}, { project }) => {
   const ledger = ledgerOf(server.world)('saltmarsh');
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const [invoice] = ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
@@ -53,9 +57,9 @@ test('who undoes a payment that a colleague has undone already sees how it stand
   await payments.locator('ion-segment-button', { hasText: 'History' }).click();
   const paid = payments.locator('app-contact-invoice').filter({ hasText: invoice.reference });
   await paid.getByRole('button', { name: /^More/ }).click();
-  await page.getByRole('button', { name: 'It wasn’t paid', exact: true }).click();
+  await page.getByRole('button', { name: 'Mark as not paid', exact: true }).click();
   change({ paidTimestamp: -1 });
   await page.getByRole('button', { name: 'Confirm', exact: true }).click();
-  await expect(page.getByText(/This is not paid/)).toBeVisible();
+  await expect(page.getByText(/This hasn’t been paid/)).toBeVisible();
   await expect(paid).toBeHidden();
 });

@@ -3,7 +3,7 @@ import { codeTo } from '../sign-in';
 
 const noor = 'noor@club.example';
 
-test('who was asked by mail to pay signs in for that alone, and is signed out after it', async ({
+test('a member who signs in from a payment email can only pay, and is signed out afterwards', async ({
   page,
   server,
 }) => {

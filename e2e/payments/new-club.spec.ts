@@ -5,7 +5,7 @@ import { makeClub } from '../new-club';
 
 test.slow();
 
-test('who founds a club sees once where its money is asked for', async ({ pageOf, server }) => {
+test('the founder of a club is shown the payments menu only once', async ({ pageOf, server }) => {
   const club = await makeClub(server.world);
   const { userAccountId } = server.world.personNamed('Marta López');
   marksOf(server.world).actions.get(userAccountId)?.delete('openedQuickLinksDayOne');
@@ -18,7 +18,7 @@ test('who founds a club sees once where its money is asked for', async ({ pageOf
   await expect.poll(done).toContain('openedQuickLinksDayOne');
 });
 
-test('the treasurer of a club made today begins a season, sells, and finds the sums', async ({
+test('the founder of a club creates a season and products, sells them, and sees the totals in a report', async ({
   pageOf,
   server,
   viewport,
@@ -36,12 +36,12 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
   await button(page.locator('app-create-edit-season-modal'), 'Confirm').click();
   const list = page.locator('app-products');
   await expect(list.locator('app-change-season')).toBeVisible();
-  // It isn't seen before the one that runs is archived.
+  // Members only see the new season once the current one is archived.
   await button(page, 'Season and products').click();
   await page.getByText('Archive season', { exact: true }).click();
   const archive = page.locator('app-season-archive-dialog');
   await button(archive, 'Archive').click();
-  // The one that runs has months to go.
+  // The app asks again, because the current season hasn't ended yet.
   await button(page.locator('ion-alert'), 'Archive').click();
   await button(archive, 'Done').click();
 
@@ -109,7 +109,7 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
       .click();
     await answer('Ok');
     await answer('No');
-    await expect(page.getByText('Done with 1 member')).toBeVisible();
+    await expect(page.getByText('Assigned to 1 member')).toBeVisible();
   }
   await sell('Merchandise', 'Sell');
   await page.getByRole('button', { name: /Club scarf/ }).click();
@@ -122,7 +122,7 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
   await answer('No');
   await answer('Yes');
 
-  // The scarf is paid in cash at once.
+  // The member pays for the scarf in cash at once.
   await page.getByText('1 × Club scarf').click();
   await page.getByText('Cash or BACS payment taken').click();
   await button(page, 'Confirm').last().click();
@@ -142,12 +142,15 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
   await reports.locator('ion-select').first().click();
   await page.locator('ion-popover').getByText('Date created').click();
   await button(reports, 'Search').click();
-  // Three instalments of 20, the pass and the scarf.
+  // Three instalments of £20, the pass for £30 and the scarf for £12.50.
   await expect(reports.locator('tfoot')).toContainText('£102.50');
   await expect(reports.locator('.money')).toContainText('£12.50');
 });
 
-test('who wants to fine somebody in a new club can make the first fine', async ({ pageOf, server }) => {
+test('the founder of a club who wants to fine somebody is led to create the first fine', async ({
+  pageOf,
+  server,
+}) => {
   const page = await pageOf('Marta López', await makeClub(server.world));
   await page.goto('/');
   await page.getByRole('button', { name: 'Club tools' }).click();
@@ -156,7 +159,9 @@ test('who wants to fine somebody in a new club can make the first fine', async (
   await expect(page.locator('app-product-details')).toBeVisible();
 });
 
-test('what is empty in a new club leads on to what fills it', async ({ pageOf }) => {
+test('an administrator of a new club finds a button on each empty page that leads to the next step', async ({
+  pageOf,
+}) => {
   const page = await pageOf('Gwenllian Prys-Abercrombie', 'hollowood');
   const follow = (name: string) => page.getByRole('button', { name, exact: true }).click();
   await page.goto('/app/notifications/waiting');

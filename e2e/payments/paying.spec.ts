@@ -15,14 +15,14 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** Whoever owed something before doesn't any more. */
+/** Marks all open invoices as paid, so that a journey begins without debts. */
 function clear(world: World) {
   const ledger = ledgerOf(world)('saltmarsh');
   for (const { stripeInvoiceId, userAccountId } of ledger.live((one) => one.paidTimestamp === -1)) {
     const paid = { paidTimestamp: 1, paymentType: 'CASH', goCardlessStatus: null } as const;
     ledger.change(stripeInvoiceId, { ...paid, paidById: userAccountId }, { userId: userAccountId });
   }
-  // Who waits to be let in needs a membership, too.
+  // Laila is waiting for the club to accept her, and would be asked for a membership, too.
   world.leaveClub('saltmarsh', world.personNamed('Laila Haddad').userAccountId);
 }
 
@@ -39,14 +39,14 @@ function ask(world: World, title: string, people: string[], club = 'saltmarsh') 
   });
 }
 
-/** Noor pays with one that has no funds. */
+/** Gives Noor a card without funds, so that her next payment fails. */
 function addEmptyCard(world: World) {
   const card = { number: '4000000000009995', expMonth: 3, expYear: 2040, cvc: '123' };
   const noor = new Session(world, world.personNamed('Noor Haddad').userAccountId, 'saltmarsh');
   ownWallet(noor).add(providerOf(world).save(card));
 }
 
-/** The club takes direct debits, too. */
+/** Pays by card. The app asks how to pay, because the club also accepts direct debits. */
 async function payByCard(where: Locator | Page) {
   await where.getByRole('button', { name: 'Pay now' }).click();
   const page = 'page' in where ? where.page() : where;
@@ -54,13 +54,17 @@ async function payByCard(where: Locator | Page) {
   await agree(page);
 }
 
-/** The amount and the card are shown before anything is taken. */
+/** Confirms the payment in the alert that shows the amount and the card. */
 async function agree(page: Page) {
   const question = page.locator('ion-alert').filter({ hasText: /From your card \w+ •••• \d{4}/ });
   await question.getByRole('button', { name: /^Pay £/ }).click();
 }
 
-test('a parent pays what two people owe at once, and the club sees it', async ({ page, server, pageOf }) => {
+test('a parent pays for two people at once, and the treasurer sees the payment', async ({
+  page,
+  server,
+  pageOf,
+}) => {
   clear(server.world);
   ask(server.world, 'Match fee', ['Noor Haddad', 'Sami Haddad']);
   const { userAccountId } = server.world.personNamed('Sami Haddad');
@@ -78,7 +82,7 @@ test('a parent pays what two people owe at once, and the club sees it', async ({
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
   expect(server.received('makePayments')).toHaveLength(1);
 
-  // It follows by itself.
+  // The treasurer's page updates itself.
   await expect(due).toHaveCount(0);
   await treasurer.locator('ion-segment-button').filter({ hasText: 'History' }).click();
   await expect(
@@ -86,7 +90,7 @@ test('a parent pays what two people owe at once, and the club sees it', async ({
   ).toContainText('Card');
 });
 
-test('pays at once what can be paid here, and names what the club takes otherwise', async ({
+test('a parent pays several invoices at once, and reads which one to pay directly to the club', async ({
   page,
   server,
 }) => {
@@ -98,7 +102,7 @@ test('pays at once what can be paid here, and names what the club takes otherwis
     ledger.note(stripeInvoiceId, { stripeConnectedAccountId: 0, goCardlessAccountId: 0 });
   }
   await page.goto('/app/payments');
-  await expect(page.getByText('Pay the club directly: Club hoodie')).toBeVisible();
+  await expect(page.getByText('Please pay the club directly for: Club hoodie')).toBeVisible();
   await page.getByRole('button', { name: /^Pay £/ }).click();
   await page.locator('ion-action-sheet').getByRole('button', { name: 'By card', exact: true }).click();
   await agree(page);
@@ -106,7 +110,7 @@ test('pays at once what can be paid here, and names what the club takes otherwis
   expect(ledger.live((one) => one.paidTimestamp === -1)).toHaveLength(1);
 });
 
-test('a card that is refused leaves the payment due, and another card pays it', async ({ page, server }) => {
+test('a parent whose card is refused adds another card and pays with it', async ({ page, server }) => {
   const { world } = server;
   clear(world);
   ask(world, 'Match fee', ['Noor Haddad']);
@@ -116,7 +120,7 @@ test('a card that is refused leaves the payment due, and another card pays it', 
   await payByCard(page);
   const refusal = page.locator('ion-toast', { hasText: 'Your card has no funds.' });
   await expect(refusal).toBeVisible();
-  // Trying again takes it back.
+  // The error disappears when the parent tries again.
   server.trouble('makePayments', { delay: 1500 });
   await payByCard(page);
   await expect(refusal).toHaveCount(0);
@@ -136,7 +140,7 @@ test('a card that is refused leaves the payment due, and another card pays it', 
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
 });
 
-test('what was put off and couldn’t be taken can be paid, also where AutoPay might take it', async ({
+test('a parent can pay a deferred invoice themselves after its automatic payment failed', async ({
   page,
   server,
 }) => {
@@ -155,7 +159,7 @@ test('what was put off and couldn’t be taken can be paid, also where AutoPay m
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
 });
 
-test('what is paid in parts says so, and only its first part goes with another payment', async ({
+test('a parent who adds a product in instalments to a payment pays only its first instalment', async ({
   page,
   server,
 }) => {
@@ -178,7 +182,10 @@ test('what is paid in parts says so, and only its first part goes with another p
   await expect(page.getByRole('button', { name: 'Pay £185.00', exact: true })).toBeVisible();
 });
 
-test('who gives up at the checkout can take off what they added there', async ({ page, server }) => {
+test('a parent whose card is refused at the checkout can delete the product they had added there', async ({
+  page,
+  server,
+}) => {
   const { world } = server;
   clear(world);
   ask(world, 'Adult membership', ['Noor Haddad']);
@@ -194,7 +201,7 @@ test('who gives up at the checkout can take off what they added there', async ({
   await page.getByRole('button', { name: 'By card', exact: true }).click();
   await agree(page);
   await expect(page.getByText('Your card has no funds.').first()).toBeVisible();
-  await page.locator('ion-alert').getByRole('button', { name: 'Keep it' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Pay later' }).click();
 
   const bottle = page.locator('app-contact-invoice').filter({ hasText: 'Water bottle' });
   await bottle.getByRole('button', { name: 'More about Water bottle' }).click();
@@ -204,7 +211,11 @@ test('who gives up at the checkout can take off what they added there', async ({
   await expect(page.locator('app-contact-invoice').filter({ hasText: 'Adult membership' })).toBeVisible();
 });
 
-test('a payment whose answer gets lost is never made twice', async ({ page, server, announced }) => {
+test('a parent pays only once, although the server’s answer gets lost', async ({
+  page,
+  server,
+  announced,
+}) => {
   clear(server.world);
   ask(server.world, 'Match fee', ['Noor Haddad']);
   server.trouble('makePayments', { drop: true });
@@ -218,7 +229,7 @@ test('a payment whose answer gets lost is never made twice', async ({ page, serv
   expect(server.received('makePayments')).toHaveLength(1);
 });
 
-test('a parent reads after a while without a network what was paid meanwhile', async ({
+test('a parent who was offline sees that an invoice has been paid meanwhile', async ({
   page,
   context,
   server,
@@ -236,13 +247,13 @@ test('a parent reads after a while without a network what was paid meanwhile', a
   const ledger = ledgerOf(world)('saltmarsh');
   const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
   ledger.change(fee!.stripeInvoiceId, paid, { userId: 0 });
-  // Whoever is connected hears of it now.
+  // The server tells everybody who is connected, but the parent is offline.
   ledger.news();
   await context.setOffline(false);
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
 });
 
-test('who reloads the page at the till orders nothing twice, and sets up a direct debit on the way', async ({
+test('a parent who reloads the page at the checkout orders only once, and pays by a new direct debit', async ({
   page,
   server,
   context,
@@ -273,13 +284,13 @@ test('who reloads the page at the till orders nothing twice, and sets up a direc
   await form.getByRole('button', { name: 'Agree' }).click();
   await expect(form.getByText('Thank you')).toBeVisible();
   await form.close();
-  await alert.getByRole('button', { name: 'Go on' }).click();
+  await alert.getByRole('button', { name: 'Continue' }).click();
   await alert.getByRole('button', { name: 'Pay £6.50' }).click();
-  await expect(page.getByText('£6.50 is on its way to your club')).toBeVisible();
+  await expect(page.getByText('Your payment of £6.50 is being processed')).toBeVisible();
   expect(bottles()).toMatchObject([{ goCardlessStatus: 'PENDING' }]);
 });
 
-test('a plan in instalments asks for one at a time', async ({ page, server }) => {
+test('a parent pays a membership one instalment at a time', async ({ page, server }) => {
   clear(server.world);
   ask(server.world, 'Adult membership in instalments', ['Noor Haddad']);
   await page.goto('/app/payments');
@@ -297,10 +308,10 @@ test('a plan in instalments asks for one at a time', async ({ page, server }) =>
   await expect(page.locator('app-contact-invoice')).toHaveCount(2);
 });
 
-test.describe('in a club that collects every month', () => {
+test.describe('in a club with AutoPay', () => {
   test.use({ club: 'tern' });
 
-  test('who agrees to it goes on to say from where it is taken', async ({ page, server }) => {
+  test('a parent agrees to AutoPay, and then chooses the card for it', async ({ page, server }) => {
     const { world } = server;
     const { userAccountId } = world.personNamed('Noor Haddad');
     const { attributes } = marksOf(world);
@@ -321,15 +332,15 @@ test.describe('in a club that collects every month', () => {
     }
     server.trouble('setAttribute', { refuse: 'Not today' });
     await asks.getByRole('button', { name: 'I agree' }).click();
-    await expect(page.getByText('AutoPay couldn’t be changed')).toBeVisible();
+    await expect(page.getByText('We couldn’t change AutoPay')).toBeVisible();
     await asks.getByRole('button', { name: 'I agree' }).click();
     await page.getByRole('button', { name: 'Add payment method' }).click();
-    await page.locator('ion-alert').getByRole('button', { name: 'Use it' }).click();
+    await page.locator('ion-alert').getByRole('button', { name: 'Use for AutoPay' }).click();
     await expect(page.getByText('AutoPay is set up')).toBeVisible();
     expect(monthlyPayment(world, 'tern')?.agreed(userAccountId).limit).toBe(60);
   });
 
-  test('nobody pays more a month than they agreed to, and who agrees to more says so', async ({
+  test('a parent pays up to their old monthly limit until they agree to a higher one', async ({
     page,
     server: { world },
   }) => {
@@ -345,7 +356,10 @@ test.describe('in a club that collects every month', () => {
     await expect.poll(limit).toBe(90);
   });
 
-  test('who stops it, or goes on with it, sees at once what will be taken', async ({ page, server }) => {
+  test('a parent who stops and restarts AutoPay sees at once what it will collect', async ({
+    page,
+    server,
+  }) => {
     statementsOf(server.world);
     ask(server.world, 'Match fee', ['Noor Haddad'], 'tern');
     await page.goto('/app/payments');
@@ -357,11 +371,14 @@ test.describe('in a club that collects every month', () => {
     await sure.getByRole('button', { name: 'Stop AutoPay', exact: true }).click();
     await expect(month).toHaveCount(0);
     await page.getByRole('button', { name: 'Add payment method', exact: true }).click();
-    await sure.getByRole('button', { name: 'Use it', exact: true }).click();
+    await sure.getByRole('button', { name: 'Use for AutoPay', exact: true }).click();
     await expect(month).toContainText('£8.00');
   });
 
-  test('what is paid early isn’t taken again, and a failure isn’t “nothing”', async ({ page, server }) => {
+  test('AutoPay no longer includes what a parent has paid early, and an error doesn’t read “nothing to pay”', async ({
+    page,
+    server,
+  }) => {
     statementsOf(server.world);
     ask(server.world, 'Match fee', ['Noor Haddad'], 'tern');
     ask(server.world, 'Water bottle', ['Noor Haddad'], 'tern');
@@ -382,10 +399,10 @@ test.describe('in a club that collects every month', () => {
     await page.reload();
     await tab.click();
     await expect(page.getByText('couldn’t be loaded')).toBeVisible();
-    await expect(page.getByText('Nothing will be taken')).toHaveCount(0);
+    await expect(page.getByText('nothing to pay this month')).toHaveCount(0);
   });
 
-  test('who deletes their last card reads at once that nothing is taken from it any more, and is asked about a new one', async ({
+  test('a parent who deletes their last card has no AutoPay until they add a new one', async ({
     page,
     server,
   }) => {
@@ -408,12 +425,12 @@ test.describe('in a club that collects every month', () => {
     await page.getByLabel('Expiry date').fill('0340');
     await page.getByLabel('Security code').fill('123');
     await page.getByRole('button', { name: 'Save card' }).click();
-    await page.locator('ion-alert').getByRole('button', { name: 'Use it', exact: true }).click();
+    await page.locator('ion-alert').getByRole('button', { name: 'Use for AutoPay', exact: true }).click();
     await page.locator('app-details').getByRole('button', { name: 'Close' }).click();
     await expect(fee).toContainText('AutoPay');
   });
 
-  test('the treasurer reads that it ends with the club’s last account', async ({ pageOf }) => {
+  test('AutoPay ends when a treasurer removes the club’s last payment account', async ({ pageOf }) => {
     const page = await pageOf('Wren Ito', 'tern');
     await page.goto('/app/manage/accounts/manage');
     await expect(page.getByText('AutoPay is switched on')).toBeVisible();

@@ -6,7 +6,11 @@ import { expect, test } from '../journey';
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test.slow();
 
-test('an administrator puts something up for sale, and changes it', async ({ page, pageOf, server }) => {
+test('an administrator creates a product, and promotes it in the newsfeed', async ({
+  page,
+  pageOf,
+  server,
+}) => {
   const saved = () =>
     [...shopOf(server.world)('saltmarsh').products.values()].find(({ title }) => title === 'Training ball');
   const products = page.getByText('Products', { exact: true }).filter({ visible: true }).first();
@@ -34,12 +38,12 @@ test('an administrator puts something up for sale, and changes it', async ({ pag
 
   await expect(page.locator('app-products').getByText('Training ball', { exact: true })).toBeVisible();
   expect(saved()).toMatchObject({ cost: 12.5, concessionaryProducts: [{ cost: 9 }] });
-  // The way back doesn't begin another.
+  // Going back doesn't open the editor again.
   await page.goBack();
   await expect(page).toHaveURL(/\/manage$/);
   await products.click();
 
-  // Who has home open sees it there at once.
+  // A member who is looking at the newsfeed sees the product at once.
   const noor = await pageOf('Noor Haddad', 'saltmarsh');
   await noor.goto('/app/dashboard');
   const offered = noor.locator('app-newsfeed app-product-cards');
@@ -54,7 +58,10 @@ test('an administrator puts something up for sale, and changes it', async ({ pag
   await expect(offered.getByText('Training ball', { exact: true })).toBeAttached();
 });
 
-test('nothing that was chosen for a membership is lost on the way', async ({ page, server }) => {
+test('a new membership keeps everything that the administrator has entered on the way', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/manage/products/manage-product/membership');
   const details = page.locator('app-product-details');
   await details.getByRole('textbox', { name: 'Product name', exact: true }).fill('Veterans');
@@ -75,7 +82,7 @@ test('nothing that was chosen for a membership is lost on the way', async ({ pag
   await expect.poll(saved).toMatchObject({ cost: 40, instalmentCount: 2, vat: 0.2 });
 });
 
-test('who has given up changes isn’t asked about them again', async ({ page }) => {
+test('an administrator who discards changes isn’t asked about them again', async ({ page }) => {
   const asked: string[] = [];
   page.on('dialog', (dialog) => {
     asked.push(dialog.type());
@@ -87,7 +94,7 @@ test('who has given up changes isn’t asked about them again', async ({ page })
   await details.getByRole('textbox', { name: 'Product name', exact: true }).fill('Summer ball ticket');
   await details.locator('ion-footer ion-button').last().click();
   await expect(page.locator('app-manage-product').getByText('Summer ball ticket')).toBeVisible();
-  await page.getByText('Edit all on one page', { exact: true }).click();
+  await page.getByText('Edit everything on one page', { exact: true }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave', exact: true }).click();
   const whole = page.locator('app-edit-product');
   await expect(whole.getByRole('textbox', { name: 'Product name', exact: true })).toHaveValue(/Winter/);
@@ -97,8 +104,11 @@ test('who has given up changes isn’t asked about them again', async ({ page })
   expect(asked).toEqual([]);
 });
 
-test('a due date that is typed is saved once it is whole @wide', async ({ page, server }, { project }) => {
-  test.skip(project.name === 'phone', 'There a picker opens');
+test('an administrator types a due date, which is only saved when it is complete @wide', async ({
+  page,
+  server,
+}, { project }) => {
+  test.skip(project.name === 'phone', 'Phones open a date picker instead');
   await page.goto('/app/manage/products/memreq');
   const day = page.getByLabel('Membership due date', { exact: true });
   await day.focus();
@@ -107,7 +117,7 @@ test('a due date that is typed is saved once it is whole @wide', async ({ page, 
   await expect(day).toHaveValue('2027-11-15');
 });
 
-test('products are copied into a new season, and shown as one, whichever way their dialogs are left', async ({
+test('an administrator copies products into a new season, and puts two of them into a group', async ({
   page,
 }) => {
   const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -128,7 +138,7 @@ test('products are copied into a new season, and shown as one, whichever way the
   await group.getByRole('textbox', { name: 'Name', exact: true }).fill('Members');
   await group.getByText('Choose products').click();
   await group.getByRole('checkbox').first().click();
-  // Its name isn't on this step, and would be lost as well.
+  // Closing would also lose the name from the previous step, so the app asks first.
   await group.getByRole('button', { name: 'Close' }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Cancel' }).click();
   await group.getByRole('checkbox').nth(1).click();
@@ -138,13 +148,16 @@ test('products are copied into a new season, and shown as one, whichever way the
   await expect(page.locator('app-products').getByText('Members', { exact: true })).toBeVisible();
 });
 
-test('limits that couldn’t be saved are still there for another try', async ({ page, server }) => {
+test('an administrator can try again if the limits for deferred payments couldn’t be saved', async ({
+  page,
+  server,
+}) => {
   Object.assign(server.world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 40, deferredPaymentDays: 30 });
   await page.goto('/app/manage/products');
   await page.getByRole('button', { name: 'Season and products' }).click();
   await page.getByText('Set deferred limits', { exact: true }).click();
   const limits = page.locator('app-deferred-limits-modal');
-  const days = limits.getByRole('spinbutton', { name: 'Days until it has to be paid' });
+  const days = limits.getByRole('spinbutton', { name: 'Days until payment is due' });
   await days.fill('45');
   server.trouble('updateClub', { refuse: 'Not today' });
   const save = limits.getByRole('button', { name: 'Save', exact: true });
@@ -156,12 +169,12 @@ test('limits that couldn’t be saved are still there for another try', async ({
   expect(server.world.clubs.get('saltmarsh')).toMatchObject({ deferredPaymentDays: 45 });
 });
 
-test('an administrator gives a product its account in the club’s books', async ({ page, server }) => {
+test('an administrator chooses a Xero account code for a product', async ({ page, server }) => {
   const byId = server.world.personNamed('Gwenllian Prys-Abercrombie').userAccountId;
   booksOf(server.world).set('saltmarsh', { linked: Date.now(), byId, codes: [] });
   await page.goto('/app/manage/products');
   await page.getByRole('button', { name: 'No Xero account code', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Choose one', exact: true }).click();
+  await page.getByRole('button', { name: 'Choose a code', exact: true }).click();
   const overview = page.locator('app-manage-product');
   await overview.getByRole('button', { name: 'Edit', exact: true }).first().click();
   await page.locator('ion-select', { hasText: 'Xero Account Code' }).click();
@@ -172,7 +185,7 @@ test('an administrator gives a product its account in the club’s books', async
   await expect.poll(codes).toContain('090');
 });
 
-test('students pay the same altogether, in however many parts the membership is paid', async ({
+test('the student price stays the same when an administrator changes the number of instalments', async ({
   page,
   server,
 }) => {
@@ -188,7 +201,7 @@ test('students pay the same altogether, in however many parts the membership is 
   await page.getByRole('textbox', { name: 'Number of instalments' }).fill('4');
   await expect(first).toHaveValue('22.50');
   await expect(total).toHaveValue('90.00');
-  // Until somebody gives them a price of their own.
+  // Once the student price of an instalment is entered by hand, it stays as it is.
   const students = page.getByRole('region', { name: 'Student' });
   await students.getByRole('button', { name: 'Edit: Student' }).click();
   await first.fill('30');
@@ -197,7 +210,10 @@ test('students pay the same altogether, in however many parts the membership is 
   await expect(first).toHaveValue('30.00');
 });
 
-test('nobody sends the money of what is sold already to another account', async ({ page, server }) => {
+test('an administrator can’t change the payment account of a product that is already on sale', async ({
+  page,
+  server,
+}) => {
   const { world } = server;
   const shop = shopOf(world)('saltmarsh');
   const hoodie = [...shop.products.values()].find(({ title }) => title === 'Club hoodie')!;
@@ -218,7 +234,7 @@ test('nobody sends the money of what is sold already to another account', async 
 test.describe('a treasurer who coaches', () => {
   test.use({ as: 'Bo Li' });
 
-  test('adds something to sell, and changes nothing that is sold already', async ({ page, server }) => {
+  test('can create a product, but can’t edit existing ones', async ({ page, server }) => {
     const { world } = server;
     const member = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
     world.assignToTeam(member, world.teamsOf('saltmarsh')[0]!.teamId, 'Coach');

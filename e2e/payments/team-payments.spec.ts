@@ -6,12 +6,13 @@ import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
-test('a coach sees who of the team is a member, and what a match has brought in', async ({ pageOf, server }, {
-  project,
-}) => {
+test('a coach sees which players have paid their membership, and what a match has brought in', async ({
+  pageOf,
+  server,
+}, { project }) => {
   const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters');
   const page = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
-  // The same links fit both widths.
+  // This link is for phones and the next one for wide screens, but both work everywhere.
   await page.goto(`/app/teamPayments/memberships/${team?.teamId}`);
   await expect(page.getByRole('heading', { name: /^Have a membership/ })).toBeVisible();
   await page.goto(`/app/teamPayments/md/matchFee/${team?.teamId}`);
@@ -25,9 +26,10 @@ test('a coach sees who of the team is a member, and what a match has brought in'
   await expect(list.filter({ visible: true })).toHaveCount(project.name === 'wide' ? 1 : 0);
 });
 
-test('the sums of a team’s matches follow what its manager takes', async ({ pageOf, server }, {
-  project,
-}) => {
+test('the amount owed for a match changes as soon as the team’s manager records a payment', async ({
+  pageOf,
+  server,
+}, { project }) => {
   const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
   const page = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   await page.goto(`/app/teamPayments/md/matchFee/${team?.teamId}`);
@@ -47,11 +49,14 @@ test('the sums of a team’s matches follow what its manager takes', async ({ pa
   await expect(owed).not.toHaveText(before);
 });
 
-test('who is being chosen for a reminder stays chosen when somebody pays', async ({ pageOf, server }) => {
+test('a treasurer who selects members for a reminder keeps the selection when one of them pays', async ({
+  pageOf,
+  server,
+}) => {
   const page = await pageOf('Bo Li', 'saltmarsh');
   await page.goto('/app/teamPayments/individuals/-1');
-  await page.getByRole('button', { name: 'Remind', exact: true }).click();
-  await page.getByRole('checkbox', { name: 'Choose all' }).click();
+  await page.getByRole('button', { name: 'Send reminders', exact: true }).click();
+  await page.getByRole('checkbox', { name: 'Select all' }).click();
   const remind = page.locator('ion-button', { hasText: /^\s*Remind \d+ members\s*$/ });
   const before = parseInt((await remind.innerText()).replace(/\D/g, ''));
 
@@ -64,22 +69,28 @@ test('who is being chosen for a reminder stays chosen when somebody pays', async
   await expect(remind).toContainText(`Remind ${before - 1} members`);
 });
 
-test('nobody seems to be reminded who has left the club', async ({ pageOf, server }) => {
+test('a treasurer learns that somebody who has left the club can’t be reminded', async ({
+  pageOf,
+  server,
+}) => {
   const { userAccountId: targetUserAccountId } = server.world.personNamed('Dai Delacroix');
-  // The demo's books begin when somebody looks into them.
+  // The demo invoices are created when the ledger is first read.
   expect(ledgerOf(server.world)('saltmarsh').live()).not.toEqual([]);
   await requestSender(server.world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId });
   const page = await pageOf('Bo Li', 'saltmarsh');
   await page.goto('/app/teamPayments/individuals/-1');
-  await page.getByRole('button', { name: 'Remind', exact: true }).click();
+  await page.getByRole('button', { name: 'Send reminders', exact: true }).click();
   await page.getByRole('checkbox', { name: /Dai Delacroix/ }).click();
   await page.getByRole('button', { name: 'Remind 1 member', exact: true }).click();
-  await expect(page.getByText('gets neither mails nor notifications: Dai Delacroix')).toBeVisible();
+  await expect(page.getByText('so we can’t contact them: Dai Delacroix')).toBeVisible();
 });
 
-test('who pays monthly isn’t reminded of what will be taken', async ({ pageOf, server }) => {
+test('a treasurer can’t send reminders for invoices that AutoPay will collect', async ({
+  pageOf,
+  server,
+}) => {
   const { world } = server;
-  // The demo's past comes first.
+  // Create the demo's past statements first, so that they don't include the new invoice.
   statementsOf(world);
   const { products } = shopOf(world)('tern');
   const bottle = [...products.values()].find(({ title }) => title === 'Water bottle')!;
@@ -98,19 +109,19 @@ test('who pays monthly isn’t reminded of what will be taken', async ({ pageOf,
   const page = await pageOf('Wren Ito', 'tern');
   await page.goto('/app/teamPayments/individuals/-1');
   await expect(page.getByText('AutoPay: £6.50')).toBeVisible();
-  await page.getByRole('button', { name: 'Remind', exact: true }).click();
-  await page.getByRole('checkbox', { name: 'Choose all' }).click();
+  await page.getByRole('button', { name: 'Send reminders', exact: true }).click();
+  await page.getByRole('checkbox', { name: 'Select all' }).click();
   await expect(page.getByRole('checkbox', { name: 'Tamsin Wąsik' })).toBeChecked();
   await expect(page.getByRole('checkbox', { name: 'Hamza Kovács' })).toBeDisabled();
   await expect(page.getByRole('checkbox', { name: 'Hamza Kovács' })).not.toBeChecked();
 });
 
-test('an order that couldn’t be marked as handed out stays ticked', async ({ pageOf, server }) => {
+test('a treasurer can try again if an order couldn’t be marked as handed out', async ({ pageOf, server }) => {
   const page = await pageOf('Bo Li', 'saltmarsh');
   await page.goto('/app/teamPayments/fixed/-1');
   await page.locator('ion-segment-button', { hasText: /^\s*Paid/ }).click();
   await page.getByRole('button', { name: 'Hand out', exact: true }).click();
-  await page.getByRole('checkbox', { name: 'Choose all' }).click();
+  await page.getByRole('checkbox', { name: 'Select all' }).click();
   server.trouble('invoiceFulfilled', { refuse: 'Not today' });
   const mark = page.locator('ion-button', { hasText: /^\s*Mark \d+ order/ });
   await mark.click();
@@ -118,7 +129,7 @@ test('an order that couldn’t be marked as handed out stays ticked', async ({ p
   await expect(mark).toContainText('Mark 1 order');
 });
 
-test('an amount that is changed holds for cash, too, unless another one is typed', async ({
+test('a treasurer who changes the online price also changes the cash price, unless they enter a different one', async ({
   pageOf,
   server,
 }) => {
@@ -135,11 +146,11 @@ test('an amount that is changed holds for cash, too, unless another one is typed
   await expect(page.getByText('£5.00 by card, or in cash £4.00')).toBeVisible();
 });
 
-test('what the monthly payment takes is known before the sum of what is owed is shown', async ({
+test('an administrator sees the total owed together with the part that AutoPay will collect', async ({
   pageOf,
   server,
 }) => {
-  // On a new device the members come late.
+  // On a new device, loading the members takes a while.
   server.trouble('syncAddressBook', { delay: 3000 });
   const page = await pageOf('Wren Ito', 'tern');
   await page.goto('/app/teamPayments');
@@ -148,7 +159,10 @@ test('what the monthly payment takes is known before the sum of what is owed is 
   await expect(card.getByText('AutoPayable')).toBeVisible({ timeout: 1 });
 });
 
-test('who keeps the books of a section fines its players, also for a match', async ({ pageOf, server }) => {
+test('the treasurer of a section fines its players, in general or for a match', async ({
+  pageOf,
+  server,
+}) => {
   const { world } = server;
   const juniors = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
   const treasurer = world.membership('saltmarsh', world.personNamed('Tomasz Quill').userAccountId)!;
@@ -168,7 +182,7 @@ test('who keeps the books of a section fines its players, also for a match', asy
     await form.getByRole('button', { name: /Late for kick-off/ }).click();
     await form.getByRole('textbox', { name: 'FINE MESSAGE' }).fill('Came after the whistle');
     await form.getByRole('button', { name: 'Assign fine' }).click();
-    await expect(page.getByText('The fine is assigned')).toBeVisible();
+    await expect(page.getByText('Fine assigned')).toBeVisible();
   };
   await allocate('Memberships');
   const search = page.locator('app-forward-message-page').getByRole('searchbox');
@@ -189,7 +203,7 @@ test('who keeps the books of a section fines its players, also for a match', asy
   expect(server.received('createInvoices')).toHaveLength(2);
 });
 
-test('who keeps the books of a section gives its players a membership from the list of them', async ({
+test('the treasurer of a section assigns a membership to one of its players', async ({
   pageOf,
   server: { world },
 }) => {
@@ -209,7 +223,7 @@ test('who keeps the books of a section gives its players a membership from the l
   await expect(page.locator('app-membership-product-list').getByText('Junior membership')).toBeVisible();
 });
 
-test('a coach fines the players of a team, and not with whom they play themselves', async ({ pageOf }) => {
+test('a coach can fine the players they coach, but not their own teammates', async ({ pageOf }) => {
   const page = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
   await page.goto('/app/dashboard');
   await page.locator('#quickLinksBut').click();
@@ -220,7 +234,7 @@ test('a coach fines the players of a team, and not with whom they play themselve
   await expect(members.filter({ hasText: 'Bo Li' })).toHaveCount(0);
 });
 
-test('who may not charge for a match, or give a rate, learns it before they choose', async ({
+test('a treasurer learns that only managers can charge match fees, and a coach which rates only treasurers can assign', async ({
   pageOf,
   server,
 }) => {
@@ -229,7 +243,7 @@ test('who may not charge for a match, or give a rate, learns it before they choo
   await treasurer.locator('#quickLinksBut').click();
   const fees = treasurer.locator('ion-modal .card', { hasText: 'Match fees' });
   await fees.getByRole('button', { name: 'Allocate' }).click();
-  await expect(treasurer.getByText('This is for managers')).toBeVisible();
+  await expect(treasurer.getByText('Only managers can do this')).toBeVisible();
 
   const { products } = shopOf(server.world)('saltmarsh');
   for (const product of products.values()) {
@@ -245,6 +259,8 @@ test('who may not charge for a match, or give a rate, learns it before they choo
   await coach.getByRole('button', { name: /Urszula/ }).click();
   await coach.getByRole('button', { name: 'Take payment' }).click();
   await coach.getByRole('button', { name: 'Change the rate' }).click();
-  await expect(coach.getByRole('button', { name: /Student.*Treasurers assign this/ })).toBeDisabled();
+  await expect(
+    coach.getByRole('button', { name: /Student.*Only treasurers can assign this/ }),
+  ).toBeDisabled();
   await expect(coach.getByRole('button', { name: /^Adult membership £180/ })).toBeEnabled();
 });

@@ -11,11 +11,14 @@ async function search(page: Page, text: string) {
   await bar.fill(text);
 }
 
-test('finds a member with a letter wrong, and offers them again', async ({ page, server }) => {
+test('an administrator finds a member despite a typing error, and sees them among the recent searches', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/dashboard');
   await search(page, 'oluwasuen');
   const found = page.locator('app-search-results');
-  // Chats name him, too, below the members.
+  // The chats below the members have his name, too.
   const seun = found.getByText('Oluwaseun Adébáyò-Fairweather').first();
   await expect(seun).toBeVisible();
   await seun.click();
@@ -32,7 +35,7 @@ test('finds a member with a letter wrong, and offers them again', async ({ page,
   });
 });
 
-test('finds teams and pages, and shows all of a long list', async ({ page }) => {
+test('an administrator finds members of a team and pages of the app', async ({ page }) => {
   await page.goto('/app/dashboard');
   const found = page.locator('app-search-results');
   await search(page, 'otters');
@@ -47,16 +50,16 @@ test('finds teams and pages, and shows all of a long list', async ({ page }) => 
   await expect(page).toHaveURL(/events$/);
 });
 
-test('finds what somebody wrote, and opens the chat there', async ({ page }) => {
+test('an administrator finds a message, and opens it in the chat', async ({ page }) => {
   await page.goto('/app/dashboard');
   await search(page, 'keys tea');
   const found = page.locator('app-search-results').getByText('The spare keys are in the tea tin');
-  // The chats of a new device come last.
+  // On a new device, the chats are loaded last.
   await found.click();
   await expect(page.locator('app-chat').getByText('The spare keys are in the tea tin')).toBeInViewport();
 });
 
-test('finds members without a connection', async ({ page, context, announced }) => {
+test('an administrator finds members offline', async ({ page, context, announced }) => {
   announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource/);
   await page.goto('/app/dashboard');
   await search(page, 'wren');
@@ -68,11 +71,14 @@ test('finds members without a connection', async ({ page, context, announced }) 
   await search(page, 'wren it');
   await expect(wren).toBeVisible();
   await search(page, 'zzyzx');
-  await expect(page.getByText('Nothing found for “zzyzx”')).toBeVisible();
+  await expect(page.getByText('No results for “zzyzx”')).toBeVisible();
 });
 
-test('the way back closes the search, and leaves the page only then', async ({ page, isMobile }) => {
-  test.skip(!isMobile, 'On a wide window it opens below its button');
+test('an administrator goes back, which first closes the search and then leaves the page', async ({
+  page,
+  isMobile,
+}) => {
+  test.skip(!isMobile, 'On a wide screen, the search doesn’t cover the page');
   await page.goto('/app/notifications');
   await page.getByRole('tab', { name: 'Chats' }).click();
   const bar = page.getByPlaceholder('Search Chats & more');
@@ -88,7 +94,7 @@ test('the way back closes the search, and leaves the page only then', async ({ p
   await expect(page).toHaveURL(/\/app\/notifications$/);
 });
 
-test('the way back out of the first search after a start leaves nobody outside of the app', async ({
+test('an administrator who goes back from a search right after the start stays in the app', async ({
   page,
 }) => {
   await page.goto('/app/dashboard');

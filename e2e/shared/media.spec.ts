@@ -19,7 +19,7 @@ test('a member closes the app during an upload, which continues later, and tries
 }) => {
   announced.push(/ERR_FAILED/);
   await page.goto('/app/media');
-  await expect(page.getByText('No pictures or videos yet')).toBeVisible();
+  await expect(page.getByText('No photos or videos yet')).toBeVisible();
 
   await page.route('**/storage/uploads/**', (route) => route.abort());
   const second = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('x') };
@@ -39,7 +39,7 @@ test('a member closes the app during an upload, which continues later, and tries
     .click();
   await expect(uploads(page)).toContainText('The club’s storage is full');
   await uploads(page).getByRole('button', { name: 'Try again' }).click();
-  await expect(uploads(page)).toContainText('Everything has arrived');
+  await expect(uploads(page)).toContainText('All files uploaded');
   await expect(uploads(page)).toBeHidden();
   await expect(tiles(page, 'b 🏆.mp4')).toBeVisible();
   expect(await kept(page)).toBe(0);
@@ -52,7 +52,7 @@ test('a member closes the app during an upload, which continues later, and tries
 test('a member adds files offline, and they are uploaded after a restart', async ({ page, announced }) => {
   announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
   await page.goto('/app/media');
-  await expect(page.getByText('No pictures or videos yet')).toBeVisible();
+  await expect(page.getByText('No photos or videos yet')).toBeVisible();
   // The app must have loaded the list of uploads before it goes offline.
   await page.waitForLoadState('networkidle');
   await page.context().setOffline(true);
@@ -67,7 +67,7 @@ test('a member adds files offline, and they are uploaded after a restart', async
 
 test('a member drops several files, and is told which of them can’t be uploaded', async ({ page }) => {
   await page.goto('/app/media');
-  await expect(page.getByText('No pictures or videos yet')).toBeVisible();
+  await expect(page.getByText('No photos or videos yet')).toBeVisible();
   await page.locator('app-media-library .dropReady').evaluate(async (zone) => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 300, height: 200 });
     const drawn = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve));
@@ -79,7 +79,7 @@ test('a member drops several files, and is told which of them can’t be uploade
   });
   const alert = page.getByRole('alertdialog');
   await expect(alert).toContainText('poster.png: This picture is too large');
-  await expect(alert).toContainText('list.txt: Only pictures and videos');
+  await expect(alert).toContainText('list.txt: You can only add photos and videos');
   await alert.getByRole('button', { name: 'Ok' }).click();
   await expect(tiles(page, 'rain.png')).toBeVisible();
 });

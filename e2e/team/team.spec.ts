@@ -156,8 +156,8 @@ test.describe('a coach', () => {
     await expect(search).toHaveValue('');
     await expect(picker.locator('app-contact').nth(3)).toBeVisible();
     await search.fill('Nia Okafor');
-    await expect(picker.getByText('Nobody else by that name')).toBeVisible();
-    await picker.getByRole('switch', { name: 'Guardians, too' }).click();
+    await expect(picker.getByText('Nobody else found with that name')).toBeVisible();
+    await picker.getByRole('switch', { name: 'Include guardians' }).click();
     await picker.getByRole('checkbox', { name: 'Nia Okafor' }).click();
     await picker.getByRole('button', { name: 'Add to Under 12 Otters' }).click();
     const roles = () => world.membership('saltmarsh', nia.userAccountId)?.roles.map(({ name }) => name);

@@ -9,8 +9,8 @@ import { expect, test } from '../journey';
 const coach = 'Oluwaseun Adébáyò-Fairweather';
 test.use({ as: coach, club: 'saltmarsh' });
 
-test('makes a picture of a result, also after the first try failed', async ({ page, server }) => {
-  // Nobody on the photos has to be asked.
+test('a coach creates an image of a result, although the first try fails', async ({ page, server }) => {
+  // Without tags, the app doesn't ask whether the people in the photos agree.
   for (const item of mediaOf(server.world).values()) {
     item.resourceTags = [];
   }
@@ -31,15 +31,15 @@ test('makes a picture of a result, also after the first try failed', async ({ pa
   await page.getByRole('button', { name: 'Continue' }).click();
   await expect(builder.locator('.poster image[href*="/originals/"]')).toHaveCount(1);
   await builder.getByRole('button', { name: 'Done' }).first().click();
-  await builder.locator('ion-segment-button', { hasText: 'Picture' }).click();
+  await builder.locator('ion-segment-button', { hasText: 'Image' }).click();
 
   server.trouble('vimblyGenerate', { refuse: 'The render service rests' });
   await builder.getByRole('button', { name: 'Generate' }).click();
-  await expect(builder.getByRole('alert')).toContainText('The picture was not made');
+  await expect(builder.getByRole('alert')).toContainText('We couldn’t create the image');
   await expect(builder.getByRole('alert')).toContainText('The render service rests');
 
   await builder.getByRole('button', { name: 'Try again' }).click();
-  await page.getByRole('button', { name: 'Have a look' }).click({ timeout: 20_000 });
+  await page.getByRole('button', { name: 'View', exact: true }).click({ timeout: 20_000 });
   const made = page.locator('app-vimbly-preview img.poster');
   await expect
     .poll(() => made.evaluate((picture: HTMLImageElement) => picture.naturalWidth))
@@ -47,7 +47,7 @@ test('makes a picture of a result, also after the first try failed', async ({ pa
   expect(server.received('saveVimblyPost').length).toBeGreaterThan(0);
 });
 
-test('asks before it is lost who plays at home on a graphic', async ({ page }) => {
+test('a coach has to confirm before closing a match with unsaved changes', async ({ page }) => {
   await page.goto('/app/vimbly');
   await page.getByRole('button', { name: 'Result', exact: true }).click();
   const builder = page.locator('app-vimbly-builder');
@@ -61,11 +61,7 @@ test('asks before it is lost who plays at home on a graphic', async ({ page }) =
   await expect(form).toBeVisible();
 });
 
-test('keeps what two people change in one draft, and what is typed while it is saved', async ({
-  page,
-  pageOf,
-  server,
-}) => {
+test('a coach edits a draft on two devices, and both keep all changes', async ({ page, pageOf, server }) => {
   const start = async () => {
     await page.goto('/app/vimbly');
     await page.getByRole('button', { name: 'Result', exact: true }).click();
@@ -78,20 +74,20 @@ test('keeps what two people change in one draft, and what is typed while it is s
     return builder;
   };
   const mine = await start();
-  // The post is there under its id, with what had been typed by then.
+  // The draft is saved now, with the first version of the headline.
   await expect.poll(() => server.received('makeVimblyPostThumbnail').length).toBeGreaterThan(0);
   const other = await pageOf(coach, 'saltmarsh');
   await other.goto('/app/vimbly');
   await other.locator('app-post-tile .open').click();
   const theirs = other.locator('app-vimbly-builder');
   await expect(theirs.locator('.poster[role=img]')).toContainText('DERBY');
-  // It is saved elsewhere before they change anything.
+  // The draft is saved on another device before the second device changes anything.
   const posts = postsOf(server.world);
   for (const [id, post] of posts) {
     posts.set(id, { ...post, modified: post.modified + 1 });
   }
   await theirs.getByRole('button', { name: 'Colours' }).click();
-  await theirs.getByRole('button', { name: 'Swap both colours' }).click();
+  await theirs.getByRole('button', { name: 'Swap colours' }).click();
   await theirs.getByRole('button', { name: 'Done' }).first().click();
   await theirs.getByRole('button', { name: 'Close' }).click();
   await expect(theirs).toHaveCount(0);
@@ -100,7 +96,7 @@ test('keeps what two people change in one draft, and what is typed while it is s
   await mine.getByRole('button', { name: 'Done' }).first().click();
   await mine.getByRole('button', { name: 'Close' }).click();
   await expect(mine).toHaveCount(0);
-  // Where the posts are listed, it looks as it was left.
+  // The small image in the list of drafts is up to date, too.
   const small = () => JSON.stringify(server.received('makeVimblyPostThumbnail').at(-1));
   await expect.poll(small).toContain('Derby day');
 
@@ -112,12 +108,12 @@ test('keeps what two people change in one draft, and what is typed while it is s
   await expect(theirs.getByRole('button', { name: 'Club colours' })).toBeVisible();
 });
 
-test.describe('somebody who doesn’t want to be published', () => {
+test.describe('a player who doesn’t want to appear in public', () => {
   for (const [as, answer] of [
     ['Wren Ito', 'Ok'],
     [coach, 'Change the post'],
   ] as const) {
-    test(`gets onto no picture when ${as} says “${answer}”`, async ({ pageOf, server }) => {
+    test(`isn’t on a graphic when ${as} chooses “${answer}”`, async ({ pageOf, server }) => {
       const page = await pageOf(as, 'saltmarsh');
       await page.goto('/app/vimbly');
       await page.locator('app-vimbly-left').getByRole('button', { name: 'Player', exact: true }).click();
@@ -128,10 +124,10 @@ test.describe('somebody who doesn’t want to be published', () => {
         .locator('app-contact', { has: page.locator('app-unpublished ion-icon') })
         .first()
         .click();
-      await expect(builder.getByText('Doesn’t want to be published')).toBeVisible();
+      await expect(builder.getByText('Doesn’t want to appear in public')).toBeVisible();
       await builder.getByRole('button', { name: 'Done' }).first().click();
       await builder.getByRole('button', { name: 'Generate' }).click();
-      await expect(page.locator('ion-alert')).toContainText('doesn’t want to be published');
+      await expect(page.locator('ion-alert')).toContainText('doesn’t want to appear in public');
       await page.locator('ion-alert').getByRole('button', { name: answer }).click();
       await expect(builder.getByRole('button', { name: 'Generate' })).toBeEnabled();
       expect(server.received('vimblyGenerate')).toHaveLength(0);
@@ -139,7 +135,10 @@ test.describe('somebody who doesn’t want to be published', () => {
   }
 });
 
-test('says when a film no longer shows what the post says', async ({ page, server }) => {
+test('a coach who changes a post while its video is created is told to generate it again', async ({
+  page,
+  server,
+}) => {
   const { render } = pressOf(server.world);
   let finish = () => {};
   const changed = new Promise<void>((done) => (finish = done));
@@ -166,10 +165,10 @@ test('says when a film no longer shows what the post says', async ({ page, serve
   await expect(page.locator('ion-alert')).toContainText('You’ve changed the post since');
   await page.getByRole('button', { name: 'Later' }).click();
   await builder.getByRole('button', { name: 'Done' }).first().click();
-  await expect(builder.getByText('Changed since')).toBeVisible();
+  await expect(builder.getByText('Edited')).toBeVisible();
 });
 
-test('paints a photo out once it could be read, and asks before the paint is lost', async ({
+test('a coach hides parts of a photo, and has to confirm before closing without saving', async ({
   page,
   announced,
 }) => {
@@ -187,22 +186,22 @@ test('paints a photo out once it could be read, and asks before the paint is los
   await page.getByRole('button', { name: 'Continue' }).click();
   const breaks = '**/originals/*';
   await page.route(breaks, (route) => route.abort());
-  await builder.getByRole('button', { name: 'Paint over' }).click();
+  await builder.getByRole('button', { name: 'Hide parts' }).click();
   const painting = page.locator('app-club-media-edit-mask');
   await expect(painting.getByRole('alert')).toContainText('couldn’t be loaded');
   await page.unroute(breaks);
   await painting.getByRole('button', { name: 'Try again' }).click();
-  await expect(painting.getByRole('button', { name: 'Use this' })).toBeEnabled();
-  await painting.getByRole('img', { name: /Paint over what/ }).click();
+  await expect(painting.getByRole('button', { name: 'Save' })).toBeEnabled();
+  await painting.getByRole('img', { name: /Paint over the parts/ }).click();
   await painting.getByRole('button', { name: 'Close' }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Cancel' }).click();
-  await painting.getByRole('button', { name: 'Use this' }).click();
+  await painting.getByRole('button', { name: 'Save' }).click();
   await expect(painting).toHaveCount(0);
-  await builder.getByRole('button', { name: 'Paint over' }).click();
-  await expect(painting.getByRole('button', { name: 'Take the paint off?' })).toBeVisible();
+  await builder.getByRole('button', { name: 'Hide parts' }).click();
+  await expect(painting.getByRole('button', { name: 'Delete your painting?' })).toBeVisible();
 });
 
-test('opens a part of a post that could not be had without a network, once that is back', async ({
+test('a coach can open a section of the post after its code couldn’t be loaded at first', async ({
   page,
   announced,
 }) => {
@@ -224,7 +223,7 @@ test('opens a part of a post that could not be had without a network, once that 
   }).toPass();
 });
 
-test('says that the match of a team sheet was called off', async ({ page, server }) => {
+test('a coach who creates a team sheet sees that the match has been cancelled', async ({ page, server }) => {
   await page.goto('/app/vimbly');
   await page.locator('app-vimbly-left').getByRole('button', { name: 'Team sheet', exact: true }).click();
   const builder = page.locator('app-vimbly-builder');
@@ -238,7 +237,10 @@ test('says that the match of a team sheet was called off', async ({ page, server
   await expect(builder.getByText('The match has been cancelled')).toBeVisible();
 });
 
-test('says which matches have no room in a picture, and has them in a reel', async ({ page, server }) => {
+test('a coach learns that an image has no room for all matches, but a reel does', async ({
+  page,
+  server,
+}) => {
   const events = eventsOf(server.world)('saltmarsh');
   const match = [...events.values()].find(({ eventType }) => eventType === 'Fixture')!;
   const today = DateTime.now().setZone('Europe/London').startOf('day');
@@ -257,7 +259,7 @@ test('says which matches have no room in a picture, and has them in a reel', asy
   }
   await page.goto('/app/vimbly');
   await page.getByRole('button', { name: 'Fixtures', exact: true }).click();
-  const told = page.getByText(/matches, and room for 12/);
+  const told = page.getByText(/only room for 12/);
   await expect(told).toBeVisible();
   const poster = page.locator('.poster[role=img]');
   await expect(poster).not.toContainText('Sun');
@@ -265,7 +267,7 @@ test('says which matches have no room in a picture, and has them in a reel', asy
   await expect(poster).toContainText('Sun');
 });
 
-test('a list of matches loses none while a date is typed, and has those of days that come to it', async ({
+test('a coach types another end date, and the post shows the matches until then', async ({
   page,
   server,
 }) => {
@@ -291,7 +293,7 @@ test('a list of matches loses none while a date is typed, and has those of days 
   const until = builder.locator('app-vimbly-events').getByLabel('To');
   const type = async (days: number) => {
     await until.click();
-    // To the month, which comes first.
+    // Move to the month, which is the first part of the field.
     for (let part = 0; part < 3; part++) {
       await page.keyboard.press('ArrowLeft');
     }
@@ -306,7 +308,7 @@ test('a list of matches loses none while a date is typed, and has those of days 
   await expect(lines).toHaveCount(1);
 });
 
-test('offers a post again that was never saved when the app was closed', async ({ page, server }) => {
+test('a coach finds a post again that wasn’t saved before the app was closed', async ({ page, server }) => {
   server.trouble('saveVimblyPost', { refuse: 'Not now' });
   await page.goto('/app/vimbly');
   await page.getByRole('button', { name: 'Fixtures', exact: true }).click();
@@ -320,7 +322,7 @@ test('offers a post again that was never saved when the app was closed', async (
   const unsaved = home.getByRole('heading', { name: 'Not saved yet' });
   await expect(unsaved).toBeVisible();
 
-  // Another one is begun first, and saved.
+  // The coach first starts and saves another post.
   await page.getByRole('button', { name: 'Results', exact: true }).click();
   await builder.locator('.kinds').getByRole('button', { name: 'Text' }).click();
   await builder.getByLabel('Headline').fill('What a weekend');

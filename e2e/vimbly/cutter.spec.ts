@@ -2,9 +2,9 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('cuts a film to a square and to a part of its time, on the device', async ({ page }) => {
+test('an administrator crops a video to a square, and trims it', async ({ page }) => {
   await page.goto('/app/vimbly/vimbly-over');
-  await page.getByLabel('Choose a film').setInputFiles('apps/server/src/demo/films/cup.mp4');
+  await page.getByLabel('Choose a video').setInputFiles('apps/server/src/demo/films/cup.mp4');
   const made = page.locator('app-resize-video video[controls]');
   const ratio = () => made.evaluate((video: HTMLVideoElement) => video.videoWidth / video.videoHeight);
   await page.getByRole('button', { name: 'Apply Trim' }).click();

@@ -7,13 +7,13 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('a photo is uploaded, named, tagged and cut out, and found again by its tag', async ({
+test('an administrator uploads, renames and tags a photo, removes its background, and finds it by its tag', async ({
   page,
   server,
 }) => {
   const picture = sharp({ create: { width: 900, height: 600, channels: 3, background: '#2a7' } });
   const file = { name: 'save.png', mimeType: 'image/png', buffer: await picture.png().toBuffer() };
-  // She is quicker with the name than the server with a place for the file.
+  // She renames the photo before the server has answered the start of the upload.
   server.trouble('initUpload', { delay: 1500 });
   await page.goto('/app/media');
   const library = page.locator('app-media-library');
@@ -29,8 +29,8 @@ test('a photo is uploaded, named, tagged and cut out, and found again by its tag
   await picker.getByRole('button', { name: 'Done' }).click();
   await expect(tools).toContainText('Sami Haddad');
   await tools.getByRole('button', { name: 'Remove background' }).click();
-  await expect(tools.getByText('Being prepared')).toBeVisible();
-  await expect(tools.getByText('Being prepared')).toBeHidden();
+  await expect(tools.getByText('Preparing')).toBeVisible();
+  await expect(tools.getByText('Preparing')).toBeHidden();
   await expect(tools).toContainText('Sami Haddad');
   await tools.getByRole('button', { name: 'Done' }).click();
 
@@ -43,7 +43,7 @@ test('a photo is uploaded, named, tagged and cut out, and found again by its tag
   await expect(library.getByRole('button', { name: 'What a save.png', exact: true })).toHaveCount(2);
 });
 
-test('a photo that breaks off on its way is sent on, and is in the library once', async ({
+test('an administrator continues an interrupted upload, and the photo is in the library only once', async ({
   page,
   server,
   announced,
@@ -67,7 +67,7 @@ test('a photo that breaks off on its way is sent on, and is in the library once'
   await expect(tile).toHaveCount(1);
   expect(server.received('initUpload')).toHaveLength(1);
 
-  // Looked at once, it opens again only when it is tapped.
+  // The photo only opens when it is tapped, and not when its menu is opened.
   const whole = page.locator('ion-modal.image-preview-modal');
   for (let looks = 0; looks < 2; looks++) {
     await tile.click();
@@ -81,7 +81,10 @@ test('a photo that breaks off on its way is sent on, and is in the library once'
   expect(server.received('getClubMedia')).toHaveLength(2);
 });
 
-test('who is done hears that a name was refused, and sends it again', async ({ page, server }) => {
+test('an administrator can try again if the new name of a photo couldn’t be saved', async ({
+  page,
+  server,
+}) => {
   const picture = sharp({ create: { width: 90, height: 60, channels: 3, background: '#25a' } });
   await page.goto('/app/media');
   const library = page.locator('app-media-library');
@@ -100,10 +103,10 @@ test('who is done hears that a name was refused, and sends it again', async ({ p
   const tile = library.getByRole('button', { name: 'The corner.png', exact: true });
   await expect(tile).toBeVisible();
 
-  // Who only changed a photo is done then: nobody asks for a graphic of it.
+  // After editing an existing photo, she gets back to the library and isn't asked to create a graphic.
   await library.getByRole('button', { name: 'More about The corner.png' }).click();
   await page.locator('app-media-menu').getByText('Edit', { exact: true }).click();
-  // A colleague gives it another name meanwhile.
+  // A colleague renames the photo at the same time.
   const items = [...mediaOf(server.world).values()];
   items.find(({ originalFileName }) => originalFileName === 'The corner.png')!.originalFileName = 'Ours.png';
   await tools.getByRole('button', { name: 'Background', exact: true }).click();
@@ -112,7 +115,7 @@ test('who is done hears that a name was refused, and sends it again', async ({ p
   const renamed = library.getByRole('button', { name: 'Ours.png', exact: true });
   await expect(renamed).toBeVisible();
   await library.getByRole('button', { name: 'Select several' }).click();
-  // Each picture is one stop for the keyboard, with its tick.
+  // The checkbox can't get the focus separately, because the photo itself can be selected with the keyboard.
   const tick = library.locator('ion-checkbox').first();
   await tick.focus();
   await expect(tick).not.toBeFocused();
@@ -122,7 +125,7 @@ test('who is done hears that a name was refused, and sends it again', async ({ p
   await expect(renamed).toBeHidden();
 });
 
-test('a photo deleted for good leaves no hole in what others read just then', async ({
+test('an administrator deletes a photo, and it disappears from a post that a member is reading', async ({
   page,
   pageOf,
   server,
@@ -141,13 +144,16 @@ test('a photo deleted for good leaves no hole in what others read just then', as
   await library.getByRole('button', { name: caption, exact: true }).first().click();
   await library.getByRole('button', { name: 'Delete' }).click();
   const question = page.locator('ion-alert');
-  await expect(question).toContainText('Posts that show it lose it, too');
+  await expect(question).toContainText('will also disappear from posts that use it');
   await question.getByRole('button', { name: 'Delete' }).click();
   await expect(post.locator('lazy-image')).toHaveCount(0);
   await expect(post).toBeVisible();
 });
 
-test('what can be tapped stays where it is once the app knows who looks', async ({ page, server }) => {
+test('the buttons of the media library don’t move while the member’s data is loading', async ({
+  page,
+  server,
+}) => {
   server.trouble('initUser', { delay: 3000 });
   await page.goto('/app/media');
   const library = page.locator('app-media-library');
@@ -158,7 +164,7 @@ test('what can be tapped stays where it is once the app knows who looks', async 
   expect(await filter.boundingBox()).toEqual(before);
 });
 
-test('who is looked for while the members still come is found once they are there', async ({
+test('an administrator who searches before the members are loaded gets the result as soon as they are', async ({
   page,
   server,
 }) => {
@@ -171,7 +177,10 @@ test('who is looked for while the members still come is found once they are ther
   await expect(picker.getByRole('checkbox', { name: 'Sami Haddad' })).toBeVisible();
 });
 
-test('what was made with a photo says so once that photo is deleted', async ({ page, server }) => {
+test('an administrator deletes a photo, and the posts with it are marked as edited', async ({
+  page,
+  server,
+}) => {
   const { world } = server;
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   const [clubMedia] = mediaOf(world).values();
@@ -185,17 +194,17 @@ test('what was made with a photo says so once that photo is deleted', async ({ p
   await page.goto('/app/vimbly');
   const [tile, shelf] = [page.locator('app-post-tile'), page.locator('app-media-shelf')];
   await expect(tile.getByRole('button', { name: 'Photo reel', exact: true })).toBeVisible();
-  await expect(tile.getByText('Changed since')).toBeHidden();
+  await expect(tile.getByText('Edited')).toBeHidden();
   await shelf
     .getByRole('button', { name: /^More about/ })
     .first()
     .click();
   await page.locator('app-media-menu').getByText('Delete').click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
-  await expect(tile.getByText('Changed since')).toBeVisible();
+  await expect(tile.getByText('Edited')).toBeVisible();
 });
 
-test('makes no graphic of a photo that a colleague has deleted since', async ({
+test('an administrator can’t create a graphic from a photo that a colleague has just deleted', async ({
   page,
   server,
   announced,
@@ -210,11 +219,14 @@ test('makes no graphic of a photo that a colleague has deleted since', async ({
   storageOf(server.world).remove(item.mediaDirectory);
   await more.first().click();
   await page.locator('app-media-menu').getByText('Create a graphic').click();
-  await expect(page.getByText('This was deleted from the library meanwhile')).toBeVisible();
+  await expect(page.getByText('This has already been deleted from the library')).toBeVisible();
   await expect(page.locator('app-vimbly-template-chooser .chosen')).toBeHidden();
 });
 
-test('takes somebody off a photo on which two colleagues had named them', async ({ page, server }) => {
+test('an administrator removes a member’s tag from a photo, although two colleagues had added it', async ({
+  page,
+  server,
+}) => {
   const item = [...mediaOf(server.world).values()].find(
     ({ mimeType, resourceTags: [tag] }) => mimeType.startsWith('image/') && tag?.firstName,
   )!;

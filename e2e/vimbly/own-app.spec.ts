@@ -1,6 +1,6 @@
 import { expect, test } from '../journey';
 
-// Its files differ from the club app's in one word.
+// Vimbly also exists as a separate app, which is built from the same code with another app name.
 test.use({
   as: 'Oluwaseun Adébáyò-Fairweather',
   club: 'saltmarsh',
@@ -8,7 +8,7 @@ test.use({
   serviceWorkers: 'block',
 });
 
-test('as an app of its own it begins with posts, and leads to nothing else of the club', async ({
+test('a coach opens the separate Vimbly app, which only has posts and no other pages of the club', async ({
   page,
   isMobile,
 }) => {
@@ -20,13 +20,13 @@ test('as an app of its own it begins with posts, and leads to nothing else of th
     );
     await route.fulfill({ response, body });
   });
-  // A link leads into another of his clubs.
+  // The coach follows a link to another of his clubs.
   await page.goto('/app/dashboard/brannocs');
   await expect(page).toHaveTitle(/^Vimbly/);
   const home = page.locator('app-vimbly');
   await expect(home.getByRole('button', { name: 'Close' })).toBeHidden();
   const shelf = home.locator('app-media-shelf');
-  await expect(shelf.locator('.shot').first().or(shelf.getByText('No pictures or videos yet'))).toBeVisible();
+  await expect(shelf.locator('.shot').first().or(shelf.getByText('No photos or videos yet'))).toBeVisible();
   await expect(page.getByRole('button', { name: 'Club tools' })).toBeHidden();
 
   await page.locator('app-profile-menu-button:visible').click();
@@ -44,6 +44,6 @@ test('as an app of its own it begins with posts, and leads to nothing else of th
   const chooser = page.locator('app-vimbly-template-chooser');
   await chooser.getByRole('button', { name: 'Result' }).click();
   await expect(page.locator('app-vimbly-builder .poster[role=img]')).toBeVisible();
-  // Files may still be on their way.
+  // Some files may still be loading.
   await page.unrouteAll({ behavior: 'ignoreErrors' });
 });

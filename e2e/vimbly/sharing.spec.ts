@@ -25,8 +25,12 @@ function matchOf(world: World, isPlayed: boolean): EventFixture {
   return told(found);
 }
 
-test('shares a picture of the result from the match’s page', async ({ page, server, isMobile }) => {
-  // What another app would get.
+test('a coach creates an image of a result on the page of the match, and shares it', async ({
+  page,
+  server,
+  isMobile,
+}) => {
+  // Record the files that the browser would pass to another app.
   await page.addInitScript(() => {
     const shared: string[] = [];
     Object.assign(window, { shared });
@@ -45,16 +49,16 @@ test('shares a picture of the result from the match’s page', async ({ page, se
   await chooser.getByRole('button', { name: 'Result' }).click();
 
   const builder = page.locator('app-vimbly-builder');
-  await builder.locator('ion-segment-button', { hasText: 'Picture' }).click();
+  await builder.locator('ion-segment-button', { hasText: 'Image' }).click();
   await builder.getByRole('button', { name: 'Generate' }).click();
-  await page.getByRole('button', { name: 'Have a look' }).click();
+  await page.getByRole('button', { name: 'View', exact: true }).click();
 
   const preview = page.locator('app-vimbly-preview');
   await expect(preview.getByText(`vs ${match.opponent}`)).toBeVisible();
   await preview.getByRole('button', { name: 'Instagram', exact: true }).click();
   await preview.getByRole('textbox').fill('@otters');
   await preview.getByRole('button', { name: 'Done' }).click();
-  const gallery = preview.locator('ion-toggle', { hasText: 'Join the gallery' });
+  const gallery = preview.locator('ion-toggle', { hasText: 'Show in the gallery' });
   await gallery.click();
   if (isMobile) {
     await preview.getByRole('button', { name: 'Share', exact: true }).click();
@@ -66,34 +70,34 @@ test('shares a picture of the result from the match’s page', async ({ page, se
     expect((await download).suggestedFilename()).toMatch(/\.png$/);
   }
 
-  // A phone may drop the page while the other app is open.
+  // Phones may close the page while the other app is open.
   await page.evaluate(() => dispatchEvent(new Event('pagehide')));
   await expect
     .poll(() => server.received('saveVimblyPost').at(-1))
     .toMatchObject({
       fields: { vimblyPost: { socialHandles: { instagram: { onOff: true, detail: '@otters' } } } },
     });
-  // Back here, he doesn't want other clubs to see it after all.
+  // Back in the app, the coach removes the post from the gallery.
   const stored = () => [...postsOf(server.world).values()][0];
   await expect.poll(() => stored()?.joinGallery).toBe(true);
   await gallery.click();
   await preview.getByRole('button', { name: 'Close' }).click();
   await expect.poll(() => stored()?.joinGallery).toBe(false);
 
-  // The score is corrected after that.
+  // Somebody corrects the score afterwards.
   const events = eventsOf(server.world)('saltmarsh');
   events.set(match.eventFixtureId, { ...events.get(match.eventFixtureId)!, homeScore: '17' });
   await page.goto('/app/vimbly');
   await page.locator('app-post-tile .open').click();
-  await expect(preview.getByText('Something that this shows has changed since')).toBeVisible();
+  await expect(preview.getByText('Some details in this post have changed')).toBeVisible();
 
-  // It turns out that nobody may play there.
+  // Then the match is cancelled.
   const eventFixture = { ...match, cancelledDate: Date.now(), editedDate: Date.now() };
   server.push('saveEvent', 'saltmarsh', { eventFixture });
   await expect(preview.getByText('The match has been cancelled')).toBeVisible();
 });
 
-test('leaves a photo out of a new post that was deleted again', async ({ page, server }) => {
+test('a coach deletes a photo they have just chosen for a new post', async ({ page, server }) => {
   const picture = sharp({ create: { width: 900, height: 600, channels: 3, background: '#2a7' } });
   const file = { name: 'wrong.png', mimeType: 'image/png', buffer: await picture.png().toBuffer() };
   await page.goto(`/app/events/open/${matchOf(server.world, true).eventFixtureId}`);
@@ -110,7 +114,10 @@ test('leaves a photo out of a new post that was deleted again', async ({ page, s
   await expect(chosen).toBeHidden();
 });
 
-test('puts the players of a line-up in order, with numbers and a captain', async ({ page, server }) => {
+test('a coach changes the order, numbers and captain of a line-up, and adds a guest', async ({
+  page,
+  server,
+}) => {
   const match = matchOf(server.world, true);
   await page.goto(`/app/events/open/${match.eventFixtureId}`);
   await page.getByRole('button', { name: 'More options' }).click();
@@ -119,10 +126,10 @@ test('puts the players of a line-up in order, with numbers and a captain', async
 
   const builder = page.locator('app-vimbly-builder');
   const poster = builder.locator('.poster[role=img]');
-  await builder.locator('ion-segment-button', { hasText: 'Picture' }).click();
+  await builder.locator('ion-segment-button', { hasText: 'Image' }).click();
   await builder.locator('.kinds').getByRole('button', { name: 'Players' }).click();
   await expect(builder.locator('app-teamsheet-players li').first()).toBeVisible();
-  await builder.getByRole('button', { name: 'Put in order' }).click();
+  await builder.getByRole('button', { name: 'Change order' }).click();
 
   const order = page.locator('app-organise-teamsheet');
   const second = order.getByRole('listitem').nth(1);
@@ -135,12 +142,12 @@ test('puts the players of a line-up in order, with numbers and a captain', async
   await order.getByRole('button', { name: 'Done' }).click();
   await expect(poster).toContainText(`10${surname} (C)`);
 
-  // Who was added to the post alone is on it, too.
-  await builder.getByRole('button', { name: 'Put in order' }).click();
+  // A player who is added only to this post also appears on it.
+  await builder.getByRole('button', { name: 'Change order' }).click();
   await order.getByRole('button', { name: 'Add a player' }).click();
   await page.getByLabel('Player’s name').fill('Ann Marie Guest');
   await page.locator('app-vimbly-create-player').getByRole('button', { name: 'Create' }).click();
-  // The calendar has longer words for a position than people may type here.
+  // A position from the calendar may be longer than what can be typed here.
   const keeper = page.locator('app-vimbly-create-player');
   await order.getByRole('button', { name, exact: true }).click();
   await expect(keeper.getByLabel('Position')).toHaveValue(/.{4}/);
@@ -151,7 +158,7 @@ test('puts the players of a line-up in order, with numbers and a captain', async
   await expect(poster).toContainText(`${surname} (C) ON LOAN`);
 });
 
-test('asks for the score of a result, and changes the players of a team sheet with its match', async ({
+test('a coach is asked for a missing score, and gets the other team’s players by choosing its match', async ({
   page,
   server,
 }) => {
@@ -178,17 +185,17 @@ test('asks for the score of a result, and changes the players of a team sheet wi
   await expect(poster).toContainText(/\d+ \w{2,}/);
   const players = (await poster.innerText()).split('\n').slice(-6);
   await builder.locator('.kinds').getByRole('button', { name: 'Match' }).click();
-  await builder.getByRole('button', { name: 'Remove the match' }).click();
+  await builder.getByRole('button', { name: 'Remove match' }).click();
   await expect(poster).not.toContainText(players.join(''));
   await builder.getByRole('button', { name: 'Choose a match' }).click();
   const others = page.locator('app-vimbly-select-event ion-item', { hasText: 'Under 14 Herons' });
   await others.first().locator('ion-radio').click();
-  await page.getByRole('button', { name: 'Add to the graphic' }).click();
+  await page.getByRole('button', { name: 'Add to graphic' }).click();
   await expect(poster).toContainText('UNDER 14 HERONS');
   await expect(poster).not.toContainText(players.join(''));
 });
 
-test('what goes with a picture names the day to which its match was moved', async ({ page, server }) => {
+test('the description of an image has the new date of a match that was moved', async ({ page, server }) => {
   const match = matchOf(server.world, false);
   const events = eventsOf(server.world)('saltmarsh');
   const told = async (days: number) => {
@@ -212,7 +219,7 @@ test('what goes with a picture names the day to which its match was moved', asyn
   }
 });
 
-/** The demo plays as if today were a Thursday; people tell about the weekend of the real week. */
+/** The demo matches assume that today is a Thursday. This moves the next ones to the actual weekend. */
 function playThisWeekend(world: World): void {
   const saturday = new Date();
   saturday.setUTCDate(saturday.getUTCDate() + ((13 - (saturday.getUTCDay() || 7)) % 7));
@@ -224,7 +231,7 @@ function playThisWeekend(world: World): void {
   }
 }
 
-test('makes a video of the weekend’s matches', async ({ page, server }) => {
+test('a coach creates a video of the weekend’s matches', async ({ page, server }) => {
   playThisWeekend(server.world);
   await page.goto('/app/vimbly');
   await page.locator('app-vimbly-left').getByRole('button', { name: 'Fixtures' }).click();
@@ -241,9 +248,9 @@ test('makes a video of the weekend’s matches', async ({ page, server }) => {
   await picker.getByRole('button', { name: 'Add a subtitle' }).click();
   await picker.getByPlaceholder('Subtitle').fill('Come and watch');
   await picker.locator('ion-checkbox', { hasText: first }).first().click();
-  const leftOut = picker.getByRole('heading', { name: 'Left out' });
+  const leftOut = picker.getByRole('heading', { name: 'Not included' });
   await expect(leftOut).toBeVisible();
-  // Those of other days don't come, and nobody can choose from these in their place.
+  // The matches of a longer period can't be loaded, so the old list disappears.
   const until = picker.getByLabel('To', { exact: true });
   const sunday = await until.inputValue();
   server.trouble('clubEvents', { refuse: 'Not now' });
@@ -260,16 +267,19 @@ test('makes a video of the weekend’s matches', async ({ page, server }) => {
   await expect(rows).toHaveCount(count - 1);
   await expect(poster).toContainText(/come and watch/i);
 
-  await builder.getByLabel('Second line').fill('Derby weekend');
+  await builder.getByLabel('Subheading').fill('Derby weekend');
   await builder.getByRole('button', { name: 'Done' }).first().click();
   await expect(poster).toContainText(/derby weekend/i);
   await builder.getByRole('button', { name: 'Generate' }).click();
-  await page.getByRole('button', { name: 'Have a look' }).click();
+  await page.getByRole('button', { name: 'View', exact: true }).click();
   const video = page.locator('app-vimbly-preview video');
   await expect.poll(() => video.evaluate((film: HTMLVideoElement) => film.duration)).toBeGreaterThan(4);
 });
 
-test('fills in one of the first templates, which remembers how it was told', async ({ page, server }) => {
+test('a coach uses the old version of Vimbly, which remembers the name of the opposition', async ({
+  page,
+  server,
+}) => {
   const match = matchOf(server.world, true);
   const open = async () => {
     await page.goto(`/app/events/open/${match.eventFixtureId}`);
@@ -283,21 +293,21 @@ test('fills in one of the first templates, which remembers how it was told', asy
   await design.getByLabel('Opposition').fill('The Rovers');
   const poster = design.locator('.poster[role=img]');
   await expect(poster).toContainText('THE ROVERS');
-  // Somebody corrects the score meanwhile.
+  // Somebody corrects the score at the same time.
   const eventFixture = { ...match, homeScore: '17', editedDate: Date.now() };
   server.push('saveEvent', 'saltmarsh', { eventFixture });
   await expect(poster).toContainText('17');
   await design.getByRole('button', { name: 'Generate' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Image' }).click();
   await expect.poll(() => server.received('vimblyGenerate')).toHaveLength(1);
-  // It would lie over the match when that opens again.
+  // Otherwise this alert would cover the page of the match.
   await page.getByRole('button', { name: 'Later', exact: true }).click();
 
   await open();
   await expect(design.getByLabel('Opposition')).toHaveValue('The Rovers');
 });
 
-test('says what was made for another club once the person is back there', async ({
+test('a member learns that a graphic for another club is ready when they switch to that club', async ({
   pageOf,
   server,
   isMobile,
@@ -306,7 +316,7 @@ test('says what was made for another club once the person is back there', async 
   await page.goto('/app');
   const band = page.locator('.band').first();
   await expect(band).toContainText('Tern Point');
-  // By then the app listens to what is new.
+  // Once there is a badge, the app also receives news from the server.
   const news = isMobile
     ? page.locator('ion-tab-button', { hasText: 'Notifications' })
     : page.locator('ion-button', { has: page.locator('[name="notifications-outline"]') });
@@ -322,5 +332,5 @@ test('says what was made for another club once the person is back there', async 
     .click();
   const title = 'Saltmarsh Athletic';
   await page.locator('ion-modal.show-modal').getByRole('button', { name: title }).first().click();
-  await expect(page.locator('ion-alert')).toContainText('“Derby day” can be shared now');
+  await expect(page.locator('ion-alert')).toContainText('You can now share “Derby day”');
 });

@@ -7,7 +7,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** Each in a colour and a size of its own. */
+/** Photos that all differ in colour and size. */
 const photos = (count: number) =>
   Promise.all(
     Array.from({ length: count }, async (_, at) => {
@@ -25,7 +25,7 @@ const film = (name: string) => ({
 
 const upload = (page: Page) => page.locator('app-media-publish-footer');
 
-/** What the device has of the club, as text. */
+/** Everything that the device has stored for this club, as text. */
 const kept = (page: Page) =>
   page.evaluate(async () => {
     const request = indexedDB.open('managerDB-saltmarsh');
@@ -36,7 +36,7 @@ const kept = (page: Page) =>
     return JSON.stringify(all.result);
   });
 
-/** Takes the device's copy of a file away; false while there is none. */
+/** Deletes the device's copy of a file. Returns false if there is none yet. */
 const dropFile = (page: Page, size: number) =>
   page.evaluate(async (bytes) => {
     const data = await (await navigator.storage.getDirectory()).getDirectoryHandle('data');
@@ -58,7 +58,7 @@ async function open(page: Page) {
   await expect(upload(page)).toBeVisible();
 }
 
-/** Begins with them, and opens the tags for all. */
+/** Adds photos, and opens the tags for all of them. */
 async function addPhotos(page: Page, count: number) {
   const files = upload(page).locator('input[type=file]').first();
   await files.setInputFiles(await photos(count));
@@ -73,7 +73,10 @@ async function tag(page: Page, name: string) {
   await expect(picker).toBeHidden();
 }
 
-test('forty photos and two films with captions and tags become one post', async ({ page, server }) => {
+test('a member creates a post with 40 photos and 2 videos, with captions and tags', async ({
+  page,
+  server,
+}) => {
   const alert = page.getByRole('alertdialog');
   const broken = { name: 'rain.jpg', mimeType: 'image/jpeg', buffer: Buffer.from('drops') };
   await open(page);
@@ -81,10 +84,10 @@ test('forty photos and two films with captions and tags become one post', async 
     .locator('input[type=file]')
     .first()
     .setInputFiles([broken, ...(await photos(40)), film('first'), film('second')]);
-  // Told once, when all 43 have been looked at.
+  // The alert appears once, after all 43 files have been checked.
   await expect(alert).toContainText('rain.jpg: We can’t read this picture', { timeout: 60_000 });
   await alert.getByRole('button').click();
-  await upload(page).getByRole('textbox', { name: 'Caption of the collection' }).fill('Cup day in the sun');
+  await upload(page).getByRole('textbox', { name: 'Caption for the collection' }).fill('Cup day in the sun');
   await expect(upload(page).getByRole('button', { name: 'Publish' })).toBeDisabled();
   await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
   await tag(page, 'Under 12 Otters');
@@ -117,14 +120,17 @@ test('forty photos and two films with captions and tags become one post', async 
   expect(server.received('addResourceTags')).toHaveLength(1);
   const { postItems = [], resourceTags = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};
   expect([postItems.length, resourceTags.length, postItems[1]?.resourceTags?.length]).toEqual([41, 1, 1]);
-  // The library finds them by the same people and teams.
+  // The photos in the library have the same tags.
   const shown = postItems
     .slice(0, 2)
     .map(({ clubMedia }) => clubMedia?.resourceTags.map((tag) => tag.targetType));
   expect(shown).toEqual([['CONTACT_LABEL'], ['USER_ACCOUNT', 'CONTACT_LABEL']]);
 });
 
-test('a caption that is deleted after a failed try isn’t on the post', async ({ page, server }) => {
+test('a member deletes a caption after the post couldn’t be published, and tries again without it', async ({
+  page,
+  server,
+}) => {
   await open(page);
   await addPhotos(page, 2);
   await tag(page, 'Under 12 Otters');
@@ -134,7 +140,7 @@ test('a caption that is deleted after a failed try isn’t on the post', async (
     }
   };
   await edit();
-  const caption = upload(page).getByRole('textbox', { name: 'Caption of match-1.jpg' });
+  const caption = upload(page).getByRole('textbox', { name: 'Caption for match-1.jpg' });
   await caption.fill('Sami, aged ten');
   server.trouble('publishNewsfeedPost', { refuse: 'Not today' });
   await upload(page).getByRole('button', { name: 'Publish' }).click();
@@ -149,7 +155,10 @@ test('a caption that is deleted after a failed try isn’t on the post', async (
   expect(postItems.map((item) => item.caption)).toEqual(['', '']);
 });
 
-test('a photo that was taken out again in a dead spot never arrives', async ({ page, server }) => {
+test('a photo that a member removes before it is uploaded never appears in the library', async ({
+  page,
+  server,
+}) => {
   const [wrong, right] = await photos(2);
   await open(page);
   server.trouble('initUpload', { delay: 600_000 });
@@ -164,12 +173,12 @@ test('a photo that was taken out again in a dead spot never arrives', async ({ p
   await page.reload();
   await page.getByRole('button', { name: 'Add photos' }).click();
   await field.setInputFiles(right!);
-  await expect(upload(page)).toContainText('Everything has arrived');
+  await expect(upload(page)).toContainText('All files uploaded');
   const names = [...mediaOf(server.world).values()].map(({ originalFileName }) => originalFileName);
   expect(names.filter((name) => /^match-.*jpg$/.test(name))).toEqual(['match-2.jpg']);
 });
 
-test('an upload that breaks goes on after a reload, and what got lost is named', async ({
+test('a member continues an interrupted upload after reloading the page, and chooses a lost photo again', async ({
   page,
   server,
   announced,
@@ -181,7 +190,7 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
   const field = upload(page).locator('input[type=file]').first();
   await field.setInputFiles([one, two] as NonNullable<typeof one>[]);
   await expect.poll(() => server.received('initUpload').length).toBe(2);
-  // The others are picked in a dead spot: the server hears nothing of them.
+  // The server doesn't answer for the other two photos.
   server.trouble('initUpload', { delay: 600_000 });
   server.trouble('initUpload', { delay: 600_000 });
   await field.setInputFiles([three, four] as NonNullable<typeof three>[]);
@@ -190,15 +199,15 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
   if (test.info().project.name === 'phone') {
     await upload(page).getByRole('button', { name: 'Edit 4' }).click();
   }
-  await upload(page).getByRole('textbox', { name: 'Caption of match-3.jpg' }).fill('What a save');
+  await upload(page).getByRole('textbox', { name: 'Caption for match-3.jpg' }).fill('What a save');
   await upload(page).getByRole('button', { name: 'Publish' }).click();
   await expect.poll(() => kept(page)).toContain('What a save');
-  // The device has no room for one of them.
+  // The device loses its copy of one photo.
   await expect.poll(() => dropFile(page, three!.buffer.length)).toBe(true);
 
   await page.unroute('**/storage/uploads/**');
   await page.reload();
-  // Who turns away from the question loses nothing.
+  // Closing the question with Escape deletes nothing.
   await expect(page.getByRole('alertdialog')).toContainText('finish it?');
   await page.keyboard.press('Escape');
   await expect(page.getByRole('alertdialog')).toHaveCount(0);
@@ -207,9 +216,9 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
   if (test.info().project.name === 'phone') {
     await upload(page).getByRole('button', { name: 'Edit 4' }).click();
   }
-  await expect(upload(page)).toContainText('match-3.jpg wasn’t sent');
+  await expect(upload(page)).toContainText('match-3.jpg wasn’t uploaded');
   await field.setInputFiles(three as NonNullable<typeof three>);
-  await expect(upload(page).getByRole('textbox', { name: 'Caption of match-3.jpg' })).toHaveValue(
+  await expect(upload(page).getByRole('textbox', { name: 'Caption for match-3.jpg' })).toHaveValue(
     'What a save',
   );
   await upload(page).getByRole('button', { name: 'Publish' }).click();
@@ -217,7 +226,11 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
   expect(server.received('publishNewsfeedPost')).toHaveLength(1);
 });
 
-test('a post waits for its club while the person is in another one', async ({ page, server, announced }) => {
+test('a member switches to another club during an upload, and the post is published when they come back', async ({
+  page,
+  server,
+  announced,
+}) => {
   announced.push(/ERR_FAILED/);
   const turnTo = async (title: string) => {
     await page.getByRole('button', { name: 'Change club' }).first().click();
@@ -240,19 +253,19 @@ test('a post waits for its club while the person is in another one', async ({ pa
   expect(server.received('publishNewsfeedPost').map(({ club }) => club)).toEqual(['saltmarsh']);
 });
 
-test('what somebody deletes from the library meanwhile doesn’t hold up the others', async ({
+test('a member publishes a post, although one of its photos has been deleted from the library', async ({
   page,
   server,
 }) => {
   await open(page);
   await addPhotos(page, 3);
-  // A child who waits for the club can't be tagged yet.
+  // A child whom the club hasn't accepted yet can't be tagged.
   const picker = page.locator('app-media-tag-picker');
   await picker.getByRole('searchbox').fill('Haddad');
   await expect(picker.getByRole('checkbox', { name: 'Sami Haddad' })).toBeVisible();
   await expect(picker.getByRole('checkbox', { name: 'Laila Haddad' })).toBeHidden();
   await tag(page, 'Under 12 Otters');
-  await expect(upload(page)).toContainText('Everything has arrived');
+  await expect(upload(page)).toContainText('All files uploaded');
   server.trouble('publishNewsfeedPost', { refuse: 'Not today' });
   await upload(page).getByRole('button', { name: 'Publish' }).click();
   const alert = page.getByRole('alertdialog');
@@ -262,7 +275,7 @@ test('what somebody deletes from the library meanwhile doesn’t hold up the oth
   const items = mediaOf(server.world);
   const [second] = [...items.values()].filter(({ originalFileName }) => originalFileName === 'match-2.jpg');
   items.delete(second!.clubMediaId);
-  await upload(page).getByRole('textbox', { name: 'Caption of the collection' }).fill('Cup day');
+  await upload(page).getByRole('textbox', { name: 'Caption for the collection' }).fill('Cup day');
   await upload(page).getByRole('button', { name: 'Publish' }).click();
   await expect(alert).toContainText('Media uploaded');
   const { postItems = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};

@@ -6,7 +6,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const late = { timeout: 30_000 };
 
-test('two webmasters change the menu at once, and the site shows both once it is published', async ({
+test('two webmasters change the menu at the same time, and the published website has both changes', async ({
   page,
   pageOf,
   server,
@@ -42,23 +42,23 @@ test('two webmasters change the menu at once, and the site shows both once it is
   }
 });
 
-test('a contact page whose venues could not be loaded says so, and names them after another try', async ({
+test('a webmaster can try again if the venues for the contact page couldn’t be loaded', async ({
   page,
   server,
 }) => {
-  // For the page as visitors see it, and for its form.
+  // The first request is for the preview, and the second one for the form.
   for (const refuse of ['Not today', 'Not today']) {
     server.trouble('eventFixtureAddresses', { refuse });
   }
   await page.goto('/app/website/pages/preview?page=contact');
-  await expect(page.getByText('Something that the page shows could not be read.')).toBeVisible(late);
+  await expect(page.getByText('Some of the page’s content couldn’t be loaded.')).toBeVisible(late);
   await page.getByRole('button', { name: 'Edit page', exact: true }).click();
   const form = page.locator('app-create-page');
   await form.getByRole('button', { name: 'Try again', exact: true }).click();
   await expect(form.getByText('Saltmarsh Ground')).toBeVisible(late);
 });
 
-test('the page for missing addresses gets other words, and stays where visitors are led to it', async ({
+test('a webmaster changes the title of the “page not found” page, which keeps its address', async ({
   page,
   server,
 }) => {
@@ -66,7 +66,7 @@ test('the page for missing addresses gets other words, and stays where visitors 
   await page.getByRole('button', { name: 'Edit page', exact: true }).click();
   const form = page.locator('app-create-page');
   await form.getByRole('textbox', { name: 'Page title' }).fill('Lost ball');
-  // Its address would follow its name.
+  // The page name can't be changed, because the address would change with it.
   await expect(form.getByRole('textbox', { name: 'Page name' })).toHaveCount(0);
   await form.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(form).toHaveCount(0, late);
@@ -74,12 +74,12 @@ test('the page for missing addresses gets other words, and stays where visitors 
   expect(saved?.url).toBe('/404');
 });
 
-test('a webmaster turns between header and footer, loses nothing, and sees the one that they change', async ({
+test('a webmaster switches between header and footer without losing changes, and the preview follows', async ({
   page,
   isMobile,
 }) => {
   await page.goto('/app/website/headerFooter');
-  const name = page.getByRole('textbox', { name: 'Name of the site' });
+  const name = page.getByRole('textbox', { name: 'Website name' });
   await name.fill('Saltmarsh United');
   const site = page.frameLocator('app-site-preview iframe');
   const turnTo = (part: string) => page.locator('ion-segment-button', { hasText: part }).click();
@@ -94,7 +94,7 @@ test('a webmaster turns between header and footer, loses nothing, and sees the o
   }
 });
 
-test('a key that is held moves only the entry of the menu on which it was pressed', async ({ page }) => {
+test('a webmaster moves a menu item with the keyboard, and the others keep their order', async ({ page }) => {
   await page.goto('/app/website/pages');
   const grip = page.getByRole('button', { name: /^Move Contact/ });
   await grip.focus();
@@ -109,7 +109,10 @@ test('a key that is held moves only the entry of the menu on which it was presse
   expect(names.at(-1)).not.toBe('Contact');
 });
 
-test('of hundreds of reports the latest are there at once, and each is found', async ({ page, server }) => {
+test('a webmaster with many articles scrolls to older ones, and finds one by its title', async ({
+  page,
+  server,
+}) => {
   const { pages } = siteOf(server);
   const report = [...pages.values()].find(({ template }) => template === 'News article')!;
   for (let at = 1; at <= 150; at++) {
@@ -136,7 +139,7 @@ function siteOf({ world }: { world: Parameters<typeof sitesOf>[0] }) {
 
 const menuOf = (server: Parameters<typeof siteOf>[0]) => siteOf(server).files.get('menu.json') ?? '';
 
-test('who writes a new page and closes its form can put it into the menu, and takes back what they changed before', async ({
+test('a webmaster writes a new page, adds it to the menu, and renames it and back', async ({
   page,
   server,
 }) => {
@@ -156,7 +159,7 @@ test('who writes a new page and closes its form can put it into the menu, and ta
   await page.getByRole('button', { name: 'Confirm template', exact: true }).click();
   await write('Write content');
   await form.getByRole('button', { name: 'Close', exact: true }).click();
-  await page.getByRole('button', { name: 'Add it', exact: true }).click();
+  await page.getByRole('button', { name: 'Add it to the menu', exact: true }).click();
   await expect.poll(() => menuOf(server), late).toContain('Rules');
 
   await page.getByRole('button', { name: 'Edit page', exact: true }).click(late);
@@ -170,7 +173,10 @@ test('who writes a new page and closes its form can put it into the menu, and ta
   expect(saved?.url).toBe('rules');
 });
 
-test('a new calendar also shows the matches of a team that the club has later', async ({ page, server }) => {
+test('a webmaster creates a calendar page for all teams, which also shows a team that is added later', async ({
+  page,
+  server,
+}) => {
   await page.goto('/app/website/pages');
   await page.getByRole('button', { name: 'New page', exact: true }).click();
   const form = page.locator('app-create-page');

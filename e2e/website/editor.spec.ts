@@ -19,7 +19,10 @@ async function openAbout(page: Page) {
 const siteOf = (world: World) => sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
 const textOf = (world: World) => siteOf(world).files.get('about_template_1.json') ?? '';
 
-test('a webmaster writes on the page itself, and lets go of it when done', async ({ page, server }) => {
+test('a webmaster edits a page and adds a table, and the page is no longer locked afterwards', async ({
+  page,
+  server,
+}) => {
   const editor = await openAbout(page);
   await editor.getByRole('textbox', { name: 'Heading', exact: true }).fill('It began <b>with</b> a buoy');
   const text = editor.getByRole('textbox', { name: 'Text', exact: true }).last();
@@ -32,7 +35,7 @@ test('a webmaster writes on the page itself, and lets go of it when done', async
   await expect(editor.getByRole('textbox', { name: 'Row 1, column 1', exact: true })).toBeFocused();
   await page.keyboard.type('Who');
   await editor.getByRole('textbox', { name: 'Row 2, column 2', exact: true }).fill('Tuesday');
-  // The table grows with what is typed on, and is left from an empty row.
+  // The Tab key in the last cell adds a row. In an empty row, it leaves the table.
   await page.keyboard.press('Tab');
   await expect(editor.getByRole('textbox', { name: 'Row 3, column 1', exact: true })).toBeFocused();
   await page.keyboard.press('Tab');
@@ -61,17 +64,14 @@ test('a webmaster writes on the page itself, and lets go of it when done', async
   ]);
 });
 
-test('with the keyboard alone words get a link, and a part goes where it belongs', async ({
-  page,
-  isMobile,
-}) => {
+test('a webmaster adds a link and moves a section with the keyboard only', async ({ page, isMobile }) => {
   test.skip(isMobile, 'A phone has no arrow keys');
   const editor = await openAbout(page);
   const text = editor.getByRole('textbox', { name: 'Text', exact: true }).first();
   await text.fill('By the sea');
   await text.press('ControlOrMeta+a');
   const linked = editor.getByRole('button', { name: 'Link', exact: true });
-  // Whoever turns back finds the same words selected.
+  // After cancelling, the same words are still selected.
   for (const [typed, key] of [
     ['sea', 'Escape'],
     ['sea.example', 'Enter'],
@@ -88,7 +88,7 @@ test('with the keyboard alone words get a link, and a part goes where it belongs
     'https://sea.example/',
   );
 
-  const grip = editor.getByRole('button', { name: 'Move this part', exact: true }).first();
+  const grip = editor.getByRole('button', { name: 'Move this section', exact: true }).first();
   const first = editor.locator('app-page-block').first();
   const before = await first.innerText();
   await grip.press('ArrowDown');
@@ -96,13 +96,13 @@ test('with the keyboard alone words get a link, and a part goes where it belongs
   await expect(editor.locator('app-page-block').nth(1).locator('.grip').first()).toBeFocused();
 });
 
-test('who leaves the editor with the phone’s own way back takes along what they wrote', async ({
+test('a webmaster’s changes are saved when they leave the editor with the phone’s back gesture', async ({
   page,
   server,
 }) => {
   const editor = await openAbout(page);
   await editor.getByRole('textbox', { name: 'Heading', exact: true }).fill('It began with a buoy');
-  // Without a title it would be a blank in the lists of pages.
+  // An empty title isn't saved, because the page would have no name in lists.
   await editor.getByRole('textbox', { name: 'Page title', exact: true }).fill('');
   await page
     .locator('#diy-page')
@@ -114,7 +114,7 @@ test('who leaves the editor with the phone’s own way back takes along what the
   expect(about?.title).toBe('About the club');
 });
 
-test('links lead on in the preview of a page that is being written', async ({ page }) => {
+test('a webmaster can follow links in the preview while editing a page', async ({ page }) => {
   const editor = await openAbout(page);
   await editor.getByRole('button', { name: 'Preview', exact: true }).click();
   const preview = editor.frameLocator('app-site-preview iframe');
@@ -126,7 +126,7 @@ test('links lead on in the preview of a page that is being written', async ({ pa
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
 
-  // Who thinks better of a new article doesn't find the list of news in the editor.
+  // Closing the form for a new article doesn't open the list of news in the editor.
   await page.goto('/app/website/pages/preview?page=news');
   const form = page.locator('#create-page');
   for (let time = 0; time < 2; time++) {
@@ -137,7 +137,7 @@ test('links lead on in the preview of a page that is being written', async ({ pa
   await expect(editor).toHaveCount(0);
 });
 
-test('who only looks at a page leaves nothing to publish', async ({ page, server }) => {
+test('a webmaster who opens a page without changing it has nothing to publish', async ({ page, server }) => {
   const about = () => [...siteOf(server.world).pages.values()].find(({ url }) => url === 'about');
   const before = about();
   const editor = await openAbout(page);
@@ -149,23 +149,19 @@ test('who only looks at a page leaves nothing to publish', async ({ page, server
   expect(about()).toBe(before);
 });
 
-test('a page stays with who writes it, also after a save that was refused', async ({
-  page,
-  pageOf,
-  server,
-}) => {
+test('a page stays locked for other webmasters after saving has failed', async ({ page, pageOf, server }) => {
   test.slow();
   const other = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   const mine = await openAbout(page);
   await mine.getByRole('textbox', { name: 'Page title', exact: true }).fill('Our long story');
 
   const theirs = await openAbout(other);
-  await expect(theirs.getByRole('heading', { name: 'Gwenllian is writing this page' })).toBeVisible(late);
+  await expect(theirs.getByRole('heading', { name: 'Gwenllian is editing this page' })).toBeVisible(late);
   await expect(theirs.getByRole('textbox')).toHaveCount(0);
   await theirs.getByRole('button', { name: 'Back', exact: true }).click();
   await expect(theirs).toHaveCount(0, late);
 
-  // Else the text that saves itself would meet the refusal.
+  // Wait for the automatic save, so that only the next one is refused.
   await expect(mine.getByText(/Saved \d/)).toBeVisible(late);
   server.trouble('saveSitesPage', { refuse: 'Not today' });
   await mine.getByRole('button', { name: 'Done', exact: true }).click();
@@ -178,7 +174,7 @@ test('a page stays with who writes it, also after a save that was refused', asyn
   expect(titles).toContain('Our long story');
 });
 
-test('who waits for a page writes it as soon as its writer is done, with what stands there by then', async ({
+test('a webmaster who waits for a page can edit the new version as soon as their colleague has finished', async ({
   page,
   pageOf,
   server,
@@ -187,7 +183,7 @@ test('who waits for a page writes it as soon as its writer is done, with what st
   const mine = await openAbout(page);
   await mine.getByRole('textbox', { name: 'Page title', exact: true }).fill('Our long story');
   const theirs = await openAbout(await pageOf('Maëlle Kowalczyk', 'saltmarsh'));
-  await expect(theirs.getByRole('heading', { name: 'Gwenllian is writing this page' })).toBeVisible(late);
+  await expect(theirs.getByRole('heading', { name: 'Gwenllian is editing this page' })).toBeVisible(late);
   await mine.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(mine).toHaveCount(0, late);
 
@@ -201,7 +197,7 @@ test('who waits for a page writes it as soon as its writer is done, with what st
   expect(titles).toContain('Our longer story');
 });
 
-test('a page is free once its writer has left the club, and what others change of it meanwhile stays', async ({
+test('a webmaster can edit a page that was locked by somebody who has left the club, and keeps a colleague’s change', async ({
   page,
   server,
 }) => {
@@ -220,7 +216,7 @@ test('a page is free once its writer has left the club, and what others change o
   await heading.fill('It began with a buoy');
   server.trouble('saveSitesPage', { delay: 1500 });
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
-  // In the very moment in which it is saved.
+  // A colleague changes the address while the page is being saved.
   await expect.poll(() => server.received('saveSitesPage').length).toBeGreaterThan(0);
   await ask('Maëlle Kowalczyk', 'saveSitesPage', { sitesPage: { ...about(), url: 'about-us' } });
   await expect(editor).toHaveCount(0, late);
@@ -228,7 +224,7 @@ test('a page is free once its writer has left the club, and what others change o
   expect(about().url).toBe('about-us');
 });
 
-test('who opens a page on a second device goes on there, and loses nothing on the first one', async ({
+test('a webmaster who opens a page on a second device doesn’t lose their changes on the first one', async ({
   page,
   pageOf,
   server,
@@ -242,7 +238,7 @@ test('who opens a page on a second device goes on there, and loses nothing on th
   await expect.poll(() => textOf(server.world), late).toContain('On the laptop');
 
   await headingOf(one).fill('On the phone');
-  await page.getByText('You’ve opened this page again').waitFor(late);
+  await page.getByText('You’ve opened this page somewhere else').waitFor(late);
   expect(textOf(server.world)).toContain('On the laptop');
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(one).toHaveCount(0, late);
@@ -251,7 +247,7 @@ test('who opens a page on a second device goes on there, and loses nothing on th
   await expect(headingOf(one)).toHaveText('On the phone');
 });
 
-test('a page that somebody deletes while it is written comes back only when its writer says so', async ({
+test('a webmaster is asked whether to restore a page that was deleted while they were editing it', async ({
   page,
   server,
 }) => {
@@ -272,7 +268,7 @@ test('a page that somebody deletes while it is written comes back only when its 
   await heading.fill('It began with a buoy');
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(page.getByText(/^Maëlle Kowalczyk deleted “About/)).toBeVisible(late);
-  await page.getByRole('button', { name: 'Bring it back', exact: true }).click();
+  await page.getByRole('button', { name: 'Restore page', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
   expect(about().deleted).toBeLessThan(1);
   expect(textOf(server.world)).toContain('It began with a buoy');
@@ -280,12 +276,12 @@ test('a page that somebody deletes while it is written comes back only when its 
   await (await openAbout(page)).getByRole('textbox', { name: 'Heading', exact: true }).waitFor(late);
   await remove();
   await heading.fill('It ended with a buoy');
-  await page.getByRole('button', { name: 'Leave it deleted', exact: true }).click();
+  await page.getByRole('button', { name: 'Don’t restore', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
   expect(about().deleted).toBeGreaterThan(0);
 });
 
-test('what could not be saved is there again when the page is opened the next time', async ({
+test('a webmaster finds unsaved text again when they reopen the page', async ({
   page,
   server,
   announced,
@@ -309,7 +305,11 @@ test('what could not be saved is there again when the page is opened the next ti
   expect(textOf(server.world)).toContain('Written in the rain');
 });
 
-test('what was still on its way when the app ended is there again', async ({ page, server, announced }) => {
+test('a webmaster finds their text again if the app was closed while it was being saved', async ({
+  page,
+  server,
+  announced,
+}) => {
   announced.push(/not saved|Failed to load resource|ERR_/);
   const editor = await openAbout(page);
   const title = editor.getByRole('textbox', { name: 'Heading', exact: true });
@@ -330,7 +330,7 @@ test('what was still on its way when the app ended is there again', async ({ pag
   );
 });
 
-test('who leaves a page that could not be saved keeps nobody from it', async ({
+test('a webmaster who leaves a page that couldn’t be saved doesn’t keep it locked', async ({
   page,
   server,
   announced,
@@ -349,7 +349,7 @@ test('who leaves a page that could not be saved keeps nobody from it', async ({
   await leave(editor);
   await expect.poll(isHeld, late).toBe(false);
 
-  // The same after a restart, when nothing could be written before.
+  // If even the lock can't be removed, the app does it after the next start.
   await openAbout(page);
   await expect(heading).toHaveText('Written in the rain', late);
   await page.route('**/WriteWebsiteJSON.do*', (route) => route.abort());
@@ -363,20 +363,21 @@ test('who leaves a page that could not be saved keeps nobody from it', async ({
   expect(textOf(server.world)).not.toContain('snow');
 });
 
-test('a preview whose pages could not be loaded says so, and comes at another try', async ({
-  page,
-  server,
-}) => {
+test('a webmaster can try again if the preview couldn’t be loaded', async ({ page, server }) => {
   server.trouble('findSitesPages', { refuse: 'Not now' });
   await page.goto('/app/website/pages/preview?page=about');
   await page.getByRole('alert').getByRole('button', { name: 'Try again' }).click();
   await expect(page.getByRole('button', { name: 'Edit content', exact: true })).toBeVisible(late);
 });
 
-test.describe('who manages a team', () => {
+test.describe('a team manager', () => {
   test.use({ as: 'Maëlle Kowalczyk' });
 
-  test('writes the report of a match, makes it live, and a draft again', async ({ page, pageOf, server }) => {
+  test('writes a match report, publishes it, and changes it back to a draft', async ({
+    page,
+    pageOf,
+    server,
+  }) => {
     test.slow();
     const { world } = server;
     const events = eventsOf(world)('saltmarsh');
@@ -427,7 +428,7 @@ test.describe('who manages a team', () => {
     await expect(shown).toHaveCount(0);
   });
 
-  test('asks a player for the report, who makes it live by the link alone', async ({
+  test('asks a player to write the match report, and the player publishes it from the link', async ({
     page,
     pageOf,
     server,
@@ -459,10 +460,10 @@ test.describe('who manages a team', () => {
     await noor.locator('a', { hasText: /open/i }).last().click();
     const editor = noor.locator('app-diy-layout-one');
     await editor.getByRole('textbox', { name: 'Text', exact: true }).click();
-    // Only a webmaster may write what the site's assistant answers, or show the report to everybody.
+    // Only webmasters can add questions for the chat assistant, or publish the report on the website.
     await expect(editor.getByRole('button', { name: 'Table', exact: true })).toBeVisible();
     await expect(editor.getByRole('button', { name: 'Questions', exact: true })).toHaveCount(0);
-    await expect(editor.getByText('A webmaster can show it on the club’s website')).toBeVisible();
+    await expect(editor.getByText('A webmaster can also publish it on the club’s website')).toBeVisible();
     await noor.keyboard.type('We won the toss.');
     await editor.getByRole('button', { name: 'Done', exact: true }).click();
     await noor.getByRole('button', { name: 'Make Live', exact: true }).click();
@@ -471,7 +472,7 @@ test.describe('who manages a team', () => {
   });
 });
 
-test('who reads an article can write to its author only while they are in the club', async ({
+test('a reader can message the author of an article only while the author is in the club', async ({
   page,
   server,
 }) => {

@@ -7,7 +7,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const late = { timeout: 30_000 };
 
-test('a webmaster arranges the home page, and visitors see it once it is published', async ({
+test('a webmaster changes the home page, and visitors see it after it is published', async ({
   page,
   colleague,
 }) => {
@@ -56,7 +56,7 @@ test('a webmaster arranges the home page, and visitors see it once it is publish
   await expect(colleague.getByRole('heading', { name: /Contact us/i })).toHaveCount(0);
 });
 
-test('the order of the sections on the home page stays when other teams are chosen', async ({ page }) => {
+test('a webmaster hides a team on the home page, and the sections keep their order', async ({ page }) => {
   await page.goto('/app/website/pages/preview?page=%2F');
   await page.getByRole('button', { name: 'Edit page' }).click();
   const editor = page.locator('app-website-home-editor');
@@ -74,7 +74,7 @@ test('the order of the sections on the home page stays when other teams are chos
   await expect(moved).toBeVisible();
 });
 
-test('shows the contact form and the ground on the website of a club that named them after its first page', async ({
+test('the home page shows the contact form and the venue, although the webmaster added them after saving the page', async ({
   page,
   server: { world },
 }) => {

@@ -16,7 +16,7 @@ function says(world: World, name: string, said: Partial<ContactAddress>): void {
   addresses.set(addressId, { ...addresses.get(addressId), ...said });
 }
 
-test('a visitor finds the squad of a team, without the player who doesn’t want to be named, and no photo of who said no to that', async ({
+test('a visitor sees the squad of a team, without members who don’t want to appear and photos that weren’t allowed', async ({
   page,
   server,
 }) => {
@@ -33,10 +33,7 @@ test('a visitor finds the squad of a team, without the player who doesn’t want
   await expect(page.getByText('Wren Ito')).toHaveCount(0);
 });
 
-test('visitors read what a day is kept free for while nobody knows the opponent', async ({
-  page,
-  server,
-}) => {
+test('a visitor sees the title of a match whose opponent isn’t known yet', async ({ page, server }) => {
   test.slow();
   const events = eventsOf(server.world)('saltmarsh');
   const [next] = [...events.values()]
@@ -50,20 +47,20 @@ test('visitors read what a day is kept free for while nobody knows the opponent'
   const entry = page.getByRole('listitem').filter({ hasText: 'Cup, third round' });
   await expect(entry).toBeVisible(late);
   await expect(entry).not.toContainText(/\bv\b/);
-  // Of months long past the page knows nothing, and so doesn't say that there was nothing.
+  // The page only has the last months, so visitors can't go back further.
   await expect(page.locator('.ct-cols .cell').first()).toBeVisible();
-  const back = page.getByRole('button', { name: 'Month before' });
+  const back = page.getByRole('button', { name: 'Previous month' });
   let months = 0;
   for (; months < 9 && (await back.isEnabled()); months++) {
     await back.click();
   }
   expect([2, 3]).toContain(months);
-  // Nor does a long word in a title push the page beyond a phone.
+  // The very long word in the title doesn't make the page wider than the screen.
   const { width } = page.viewportSize()!;
   expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(width);
 });
 
-test('a report stays when its match is deleted, without a way to the page that is gone', async ({
+test('a visitor can read the report of a deleted match, but without a link to the match', async ({
   page,
   server,
 }) => {
@@ -89,10 +86,7 @@ test('a report stays when its match is deleted, without a way to the page that i
   await expect(about).toHaveCount(0);
 });
 
-test('a match that was cancelled is shared without the score that somebody had entered', async ({
-  page,
-  server,
-}) => {
+test('a visitor doesn’t see the score of a cancelled match', async ({ page, server }) => {
   test.slow();
   const events = eventsOf(server.world)('saltmarsh');
   const match = [...events.values()].find(
@@ -104,9 +98,12 @@ test('a match that was cancelled is shared without the score that somebody had e
   await expect(page.locator('#card b')).toHaveCount(0);
 });
 
-test('a visitor writes to the club, which gets it at the address of that list', async ({ page, server }) => {
+test('a visitor writes to the juniors with the contact form, and the message goes to their address', async ({
+  page,
+  server,
+}) => {
   test.slow();
-  // On a slow line the site's script comes last: what is sent before would be lost.
+  // On a slow connection, the form can't be sent until the website's script is loaded.
   let comes = () => undefined as void;
   const line = new Promise<void>((done) => (comes = done));
   await page.route('**/site.js', async (route) => {
@@ -125,13 +122,13 @@ test('a visitor writes to the club, which gets it at the address of that list', 
   await form.getByLabel('Message').fill('Is there room for two?');
   await page.route('**/ContactWebMaster.do', (route) => route.fulfill({ body: 'error' }), { times: 1 });
   await form.getByRole('button', { name: 'Submit' }).click();
-  await expect(form.getByText('That did not work.')).toBeVisible();
+  await expect(form.getByText('Something went wrong.')).toBeVisible();
   await form.getByRole('button', { name: 'Submit' }).click();
   await expect(form.getByText('Thanks for your message!')).toBeVisible();
   expect(server.world.outbox.letters.at(-1)).toMatchObject({ to: 'juniors@saltmarsh.example' });
 });
 
-test('a page leaves no empty place where a picture can’t be had any more', async ({ page, announced }) => {
+test('a visitor sees a plain banner if its photo can’t be loaded', async ({ page, announced }) => {
   test.slow();
   announced.push(/Failed to load resource/);
   await page.goto('/sites/saltmarsh/about', late);
@@ -146,7 +143,7 @@ test('a page leaves no empty place where a picture can’t be had any more', asy
 test.describe('a manager', () => {
   test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 
-  test('tells visitors at the ground what changed, in just these words', async ({
+  test('changes the notes of a match, and visitors see them exactly as typed', async ({
     page,
     browser,
     server,
@@ -163,7 +160,7 @@ test.describe('a manager', () => {
     await visitor.goto(address, late);
     await expect(visitor.getByRole('heading', { level: 1 })).toContainText('Hillside Rovers');
 
-    // Who has seen the tip isn't held up by it.
+    // Mark this tip as seen, so that it doesn't cover the page.
     const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
     for (const actions of marksOf(world).actions.values()) {
       actions.set(seen.name, seen);

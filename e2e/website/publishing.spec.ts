@@ -24,7 +24,7 @@ async function publish(page: Page) {
   return tasks;
 }
 
-test('what a webmaster writes stands in the preview at once, and before anybody once it is published', async ({
+test('a webmaster sees a change in the preview at once, and visitors see it after it is published', async ({
   page,
   browser,
   contextOptions,
@@ -57,7 +57,7 @@ test('what a webmaster writes stands in the preview at once, and before anybody 
   await expect(visitor.getByRole('heading', { name: typed })).toBeVisible();
 });
 
-test('a page that can’t be drawn stays as it was, and its webmaster reads why', async ({
+test('a webmaster reads why a page couldn’t be published, and visitors still see the old version', async ({
   page,
   server,
   announced,
@@ -72,8 +72,8 @@ test('a page that can’t be drawn stays as it was, and its webmaster reads why'
   Object.assign(about, { title: 'About us all', editedTimestamp: Date.now() });
 
   const tasks = await publish(page);
-  await expect(tasks.getByText('Pages of this kind can’t be published yet.')).toBeVisible(late);
-  await expect(tasks.getByText('What failed isn’t online yet.')).toBeVisible(late);
+  await expect(tasks.getByText('This type of page can’t be published yet.')).toBeVisible(late);
+  await expect(tasks.getByText('Some changes weren’t published.')).toBeVisible(late);
   expect(await (await page.request.get('/sites/saltmarsh/joining')).text()).toBe(before);
   expect(await (await page.request.get('/sites/saltmarsh/about')).text()).toContain('About us all');
   expect(pageAt(world, 'joining').lastPublishedTimestamp).toBeLessThan(joining.editedTimestamp);
@@ -81,7 +81,7 @@ test('a page that can’t be drawn stays as it was, and its webmaster reads why'
   await expect(tasks).toHaveCount(0);
 });
 
-test('who doesn’t want to be named any more, or leaves, is gone from the website, and no half-written text comes with that', async ({
+test('a member who withdraws consent or leaves the club disappears from the website, without publishing unfinished text', async ({
   page,
   server,
 }) => {
@@ -130,7 +130,7 @@ test('who doesn’t want to be named any more, or leaves, is gone from the websi
   expect(await named()).toEqual(['It began without a ball']);
 });
 
-test('the menu leads to no team or page that visitors don’t find any more, and stays as it was published', async ({
+test('teams and pages that are hidden or deleted disappear from the website’s menu at once', async ({
   page,
   server,
 }) => {
@@ -163,7 +163,7 @@ test('the menu leads to no team or page that visitors don’t find any more, and
   await expect.poll(offersContact, late).toBe(false);
 });
 
-test('an article that is for members only now is no longer among the news of the website', async ({
+test('an article disappears from the website’s news when a webmaster makes it visible to the team only', async ({
   page,
   server,
 }) => {
@@ -182,7 +182,7 @@ test('an article that is for members only now is no longer among the news of the
   await expect.poll(text, late).not.toContain(title);
 });
 
-test('publishing waits for a lost connection, and then goes on', async ({
+test('a webmaster loses the connection while publishing, which continues when they are online again', async ({
   page,
   context,
   server,
@@ -195,7 +195,7 @@ test('publishing waits for a lost connection, and then goes on', async ({
   for (const one of [about!, joining!]) {
     Object.assign(one, changed);
   }
-  // The second page is still on its way when the network goes.
+  // Delay the second page, so that it is still being published when the connection is lost.
   let sent = 0;
   await page.route('**/sites/saltmarsh/publish', async (route) => {
     if (sent++ === 1) {
@@ -206,7 +206,7 @@ test('publishing waits for a lost connection, and then goes on', async ({
   const tasks = await publish(page);
   await expect(tasks.getByLabel('Published')).toHaveCount(1, late);
   await context.setOffline(true);
-  await expect(tasks.getByText('You are offline. It will continue by itself.')).toBeVisible();
+  await expect(tasks.getByText('You’re offline. Publishing will continue')).toBeVisible();
   await context.setOffline(false);
   await expect(tasks).toHaveCount(0, late);
   for (const url of ['about', 'joining']) {
@@ -214,7 +214,7 @@ test('publishing waits for a lost connection, and then goes on', async ({
   }
 });
 
-test('a link to where pages are drawn publishes nothing in a webmaster’s own session', async ({
+test('a webmaster who opens a forged link to the rendering page publishes nothing', async ({
   page,
   server,
 }) => {
@@ -226,7 +226,7 @@ test('a link to where pages are drawn publishes nothing in a webmaster’s own s
   expect(server.received('phantomUser')).toHaveLength(0);
 });
 
-test('a visitor writes to a member, whose address stays hidden, and doesn’t find who refused', async ({
+test('a visitor messages a member without seeing their email address, or members who don’t want to appear', async ({
   page,
   server,
 }) => {
@@ -262,7 +262,7 @@ test('a visitor writes to a member, whose address stays hidden, and doesn’t fi
   expect(world.outbox.letters.at(-1)).toMatchObject({ to: 'maelle@club.example' });
 });
 
-test('who has the old address of a page comes to the new one', async ({ page, server }) => {
+test('a visitor with the old address of a page gets to the new one', async ({ page, server }) => {
   test.slow();
   await page.goto('/sites/saltmarsh/about', late);
   const about = pageAt(server.world, 'about');
@@ -276,10 +276,10 @@ test('who has the old address of a page comes to the new one', async ({ page, se
   await expect(page).toHaveURL(/matches$/);
 });
 
-test.describe('of a young club', () => {
+test.describe('in a new club', () => {
   test.use({ club: 'hollowood' });
 
-  test('the first article brings the first pages online, in the club’s language', async ({
+  test('an administrator publishes the first article, and so the whole website in Spanish', async ({
     page,
     browser,
     contextOptions,
@@ -288,14 +288,14 @@ test.describe('of a young club', () => {
     viewport,
   }) => {
     test.slow();
-    // Its site has no menu of its own yet.
+    // The new website has no menu yet.
     announced.push(/404/);
     const { world, url: baseURL } = server;
     world.clubs.get('hollowood')!.countryCode = 'ES';
     const visitor = await (await browser.newContext({ ...contextOptions, viewport, baseURL })).newPage();
 
     await page.goto('/app/club');
-    await page.getByText('New Article', { exact: true }).click();
+    await page.getByText('New article', { exact: true }).click();
     await page.getByRole('textbox', { name: 'Page name' }).fill('Ya somos once');
     await page.getByRole('button', { name: 'Continue', exact: true }).click();
     const editor = page.locator('app-diy-layout-one');
@@ -319,12 +319,12 @@ test.describe('of a young club', () => {
     await visitor.goto('/sites/hollowood/news');
     await expect(visitor.getByRole('link', { name: /Ya somos once/i })).toBeVisible();
 
-    // Nobody would get what visitors write.
+    // There is no address yet for messages from visitors.
     await page.goto('/app/club-website');
     await page.getByText('Assign Webmaster').click();
-    await page.getByRole('button', { name: 'Make me webmaster' }).click();
+    await page.getByRole('button', { name: 'I’ll be the webmaster' }).click();
     await page.getByRole('button', { name: /^Publish/ }).click();
-    await page.getByRole('button', { name: 'Visitors can’t write to the club yet' }).click();
+    await page.getByRole('button', { name: 'Visitors can’t send the club a message yet' }).click();
     const addresses = page.getByLabel('Email addresses, separated by commas');
     await expect(addresses).toBeFocused(late);
     await addresses.fill('hola@hollowood.example');
@@ -333,7 +333,7 @@ test.describe('of a young club', () => {
   });
 });
 
-test('tells Brivel the domain of a club before that is asked to change its nameservers', async ({
+test('a webmaster enters the club’s domain, and Brivel gets an email about it before the next step', async ({
   page,
   server: { world },
 }) => {

@@ -8,7 +8,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 type World = Parameters<typeof sitesOf>[0];
 
-/** What Noor would like to see on the first page. */
+/** Adds a request by Noor to feature something on the home page. */
 function ask(world: World): void {
   const { features } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
   const websiteFeatureId = world.nextId('websiteFeature');
@@ -35,7 +35,10 @@ async function openRequest(page: Page): Promise<Locator> {
   return page.locator('app-reel-item');
 }
 
-test('a webmaster features what a member asked for, and visitors see it first', async ({ page, server }) => {
+test('a webmaster approves a member’s request, and visitors see the story first', async ({
+  page,
+  server,
+}) => {
   test.slow();
   ask(server.world);
   const item = await openRequest(page);
@@ -52,14 +55,14 @@ test('a webmaster features what a member asked for, and visitors see it first', 
   await expect.poll(site, late).toContain('Cake sale &amp; &lt;b&gt;more');
 });
 
-test('a webmaster declines, and tells the member why', async ({ page, server }) => {
+test('a webmaster declines a member’s request, and gives the reason', async ({ page, server }) => {
   test.slow();
   ask(server.world);
   const item = await openRequest(page);
   await item.getByRole('button', { name: 'Decline' }).click();
   const deny = page.locator('app-deny-feature');
   await deny.getByRole('button', { name: 'Yes' }).click();
-  await deny.getByLabel('Why').fill('It was <i>last</i> week.');
+  await deny.getByLabel('Reason').fill('It was <i>last</i> week.');
   await deny.getByRole('button', { name: 'Send' }).click();
   await expect(deny).toHaveCount(0);
   await expect(item).toHaveCount(0);
@@ -67,7 +70,7 @@ test('a webmaster declines, and tells the member why', async ({ page, server }) 
   await expect(page.getByText('Cake sale')).toBeVisible();
 });
 
-test('a webmaster takes away what is always shown, one after the other', async ({ page, server }) => {
+test('a webmaster deletes two default items quickly one after the other', async ({ page, server }) => {
   test.slow();
   const { features } = sitesOf(server.world).get(server.world.clubs.get('saltmarsh')!.dravoVoucherId)!;
   const always = () => [...features.values()].filter(({ defaultOrderIndex = -1 }) => defaultOrderIndex > -1);
@@ -85,7 +88,7 @@ test('a webmaster takes away what is always shown, one after the other', async (
 test.describe('a member', () => {
   test.use({ as: 'Noor Haddad' });
 
-  test('writes the text of what she would like to see there anew', async ({ page, server }) => {
+  test('asks for an article to be featured, with a text of her own', async ({ page, server }) => {
     test.slow();
     await page.goto('/app/club', late);
     await page.getByText('New floodlights go on this Friday').click();

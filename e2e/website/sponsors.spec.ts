@@ -4,11 +4,14 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const late = { timeout: 30_000 };
 
-test('an administrator finds the sponsors among the tools, and renames one', async ({ page, isMobile }) => {
+test('an administrator opens the sponsors from the club tools, and renames one', async ({
+  page,
+  isMobile,
+}) => {
   await page.goto('/app/manage');
   await page.locator('app-manage-club').getByText('Sponsors', { exact: true }).first().click();
   const list = page.locator('app-sponsor-list');
-  // Beside the groups a wide window shows the first one by itself.
+  // A wide screen shows the first group beside the list automatically.
   if (isMobile) {
     await page.getByText('Headline sponsors', { exact: true }).click();
   }
@@ -21,7 +24,7 @@ test('an administrator finds the sponsors among the tools, and renames one', asy
   await expect(list.getByRole('heading', { name: 'Heron Cycles & Sons' })).toBeVisible();
 });
 
-test('sponsors that could not be loaded come with another try', async ({ page, announced }) => {
+test('an administrator can try again if the sponsors couldn’t be loaded', async ({ page, announced }) => {
   announced.push(/ERR_FAILED/);
   await page.route('**/sponsors.json*', (route) => route.abort());
   await page.goto('/app/manage/sponsors/open/headline');

@@ -4,12 +4,12 @@ import { marksOf } from '../../apps/server/src/sign-up/marks';
 import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
-// She builds the site without being an administrator, and manages another team.
+// Maëlle is a webmaster, but not an administrator.
 test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 
 const late = { timeout: 60_000 };
 
-test('a webmaster puts a squad in order, and visitors find it so once it is published', async ({
+test('a webmaster organises the squad of a team, and visitors see it after it is published', async ({
   page,
   server,
 }) => {
@@ -36,15 +36,15 @@ test('a webmaster puts a squad in order, and visitors find it so once it is publ
   const organiser = page.locator('app-organise-squad');
   await expect(organiser.getByRole('button', { name: 'Noor Haddad', exact: true })).toBeVisible(late);
   await expect(organiser.getByText('Wren Ito')).toHaveCount(0);
-  // An administrator does so, too, in the same moment.
+  // An administrator changes the same squad at the same time.
   const { sitesData } = labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)!;
   const squadData = { lastUpdated: 1, squadInfo: [...squad()!, { subtitle: 'On loan' }] };
   await requestSender(world)('Gwenllian Prys-Abercrombie', 'saveUpdateContactLabel', {
     contactLabelId: teamId,
     sitesData: { ...sitesData, squadData },
   });
-  await organiser.getByLabel('Position of Noor Haddad').fill('CPT');
-  await organiser.getByRole('button', { name: 'Add a heading' }).click();
+  await organiser.getByLabel('Noor Haddad’s position').fill('CPT');
+  await organiser.getByRole('button', { name: 'Add heading' }).click();
   const typed = 'Who <%= 6 * 7 %> plays';
   await organiser.getByLabel('Heading', { exact: true }).first().fill(typed);
   await organiser.getByRole('button', { name: 'Update', exact: true }).click();
@@ -68,7 +68,7 @@ test('a webmaster puts a squad in order, and visitors find it so once it is publ
   await expect(page.getByText('Wren Ito')).toHaveCount(0);
 });
 
-test('what somebody left without saving is gone when they come back, and holds up no reload', async ({
+test('a webmaster who leaves without saving finds the old text, and can reload without a warning', async ({
   page,
   server,
   isMobile,
@@ -88,7 +88,7 @@ test('what somebody left without saving is gone when they come back, and holds u
   const stored = await introduction.innerText();
   await introduction.click();
   await page.keyboard.type('Never saved. ');
-  // A phone has no tabs here.
+  // There are no tabs on this page on a phone.
   if (isMobile) {
     await page.goBack();
   } else {

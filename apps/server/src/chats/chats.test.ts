@@ -336,11 +336,11 @@ it('sends a broadcast to everyone else if a recipient has left or is still in th
   world.membership('saltmarsh', wren!)!.waiting = { since: 0, teamId: 0, message: '' };
   expect(await send(admin, noor, wren, stranger)).toMatchObject({ sentTo: 2, missed: 1 });
   // Other members are not told who is in the waiting room.
-  expect(await send('Jó Baptista', wren)).toBe('None of them is in the club any more');
+  expect(await send('Jó Baptista', wren)).toBe('None of these people are in the club any more');
   const group = { localId: 1, userAccountIds: [noor, stranger], title: 'Kit', image: '', labels: null };
   expect(await ask(admin, 'createConversation', group)).toHaveProperty('conversationId');
   // The list contains another person, so this is not a test message to oneself.
-  expect(await send(admin, own, stranger)).toBe('None of them is in the club any more');
+  expect(await send(admin, own, stranger)).toBe('None of these people are in the club any more');
 });
 
 it('writes only once to a parent who also gets the message for a child without an account', async () => {
@@ -504,7 +504,7 @@ it('e-mails only the chosen guardian, and nobody if the guardian has no address'
   expect(await write({ email: '', targetUserAccountId: noor.userAccountId })).toBe(
     'Noor has no email address',
   );
-  expect(await write({ email: '' })).toContain('to members only');
+  expect(await write({ email: '' })).toContain('only to members');
   expect(world.outbox.letters.map(({ to }) => to)).toEqual([email]);
 });
 
@@ -557,7 +557,7 @@ it('lets readers of the club’s news leave the conversation, but change nothing
   const { key, record } = chat('Club news');
   const targetUserAccountId = record.creatorId;
   const wish = { ...key, title: 'Laila’s news', description: '' };
-  const refusal = 'Only the sender of this news can change it';
+  const refusal = 'Only the sender of this broadcast can change it';
   expect(await ask('Noor Haddad', 'updateConversation', wish)).toBe(refusal);
   expect(await ask('Noor Haddad', 'conversationRemoveUser', { ...key, targetUserAccountId })).toBe(refusal);
   const tomasz = { ...key, targetUserAccountId: world.personNamed('Tomasz Quill').userAccountId };

@@ -25,7 +25,7 @@ import { oneToOne } from './messages';
 import { chatsOf } from './state';
 
 const MOST_MEMBERS = 256;
-const onlySender = 'Only the sender of this news can change it';
+const onlySender = 'Only the sender of this broadcast can change it';
 
 export const conversationHandlers: Handlers<ChatsMethods> = {
   syncConversations: allow('account', ({ syncTimestamp, clubs }, { world, userId }) => {
@@ -57,7 +57,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const { conversationId } = chat.record;
     refuseUnless(canWriteIn(chat.record, session.userId), onlySender);
     refuseUnless(chat.record.conversationType !== 'Standard', 'Only groups have a title');
-    refuseUnless(title.trim(), 'A conversation needs a title');
+    refuseUnless(title.trim(), 'Please give the conversation a title');
     Object.assign(chat.record, { title: title.trim(), description });
     chat.edited = Date.now();
     return { conversationId };

@@ -232,7 +232,7 @@ function post(message: Outgoing, session: Session): SentMessage {
   refuseUnless(takesPart(own) || isGoodbye, 'You are no longer in this conversation');
   refuseUnless(
     isGoodbye || canWriteIn(chat.record, session.userId),
-    'Only the sender of this news can write here',
+    'Only the sender of this broadcast can write here',
   );
   const { quotedMessageId } = message;
   const quoted = isMissingId(quotedMessageId) ? undefined : seenMessage(session, access, quotedMessageId!);
@@ -355,7 +355,7 @@ function postToEach(
   const people = isTest ? asked : asked.filter((id) => id !== userId);
   refuseUnless(userAccountIds.length, 'Choose who should get this message');
   // Some people on the list may have left the club. The others still get the message.
-  refuseUnless(people.length, 'None of them is in the club any more');
+  refuseUnless(people.length, 'None of these people are in the club any more');
   const missed = new Set(userAccountIds).size - asked.length;
   // Only current teams count. People who shared a team in an earlier season may never have met.
   const teams = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
@@ -372,7 +372,7 @@ function postToEach(
       people.length === 1 ||
       people.every((id) => mayAsk(session, id)) ||
       haveCheckedIn(session, people),
-    'Only managers may write to many people outside their teams',
+    'Only managers can write to many people outside their teams',
   );
 
   const written = content(message, session);

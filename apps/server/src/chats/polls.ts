@@ -10,7 +10,10 @@ export const pollHandlers: Handlers<ChatsMethods> = {
     const { access, message: holder } = message(session, attachToId, 'ask');
     const { questionText, allowMultipleAnswers, type } = asked;
     const options = asked.pollAnswerOptions.filter(({ answerText }) => answerText.trim());
-    refuseUnless(questionText.trim() && options.length > 1, 'A poll needs a question and two answers');
+    refuseUnless(
+      questionText.trim() && options.length > 1,
+      'A poll needs a question and at least two answers',
+    );
     const pollQuestionId = world.nextId('poll');
     const now = Date.now();
     const question: PollQuestion = {

@@ -58,7 +58,7 @@ it('lets only administrators and managers change folders, and only folders that 
   });
   const toCommittee = (await look(0)).folders.find((folder) => folder.sessionFolderId === committee);
   const lockedOut = { sessionFolderId, contactLabelIds: toCommittee?.contactLabelIds };
-  await expect(ask(coach, 'updateFolder', lockedOut)).rejects.toThrow('could not open');
+  await expect(ask(coach, 'updateFolder', lockedOut)).rejects.toThrow('couldn’t open');
 
   const coaching = idOf('Coaching', top);
   const plans = idOf('Session plans', await look(coaching));

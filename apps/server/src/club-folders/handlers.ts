@@ -62,7 +62,7 @@ export default (): Handlers<ClubFoldersMethods> => ({
       changedFolder.isEncrypted = changedFolder.contactLabelIds.length > 0;
       refuseUnless(
         access.canOpen(changedFolder),
-        'Choose a team of yours, too: you could not open the folder yourself',
+        'Choose one of your own teams too. Otherwise you couldn’t open the folder yourself.',
       );
     }
     Object.assign(folder, changedFolder);

@@ -77,7 +77,7 @@ export class FolderAccess {
   openFolderToFill(folderId: FolderId): StoredFolder {
     const folder = this.openFolder(folderId);
     const isFreePack = !!folder.freeFolderCode;
-    refuseUnless(!isFreePack && this.session.isAdminOrTeamManager, 'You can’t add to this folder');
+    refuseUnless(!isFreePack && this.session.isAdminOrTeamManager, 'You can’t add anything to this folder');
     return folder;
   }
 

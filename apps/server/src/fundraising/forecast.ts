@@ -12,7 +12,7 @@ const folder = '/static/fundraising/hearthwick/forecast/';
 const forecastLetter: LetterTemplate<{ name: string; club: string; total: string; link: string }> = {
   en: ({ name, club, total, link }) => ({
     subject: 'Your fundraising forecast',
-    text: `Hello ${name}, ${club} could raise ${total} a season. Here is how: ${link}`,
+    text: `Hello ${name}, ${club} could raise ${total} a season. Here’s how: ${link}`,
   }),
   es: ({ name, club, total, link }) => ({
     subject: 'Tu previsión de ingresos',
@@ -33,14 +33,14 @@ export const forecastPaths = (world: World): Paths => ({
     );
     refuseUnless(isMailAddress(field('email')), 'This isn’t a valid email address');
     const file = parts.get('uploadFile');
-    refuseUnless(file instanceof Blob && file.size > 0 && file.size < LARGEST, 'There is no forecast');
+    refuseUnless(file instanceof Blob && file.size > 0 && file.size < LARGEST, 'The forecast is missing');
     const name = field('fileName');
     const forecasts = forecastsOf(world);
-    refuseUnless(/^[\w-]+\.pdf$/.test(name) && !forecasts.has(name), 'This is no forecast');
+    refuseUnless(/^[\w-]+\.pdf$/.test(name) && !forecasts.has(name), 'This isn’t a forecast');
     const content = Buffer.from(await file.arrayBuffer());
-    refuseUnless(content.subarray(0, 5).toString('latin1') === '%PDF-', 'This is no forecast');
+    refuseUnless(content.subarray(0, 5).toString('latin1') === '%PDF-', 'This isn’t a forecast');
     const { firstName = '', clubName = '', total = '' } = read(field('dataMap'));
-    refuseUnless(/^\D{0,3}[\d.,\s]{1,15}\D{0,3}$/.test(total), 'This is no forecast');
+    refuseUnless(/^\D{0,3}[\d.,\s]{1,15}\D{0,3}$/.test(total), 'This isn’t a forecast');
     const values = {
       name: safeName(firstName),
       club: safeName(clubName),

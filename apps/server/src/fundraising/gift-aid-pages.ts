@@ -5,32 +5,35 @@ const stands = 'The local server stands in for the agency that claims Gift Aid.'
 
 /** The information pages of the agency that claims Gift Aid. */
 const pages = new Map<string, [title: string, ...lines: string[]]>([
-  ['login', ['Charity login', 'Here your club’s treasurer would sign in and see its claims.']],
+  ['login', ['Charity login', 'This is where your club’s treasurer would sign in to see its claims.']],
   [
     'about',
     [
       'What Gift Aid does',
-      'For each pound that somebody gives who pays tax in the United Kingdom, a charity or a community amateur sports club can claim 25p.',
+      'If you pay tax in the UK, charities and community amateur sports clubs can claim an extra 25p for every £1 you donate.',
     ],
   ],
   [
     'terms',
     [
       'Terms',
-      'The agency claims Gift Aid on your donations in your name, for as long as your authorisation holds.',
-      'You pay the difference if more is claimed than you pay in tax. You can end the authorisation at any time.',
+      'The agency claims Gift Aid on your donations for you, until you cancel your authorisation.',
+      'If your tax is less than the Gift Aid claimed, you have to pay the difference. You can cancel at any time.',
     ],
   ],
   [
     'privacy',
     [
       'Privacy policy',
-      'The agency gets your name, your address and the sum of each donation, and passes them on to the tax office only.',
+      'The agency receives your name, your address and the amount of each donation. It only shares them with the tax office.',
     ],
   ],
   [
     'contact',
-    ['Contact', 'Write here if you cancel your authorisation, move house or no longer pay enough tax.'],
+    [
+      'Contact',
+      'Please contact us if you want to cancel your authorisation, move house or no longer pay enough tax.',
+    ],
   ],
 ]);
 

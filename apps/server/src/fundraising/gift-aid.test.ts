@@ -24,7 +24,7 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
     const { stripeInvoiceId } = invoice!;
     const declare = () =>
       ask(wren, 'makeDonation', completeRequest('makeDonation', { charityId, donorId, stripeInvoiceId }));
-    await expect(declare()).rejects.toThrow('no gift');
+    await expect(declare()).rejects.toThrow('isn’t your donation');
     await ask(wren, 'makePayments', {
       stripeInvoiceIds: [stripeInvoiceId],
       goCardlessMandateId,
@@ -32,7 +32,7 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
     });
     return declare;
   };
-  await expect((await pay('Water bottle', 0))()).rejects.toThrow('no gift');
+  await expect((await pay('Water bottle', 0))()).rejects.toThrow('isn’t your donation');
   const declare = await pay('New floodlights', 40);
   await declare();
   // In an invoice with other items, the donation counts with its share of the payment, which the club has reduced.

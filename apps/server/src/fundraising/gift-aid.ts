@@ -26,11 +26,11 @@ type GiftAidMethod =
 const claimLetter: LetterTemplate<{ given: string; claimed: string }> = {
   en: ({ given, claimed }) => ({
     subject: `Gift Aid: ${claimed}`,
-    text: `Somebody gave ${given} and declared that they pay tax. We have claimed ${claimed} for the club.`,
+    text: `Somebody donated ${given} with Gift Aid. We’ve claimed ${claimed} for the club.`,
   }),
   es: ({ given, claimed }) => ({
     subject: `Gift Aid: ${claimed}`,
-    text: `Alguien ha donado ${given} y ha declarado que paga impuestos. Hemos reclamado ${claimed} para el club.`,
+    text: `Alguien ha donado ${given} con Gift Aid. Hemos reclamado ${claimed} para el club.`,
   }),
 };
 
@@ -88,7 +88,7 @@ const isWarranted = (id: string) => /^(?=.*\d)[A-Za-z\d]{5,12}$/.test(id.trim())
 
 function ownDonor({ world, userId }: Session, donorId: string): Donor {
   const donor = agencyOf(world).donors.get(donorId);
-  refuseUnless(donor?.userAccountId === userId, 'Only donors themselves can do this');
+  refuseUnless(donor?.userAccountId === userId, 'Only the donor can do this');
   return donor;
 }
 
@@ -102,7 +102,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
   }),
   setCharityId: ({ charityId }, session) => {
     refuseUnless(session.canManagePayments, 'Only treasurers and administrators can do this');
-    refuseUnless(isWarranted(charityId), 'The agency does not know this number');
+    refuseUnless(isWarranted(charityId), 'We couldn’t find a charity with this number');
     agencyOf(session.world).charityIds.set(session.club, charityId.trim());
     return {};
   },
@@ -118,7 +118,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
   getDonorId: allow('waiting', ({ getActiveAuth, userAccountId }, session) => {
     const family = session.world.members(session.club).filter((one) => session.canActFor(one.userAccountId));
     const person = family.find((one) => matchesId(userAccountId, one.userAccountId));
-    refuseUnless(person, 'Only donors themselves can do this');
+    refuseUnless(person, 'Only the donor can do this');
     const donor = [...agencyOf(session.world).donors.values()].find(
       (one) => one.userAccountId === person.userAccountId,
     );
@@ -130,17 +130,14 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
   getDonorActiveAuth: ({ donorId }, session) => ({ activeAuth: ownDonor(session, donorId).activeAuth }),
   setDonorActiveAuth: allow('waiting', ({ donorId, ...fields }, session) => {
     const donor = ownDonor(session, donorId);
-    refuseUnless(
-      fields.lastName.trim() && fields.addressLine1.trim(),
-      'The declaration needs a name and an address',
-    );
+    refuseUnless(fields.lastName.trim() && fields.addressLine1.trim(), 'Please enter a name and an address');
     const { firstName, lastName, addressLine1, postCode, country } = fields;
     const changes = { firstName, lastName, addressLine1, postCode, country, activeAuth: true };
     agencyOf(session.world).donors.set(donorId, { ...donor, ...changes });
     return { activeAuth: true };
   }),
   createDonor: allow('waiting', (fields, { world, userId }) => {
-    refuseUnless(isMailAddress(fields.email), 'The agency needs an email address');
+    refuseUnless(isMailAddress(fields.email), 'Please enter an email address');
     const { email, firstName, lastName, addressLine1, postCode, country } = fields;
     const donorId = `donor-${world.nextId('giftAidDonor')}`;
     const details = { email, firstName, lastName, addressLine1, postCode, country };
@@ -151,9 +148,12 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     const { world, club, userId } = session;
     const { charityIds, declared, claimed } = agencyOf(world);
     const donor = ownDonor(session, donorId);
-    refuseUnless(charityIds.get(club) === charityId && donor.activeAuth, 'There is no declaration for this');
+    refuseUnless(
+      charityIds.get(club) === charityId && donor.activeAuth,
+      'There’s no Gift Aid declaration for this',
+    );
     const gift = due(session, stripeInvoiceId, 'see');
-    refuseUnless(givenIn(gift) > 0 && gift.paidById === userId, 'There is no gift of yours for this');
+    refuseUnless(givenIn(gift) > 0 && gift.paidById === userId, 'This isn’t your donation');
     // The request may be repeated, but the tax is only claimed once.
     if (sandbox || claimed.has(gift.stripeInvoiceId)) return {};
 

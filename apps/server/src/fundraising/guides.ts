@@ -7,38 +7,38 @@ import { outsidePage } from './outside-page';
 const guides: Record<string, [heading: string, ...paragraphs: string[]]> = {
   lottery: [
     'A lottery for the club',
-    'Members and their neighbours buy a ticket that renews every month. Half of each five pounds stays with the club, the rest pays for the prizes and for running the draw.',
-    'A licensed lottery office sells the tickets, holds the draw and pays the winners. The club needs no licence of its own and touches no cash.',
-    'Forty players bring a club about twelve hundred pounds a year: a set of floodlight bulbs, a season of balls and bibs, and some left for the bus.',
+    'Members and their neighbours buy a ticket that renews every month. Half of every £5 goes to the club. The rest pays for the prizes and for running the draw.',
+    'A licensed lottery office sells the tickets, holds the draw and pays the winners. The club doesn’t need its own licence and never handles any cash.',
+    'With forty players, a club raises about £1,200 a year. That pays for new floodlight bulbs, a season’s balls and bibs, and part of the minibus.',
   ],
   'first-steps': [
     'First steps with the lottery',
-    '1. The committee agrees what the money is for. People buy tickets for a new roof, not for “funds”.',
-    '2. One person looks after it. That takes an hour a month.',
+    '1. Agree in the committee what the money is for. People buy tickets for a new roof, not for “funds”.',
+    '2. Choose one person to look after it. It takes about an hour a month.',
     '3. Ask for the lottery on the Funds page. The ticket page is ready within a week.',
-    '4. Tell the members: first the team captains in person, then everybody by email, with the poster on the door of the clubhouse.',
+    '4. Tell your members. Talk to the team captains first, then email everybody and put the poster on the clubhouse door.',
   ],
   checklist: [
     'Checklist for the first month',
-    '• The ticket page names what the money is for.',
-    '• The poster hangs where people wait: at the bar, in both changing rooms, at the pitch.',
-    '• Direct-debit forms lie on the bar for who doesn’t like to pay online.',
-    '• Each captain has played a ticket and said so in the team’s chat.',
-    '• The first winner has been on the newsfeed, with a picture.',
+    '• The ticket page says what the money is for.',
+    '• There are posters where people wait: at the bar, in both changing rooms and by the pitch.',
+    '• There are direct debit forms at the bar for people who don’t like paying online.',
+    '• Every captain has bought a ticket and told the team in its chat.',
+    '• The first winner’s photo has been posted on the newsfeed.',
   ],
   pellam: [
     'How Pellam got its lights back',
-    'When the lights at Pellam failed in November, training moved to a car park. The repair was to cost more than the club took in a year.',
-    'Two parents started a lottery. They put the broken lamp on the bar and wrote the missing sum on it in chalk, new every Friday.',
-    'By spring 112 people were playing, most of them not members. The lights went on again on the last Thursday in March, and the lottery has paid for the minibus ever since.',
+    'When the lights at Pellam failed in November, training moved to a car park. The repair would have cost more than the club earned in a year.',
+    'Two parents started a lottery. They put the broken lamp on the bar. Every Friday they chalked on it how much money was still missing.',
+    'By spring, 112 people were playing, and most of them weren’t even members. On the last Thursday in March, the lights came back on. The lottery has paid for the minibus ever since.',
   ],
 };
 
 const questions = [
-  ['Who may play?', 'Everybody over 18 who lives in the country, whether in the club or not.'],
-  ['When is the draw?', 'Every Saturday evening. Winners get an email and need do nothing.'],
-  ['What does the club get?', 'Half of every ticket, once a month, with a list of who played.'],
-  ['How does somebody stop?', 'With the link at the foot of each month’s receipt.'],
+  ['Who can play?', 'Anybody over 18 who lives in the UK. You don’t have to be a member.'],
+  ['When is the draw?', 'Every Saturday evening. Winners get an email and don’t have to do anything.'],
+  ['What does the club get?', 'Half of every ticket. It’s paid once a month, with a list of the players.'],
+  ['How can I stop playing?', 'Use the link at the bottom of your monthly receipt.'],
 ];
 
 const paper = async (name: string) =>
@@ -59,10 +59,10 @@ const mail = (top: string, colour: string, link: string) =>
     <div style="max-width: 560px; margin: 0 auto; padding: 24px">
       ${top}
       <p style="font-size: 26px; font-weight: 800">A ticket for you, a goal for the club</p>
-      <p>Our lottery costs five pounds a month. Half of it stays here and pays for pitches, balls and the bus.</p>
+      <p>Our lottery costs £5 a month. Half of it goes to the club, to pay for pitches, balls and the minibus.</p>
       <p>The draw is every Saturday, and winners get an email.</p>
       <p><a href="${link}" style="color: ${colour}; font-weight: 700">Buy a ticket</a></p>
-      <p style="font-size: 13px">For everybody over 18. Stop whenever you like.</p>
+      <p style="font-size: 13px">You must be over 18 to play. You can stop at any time.</p>
     </div>
   </body>
 </html>`.replace(/^ +/gm, '');
@@ -87,24 +87,26 @@ export const guidePages: Paths = {
   'GET /static/fundraising/': ({ subpath }) => {
     if (subpath === 'questions') {
       const items = questions.map(([question, answer]) => `<h2>${question}</h2><p>${answer}</p>`);
-      return outsidePage('Questions about the lottery', 'And what clubs were told.', items);
+      return outsidePage('Questions about the lottery', 'Here are the answers clubs ask for most.', items);
     }
     if (subpath === 'rewards') {
-      return outsidePage('BrivelRewards', 'What members buy online brings their club a share.', [
-        'The extension for your browser looks for vouchers while you shop, and tells the shop which club you are from.',
-        'The shop pays a commission. It goes to the club; you pay no more than anybody else.',
+      return outsidePage('BrivelRewards', 'When members shop online, their club earns money.', [
+        'The browser extension finds vouchers while you shop, and tells the shop which club you support.',
+        'The shop then pays your club a commission. You don’t pay any extra.',
       ]);
     }
     if (subpath === 'blog') {
-      return outsidePage('Start Fundraising Now!', 'What clubs did in their first week with BrivelRewards.', [
-        'Activate it yourself first, and show it at training on your own phone.',
-        'Say what the money is for, and set a target that the club can reach in one season.',
+      return outsidePage('Start Fundraising Now!', 'What to do in your first week with BrivelRewards.', [
+        'Activate it yourself first. Then show it to people at training on your own phone.',
+        'Tell people what the money is for, and set a target your club can reach in one season.',
       ]);
     }
     if (subpath === 'talk') {
-      return outsidePage('A prize makes giving easier', 'The recording of our talk on club lotteries.', [
-        'The local server has no recording to play.',
-      ]);
+      return outsidePage(
+        'People give more when there’s a prize',
+        'The recording of our talk about club lotteries.',
+        ['The local server has no recording to play.'],
+      );
     }
 
     const guide = guides[subpath.replace('.pdf', '')];

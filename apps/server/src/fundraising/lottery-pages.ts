@@ -25,23 +25,23 @@ const office = 'The local server stands in for the ticket office.';
 
 const prizeLetter: LetterTemplate<{ club: string; ticket: string }> = {
   en: ({ club, ticket }) => ({
-    subject: `You have won in the lottery of ${club}`,
-    text: `Your ticket ${ticket} was drawn. You need do nothing: the prize is on its way.`,
+    subject: `You’ve won the ${club} lottery!`,
+    text: `Your ticket ${ticket} was drawn. You don’t need to do anything: your prize is on its way.`,
   }),
   es: ({ club, ticket }) => ({
-    subject: `Has ganado en la lotería de ${club}`,
-    text: `Ha salido tu boleto ${ticket}. No tienes que hacer nada: el premio está en camino.`,
+    subject: `¡Has ganado en la lotería de ${club}!`,
+    text: `Ha salido tu boleto ${ticket}. No tienes que hacer nada: el premio ya está en camino.`,
   }),
 };
 
 const salesLetter: LetterTemplate<{ count: number; link: string }> = {
   en: ({ count, link }) => ({
-    subject: 'The lottery was drawn',
-    text: `${count} tickets took part, and half of their price is the club’s. This is the table to import: ${link}`,
+    subject: 'Your lottery draw has taken place',
+    text: `${count} tickets were in the draw, and half of the money goes to the club. Here’s the sales file to import: ${link}`,
   }),
   es: ({ count, link }) => ({
     subject: 'La lotería ya tiene ganador',
-    text: `Han participado ${count} boletos, y la mitad de su precio es del club. Esta es la tabla para importar: ${link}`,
+    text: `Han participado ${count} boletos, y la mitad del dinero es para el club. Este es el archivo de ventas para importar: ${link}`,
   }),
 };
 
@@ -72,10 +72,10 @@ export function ticketPages(world: World): Paths {
       if ('draw' in fields) return drawn(world, club);
 
       const { firstName = '', lastName = '', email = '' } = fields;
-      refuseUnless(firstName.trim() && isMailAddress(email), 'A ticket needs a name and an email address');
+      refuseUnless(firstName.trim() && isMailAddress(email), 'Please enter your name and email address');
       const { bought } = officeOf(world);
       bought.set(subpath, [...(bought.get(subpath) ?? []), { firstName, lastName, email }]);
-      return outsidePage('You are in', office, [
+      return outsidePage('You’re in the draw', office, [
         `Ticket ${ticketAt(buyersOf(world, subpath).length - 1)} is yours.`,
         `<a href="/outside/lottery/${encodeURIComponent(subpath)}">Back to the lottery</a>`,
       ]);
@@ -88,7 +88,7 @@ function ticketPage(club: StoredClub): FileResponse {
     `<label>${label} <input name="${name}" type="${type}" required></label>`;
   return outsidePage(`${club.title} lottery`, office, [
     `<form method="post">${field('firstName', 'First name')} ${field('lastName', 'Last name')} ${field('email', 'Email', 'email')} <button class="button">Buy a ticket</button></form>`,
-    '<form method="post"><p>The draw is every Saturday.</p><button class="button" name="draw">Hold it now</button></form>',
+    '<form method="post"><p>The draw is every Saturday.</p><button class="button" name="draw">Hold the draw now</button></form>',
   ]);
 }
 
@@ -112,7 +112,7 @@ function drawn(world: World, club: StoredClub): FileResponse {
   const importers = keepersOf(world, club.club, ({ rights }) => rights.canEditProducts);
   sendLetter(sender, importers, salesLetter, { count: buyers.length, link });
   return outsidePage('The draw is over', office, [
-    `Ticket ${ticket} has won. Its owner has an email, and so has the club’s treasurer, with the sales.`,
+    `Ticket ${ticket} has won. We’ve emailed the winner, and sent the list of sales to the club’s treasurer.`,
   ]);
 }
 

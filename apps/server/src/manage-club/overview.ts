@@ -56,14 +56,14 @@ function count(world: World, club: string, ago = 0): ClubOverview {
 export const appNews: ProductNews[] = [
   {
     title: 'Write to a whole team at once',
-    text: 'Broadcasts reach people, teams and chats, with a copy by email for what is urgent.',
+    text: 'Send a broadcast to people, teams and chats. If it’s urgent, they can get it by email too.',
     date: '2026-03-02',
   },
 ];
 export const sitesNews: ProductNews[] = [
   {
     title: 'Your results on your website',
-    text: 'A page of the club’s website can show its latest results.',
+    text: 'Show your latest results on a page of your club’s website.',
     date: '2026-02-11',
   },
 ];

@@ -148,7 +148,7 @@ const ofClub = ({ world, club, isAdministrator, userId }: Session) => [
 ];
 
 function mayRead({ isAdminOrTeamManager }: Session): void {
-  refuseUnless(isAdminOrTeamManager, 'Only managers can see what became of the club’s emails');
+  refuseUnless(isAdminOrTeamManager, 'Only managers can see whether the club’s emails arrived');
 }
 
 export const reportHandlers: Handlers<ManageClubMethods> = {

@@ -17,7 +17,7 @@ const keysOf = areaState((world) => {
 
 export function dayCalendar({ world, club, userId }: Session, websiteDomain: string) {
   const origin = originOf(websiteDomain.trim());
-  refuseUnless(origin !== undefined, 'This is not the address of a website');
+  refuseUnless(origin !== undefined, 'This isn’t a valid web address');
   const keys = keysOf(world);
   let known = keys.get(club);
   if (known?.origin !== origin || !world.passFor(known.key)) {

@@ -22,7 +22,7 @@ export const moderation: Handlers<NewsfeedMethods> = {
     const item = postItems.find((other) => matchesId(asked.postItemId, other.postItemId ?? 0));
     const postItemId = item?.postItemId ?? -1;
     const discussion = discussionFor(asked, entry, postItemId, session);
-    refuseUnless(text.trim(), 'There is nothing in this comment');
+    refuseUnless(text.trim(), 'This comment is empty');
     const { userId } = session;
     const comment: NewsfeedComment = {
       commentId: session.world.nextId('newsfeedComment'),
@@ -47,7 +47,7 @@ export const moderation: Handlers<NewsfeedMethods> = {
     const list = item ? (item.comments ??= []) : (entry.post.comments ??= []);
     // Nobody could read a reply to a hidden comment.
     const answered = list.find((other) => matchesId(commentId, other.commentId) && isSeen(other, session));
-    refuseUnless(answered ?? isMissingId(commentId), 'This comment is gone');
+    refuseUnless(answered ?? isMissingId(commentId), 'This comment no longer exists');
     (answered ? (answered.replies ??= []) : list).push(comment);
     return { comment };
   },
@@ -59,11 +59,11 @@ export const moderation: Handlers<NewsfeedMethods> = {
     comment.flaggedInappropriate = String(Date.now());
   }),
   unFlagCommentAdvertisement: change('unFlagCommentAdvertisement', (comment, session) => {
-    refuseUnless(session.isAdministrator, 'Only administrators can clear a complaint');
+    refuseUnless(session.isAdministrator, 'Only administrators can close a complaint');
     comment.flaggedAdvertisement = '';
   }),
   unFlagCommentInappropriate: change('unFlagCommentInappropriate', (comment, session) => {
-    refuseUnless(session.isAdministrator, 'Only administrators can clear a complaint');
+    refuseUnless(session.isAdministrator, 'Only administrators can close a complaint');
     comment.flaggedInappropriate = '';
   }),
   deleteComment: change('deleteComment', (comment, session) => {
@@ -91,7 +91,7 @@ function change(method: Method, apply: (comment: NewsfeedComment, session: Sessi
     const isAsked = (other: NewsfeedComment) => matchesId(commentId, other.commentId);
     const discussion = entry.discussions?.find((one) => mayRead(member, one) && one.comments.some(isAsked));
     const comment = (discussion?.comments ?? commentsOf(entry.post)).find(isAsked);
-    refuseUnless(comment, 'This comment is gone');
+    refuseUnless(comment, 'This comment no longer exists');
     apply(comment, session);
     entry.edited = Date.now();
     for (const reader of world.members(club)) {

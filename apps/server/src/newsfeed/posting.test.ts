@@ -92,7 +92,7 @@ it('shows a discussion to its participants, and to administrators only during a 
   const answer = { ...about, comment: 'Me too', discussionId };
   await expect(ask('Bo Li', 'postComment', answer)).rejects.toThrow('not in this discussion');
   const complaint = { newsfeedPostId, commentId: comment.commentId };
-  await expect(ask('Bo Li', 'flagCommentInappropriate', complaint)).rejects.toThrow('gone');
+  await expect(ask('Bo Li', 'flagCommentInappropriate', complaint)).rejects.toThrow('no longer exists');
   await ask('Wren Ito', 'flagCommentInappropriate', complaint);
   expect([await reads('Bo Li'), await reads(administrator)]).toEqual([0, 1]);
   const { unviewedNotifications = [] } = await ask(administrator, 'unviewedNotifications', {});
@@ -191,7 +191,9 @@ it('accepts only text and pictures in a post that its author may use', async () 
     'can’t find this team',
   );
   const reaction = { newsfeedPostId: newsfeedPost.newsfeedPostId, reactionTypeId: 1000, commentId: -1 };
-  await expect(ask(noor, 'reactToPost', { ...reaction, postItemId: 5000 })).rejects.toThrow('gone');
+  await expect(ask(noor, 'reactToPost', { ...reaction, postItemId: 5000 })).rejects.toThrow(
+    'no longer exists',
+  );
 });
 
 it('sends nobody deleted text, and sends reported text only to administrators', async () => {
@@ -277,7 +279,7 @@ it('refuses a reply to a comment that has been deleted or hidden', async () => {
     ask(name, 'postComment', { newsfeedPostId, postItemId: -1, commentId, comment: 'Quite right' });
   await ask(administrator, 'deleteComment', { newsfeedPostId, commentId: first!.commentId });
   await ask(administrator, 'flagCommentAdvertisement', { newsfeedPostId, commentId: second!.commentId });
-  await expect(answer(administrator, first!.commentId)).rejects.toThrow('gone');
-  await expect(answer('Noor Haddad', second!.commentId)).rejects.toThrow('gone');
+  await expect(answer(administrator, first!.commentId)).rejects.toThrow('no longer exists');
+  await expect(answer('Noor Haddad', second!.commentId)).rejects.toThrow('no longer exists');
   await expect(answer(administrator, second!.commentId)).resolves.toHaveProperty('comment');
 });

@@ -23,7 +23,7 @@ function card({ to, by, sentAt, subject, text, lotteryPicture, lotteryUrl, spons
   const head = element(
     'p',
     'to',
-    element('span', 'clip', `${by === 'mail' ? 'Mail' : 'Text message'} to ${to}`),
+    element('span', 'clip', `${by === 'mail' ? 'Email' : 'Text message'} to ${to}`),
   );
   head.append(element('time', '', time.format(sentAt)));
   return element(

@@ -41,7 +41,7 @@ it('creates a new price when a product is changed, and keeps existing invoices',
   const dearer = await save({ stripeProductId: made.stripeProductId, cost: 14, costCash: 14 });
   expect(dearer.currentStripeInvoiceProductId).not.toBe(made.currentStripeInvoiceProductId);
   expect(dearer.concessionaryProducts).toEqual(made.concessionaryProducts);
-  await expect(charge(made, 'Wren Ito')).rejects.toThrow('“Scarf” has just been changed');
+  await expect(charge(made, 'Wren Ito')).rejects.toThrow('Somebody has just changed “Scarf”');
   const { paymentsDue } = await ask('Wren Ito', 'getPaymentsDue', {
     targetUserAccountId: before.userAccountId,
     livemode: true,
@@ -67,7 +67,9 @@ it('names a size that has just been removed', async () => {
   const [small] = hoodie.concessionaryProducts;
   const stripeProductIds = [small!.stripeProductId];
   await ask(treasurer, 'markProductsDeletedField', { stripeProductIds, delete: true });
-  await expect(charge({ ...hoodie, ...small! }, 'Wren Ito')).rejects.toThrow('“Club hoodie (Small)” is not');
+  await expect(charge({ ...hoodie, ...small! }, 'Wren Ito')).rejects.toThrow(
+    '“Club hoodie (Small)” isn’t on sale',
+  );
 });
 
 it('shows a treasurer what others owe, even if the app still lists a former member', async () => {
@@ -171,15 +173,15 @@ it('lets members delete their own orders, but not the club’s charges', async (
   const had = one(await charge(hoodie, 'Wren Ito'));
   const given = { stripeInvoiceId: had.stripeInvoiceId, targetUserAccountId: id('Wren Ito') };
   await ask(treasurer, 'invoiceFulfilled', given);
-  await expect(remove(had)).rejects.toThrow('Only those');
+  await expect(remove(had)).rejects.toThrow('Only people');
   const parts = { cost: 10, instalmentCount: 3, instalmentCost: 10, instalmentPeriod: 1 };
   const kit = await save({ title: 'Kit', stripeProductTypeId: ProductType.Merchandise, ...parts });
   const [first, second] = (await charge(kit, 'Wren Ito')) as [Invoice, Invoice];
-  await expect(remove(second)).rejects.toThrow('Only those');
+  await expect(remove(second)).rejects.toThrow('Only people');
   await remove(first);
   expect(ledgerOf(world)('saltmarsh').known(second.stripeInvoiceId)).toBeUndefined();
   await expect(remove(one(await charge(hoodie, 'Wren Ito', { by: treasurer })))).rejects.toThrow(
-    'Only those',
+    'Only people',
   );
 });
 
@@ -212,7 +214,7 @@ it('does not let anyone send the club’s money to another club’s account', as
   const made = await save({ ...foreign, stripeConnectedAccountId: own });
   const { stripeProductId } = made;
   for (const stripeConnectedAccountId of [others, 0]) {
-    await expect(save({ stripeProductId, stripeConnectedAccountId })).rejects.toThrow('same account');
+    await expect(save({ stripeProductId, stripeConnectedAccountId })).rejects.toThrow('still active');
   }
   expect(await save({ stripeProductId, cost: 6 })).toMatchObject({ stripeConnectedAccountId: own });
   expect((await named('Scarf')).cost).toBe(6);
@@ -274,7 +276,7 @@ it('sells members only the products that are meant for them', async () => {
   await expectNo(await named('Junior membership'), 'other teams');
   await expectNo(await named('Red card'), 'can’t ask');
   const { stripeProductId } = hoodie;
-  await expectNo(await save({ stripeProductId, availableUntilTimestamp: 1000 }), 'not on sale');
+  await expectNo(await save({ stripeProductId, availableUntilTimestamp: 1000 }), 'isn’t on sale');
   const ended = await save({ stripeProductId, availableUntilTimestamp: -1, treasurerProduct: true });
   await expectNo(ended, 'Only treasurers');
   await expect(charge(ended, 'Wren Ito', { by: treasurer })).resolves.toHaveLength(1);
@@ -631,12 +633,12 @@ it('lets members replace only an unpaid membership, and only with another member
   const { updatedInvoices } = await change(first, plan);
   expect(updatedInvoices.map(({ amount }) => amount)).toEqual([60, 60, 60]);
   await expect(change(first, single)).rejects.toThrow('can’t find this invoice');
-  await expect(change(one(updatedInvoices), await named('Water bottle'))).rejects.toThrow('something else');
+  await expect(change(one(updatedInvoices), await named('Water bottle'))).rejects.toThrow('same kind');
   await expect(change(one(updatedInvoices), single, 'Noor Haddad')).rejects.toThrow(
     'can’t find this invoice',
   );
   const fine = one(await charge(await named('Red card'), 'Wren Ito', { by: treasurer }));
-  await expect(change(fine, await named('Late for kick-off'))).rejects.toThrow('Only those who collect');
+  await expect(change(fine, await named('Late for kick-off'))).rejects.toThrow('Only people who collect');
 
   const second = updatedInvoices[1]!.stripeInvoiceId;
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId: second, collectorId: 0 });
@@ -697,7 +699,7 @@ it('accepts no payment twice, and does not let anyone undo an online payment', a
   const bottle = await named('Water bottle');
   const { stripeInvoiceId } = one(await charge(bottle, 'Wren Ito'));
   const asked = { stripeInvoiceId, collectorId: id('Wren Ito') };
-  await expect(ask('Wren Ito', 'markCashPayment', asked)).rejects.toThrow('Only those who collect');
+  await expect(ask('Wren Ito', 'markCashPayment', asked)).rejects.toThrow('Only people who collect');
   const administrator = 'Gwenllian Prys-Abercrombie';
   await ask(administrator, 'editInvoice', { stripeInvoiceId, amount: 5, amountCash: 5, notes: 'Scratched' });
   const before = ask(treasurer, 'markCashPayment', { ...asked, amount: 8 });
@@ -745,7 +747,7 @@ it.each([
     // The payment stays in the month in which it arrived.
     expect((moved.creditStripeInvoice ?? moved.stripeInvoice).paidTimestamp).toBe(paidTimestamp);
     if (!rest) {
-      await expect(ask(treasurer, 'recordPartPayment', move)).rejects.toThrow('not paid');
+      await expect(ask(treasurer, 'recordPartPayment', move)).rejects.toThrow('hasn’t been paid');
     }
   },
 );
@@ -826,7 +828,7 @@ it('returns credits and moved money, so that every payment can still be used', a
 
   // This is not possible while the rest is paid.
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: 0 });
-  await expect(remove(given.stripeInvoiceId)).rejects.toThrow('paid, too');
+  await expect(remove(given.stripeInvoiceId)).rejects.toThrow('also been paid');
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   await expect(ask(coach, 'deleteStripeInvoice', { ...given })).rejects.toThrow();
   await remove(moved.stripeInvoiceId);
@@ -1206,7 +1208,7 @@ it('reminds parents of their own and their children’s payments, whoever was ch
     livemode: true,
   });
   await remind('Sami Haddad');
-  expect(world.outbox.letters.at(-1)?.text).toContain('still to be paid for Sami Haddad');
+  expect(world.outbox.letters.at(-1)?.text).toContain('You still have to pay for Sami Haddad');
   // A treasurer who opens the child’s page sees the same.
   const due = { targetUserAccountId: id('Sami Haddad'), livemode: true };
   expect((await ask(treasurer, 'getPaymentsDue', due)).paymentsDue).toHaveLength(1);
@@ -1383,7 +1385,7 @@ it('charges everyone at a match only once, at the same rate as last time', async
 
   // Someone cancelled the match while the list of its players was open.
   calendar.events.set(eventFixtureId, { ...match, cancelledDate: Date.now() });
-  await expect(confirm()).rejects.toThrow('The event is cancelled');
+  await expect(confirm()).rejects.toThrow('The event was cancelled');
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = fee;
   const late = ask(treasurer, 'createInvoices', {
     targetUserAccountId: other,
@@ -1393,7 +1395,7 @@ it('charges everyone at a match only once, at the same rate as last time', async
     livemode: true,
     invoiceItems: [{ stripeInvoiceProductId, userAccountId: other, notes: '' }],
   });
-  await expect(late).rejects.toThrow('The event is cancelled');
+  await expect(late).rejects.toThrow('The event was cancelled');
 });
 
 it('charges nobody at a training session if one of the people can’t be charged', async () => {
@@ -1417,7 +1419,7 @@ it('charges nobody at a training session if one of the people can’t be charged
     livemode: true,
     confirmFeesJson: people.map((userAccountId) => ({ userAccountId, stripeInvoiceProductId })),
   });
-  await expect(fees).rejects.toThrow('not sold at this event');
+  await expect(fees).rejects.toThrow('isn’t sold at this event');
   expect(ledgerOf(world)('saltmarsh').live((bill) => bill.eventFixtureId === eventFixtureId)).toEqual([]);
 });
 
@@ -1443,7 +1445,7 @@ it('completes all of a treasurer’s request or none of it', async () => {
     stripeInvoiceProductId: product.currentStripeInvoiceProductId,
   }));
   const wish = { confirmMembershipJson, clubSeasonId, notifyUser: false, livemode: true };
-  await expect(ask(treasurer, 'confirmMembership', wish)).rejects.toThrow('not on sale');
+  await expect(ask(treasurer, 'confirmMembership', wish)).rejects.toThrow('isn’t on sale');
   expect(ledgerOf(world)('saltmarsh').live()).toEqual([]);
 });
 
@@ -1663,10 +1665,10 @@ it('stays in the current season, even if the next one is already visible', async
       livemode: true,
     });
   expect((await buy(eventFixtureId)).stripeInvoices).toHaveLength(1);
-  await expect(buy(-1)).rejects.toThrow('not on sale');
+  await expect(buy(-1)).rejects.toThrow('isn’t on sale');
   const { events: all } = calendarOf(world, 'saltmarsh');
   const orderPass = () => charge(pass, 'Wren Ito');
-  await expect(orderPass()).rejects.toThrow('not on sale');
+  await expect(orderPass()).rejects.toThrow('isn’t on sale');
   all.set(eventFixtureId, { ...all.get(eventFixtureId)!, stripeProductIds: [pass.stripeProductId] });
   expect(await orderPass()).toHaveLength(1);
 
@@ -1712,7 +1714,7 @@ it.each([true, false])('sells the next season’s prices at that season’s even
   for (const event of [...events.values()].filter((one) => one !== events.get(after!.eventFixtureId))) {
     events.set(event.eventFixtureId, { ...event, stripeProductIds: [] });
   }
-  await expect(charge(pass, 'Wren Ito')).rejects.toThrow('not on sale');
+  await expect(charge(pass, 'Wren Ito')).rejects.toThrow('isn’t on sale');
 });
 
 it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: boolean]>([
@@ -1896,7 +1898,7 @@ it('lets a coach charge a guest only what the event sells, and in a match only f
     });
     return one(stripeInvoices).amount;
   };
-  await expect(charge('Training', 'Red card')).rejects.toThrow('not sold at this event');
+  await expect(charge('Training', 'Red card')).rejects.toThrow('isn’t sold at this event');
   await expect(charge('Fixture', 'Red card', 9999)).rejects.toThrow('the club’s price');
   expect(await charge('Fixture', 'Red card')).toBe(15);
 
@@ -1913,7 +1915,7 @@ it('lets a coach charge a guest only what the event sells, and in a match only f
   for (let fines = 1; fines < 5; fines++) {
     await charge('Fixture', 'Red card');
   }
-  await expect(charge('Fixture', 'Red card')).rejects.toThrow('so many fines');
+  await expect(charge('Fixture', 'Red card')).rejects.toThrow('too many fines');
   // Replacing one of the fines does not count as a sixth.
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Red card');
   const wish = {

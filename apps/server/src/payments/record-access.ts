@@ -15,7 +15,7 @@ export const bill = defineRecordAccess(
   'invoice',
   ({ world, club }: Session, id: number): KeptInvoice | undefined => ledgerOf(world)(club).known(id),
   seesInvoice,
-  { collect: [mayCollect, 'Only those who collect the club’s money can do this'] },
+  { collect: [mayCollect, 'Only people who collect money for the club can do this'] },
 );
 
 /** Opens an invoice for somebody who pays it, for themselves or their dependants. */
@@ -65,7 +65,7 @@ export const product = defineRecordAccess(
   (session, { clubSeasonId }) =>
     session.canManagePayments ||
     shopOf(session.world)(session.club).seasons.get(clubSeasonId)?.live !== false,
-  { edit: [({ rights }) => rights.canEditProducts, 'Only administrators change what the club sells'] },
+  { edit: [({ rights }) => rights.canEditProducts, 'Only administrators can change what the club sells'] },
 );
 
 export const season = defineRecordAccess(
@@ -101,7 +101,7 @@ export const statement = defineRecordAccess(
   {
     object: [
       (session, { userAccountId }) => session.canActFor(userAccountId),
-      'Only the person who pays can object',
+      'Only the person who pays can dispute this',
     ],
     settle: [isTreasurer, onlyTreasurers],
   },

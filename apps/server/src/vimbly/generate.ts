@@ -32,7 +32,7 @@ type Order = WithUntrustedIds<Request<'vimblyGenerate'>>;
 /** Creates a picture or video of a post, and tells the person when it is ready. */
 export function generate(session: Session, asked: Order): { vimblyPost: VimblyPost } {
   const { vimblyPostId, mimeType, renderRequest } = asked;
-  refuseUnless(['image/png', 'video/mp4'].includes(mimeType), 'Only pictures and videos can be made');
+  refuseUnless(['image/png', 'video/mp4'].includes(mimeType), 'You can only create images and videos');
   const post = isMissingId(vimblyPostId) ? carrier(session, asked) : design(session, vimblyPostId, 'see');
   const vimblyPost = put(session, { ...post, status: 'Generating' });
   const request = { ...asked, renderRequest: formatted(renderRequest, mimeType) };
@@ -101,7 +101,7 @@ async function finish(
     const post = postsOf(world).get(vimblyPostId);
     if (!post) return;
     const reason =
-      error instanceof Refusal ? error.message : 'The picture could not be made. Please try again.';
+      error instanceof Refusal ? error.message : 'We couldn’t create the image. Please try again.';
     // The picture that was created before is still up to date.
     const status = before === 'Generated' && hasSamePicture(asked, post) ? before : 'Draft';
     tell({ vimblyPost: put(session, { ...post, status }), error: reason });

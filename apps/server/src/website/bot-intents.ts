@@ -15,7 +15,7 @@ const known: [question: string, answer: string, more?: object][] = [
   [
     'Match fees',
     'Treasurers set up match fees under the club’s products.',
-    { isDraft: true, text: 'Is being written' },
+    { isDraft: true, text: 'Still being written' },
   ],
 ];
 

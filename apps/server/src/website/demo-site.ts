@@ -151,7 +151,7 @@ function pagesOf(teamIds: number[], locations: number[], registration: string): 
       url: 'joining',
       name: 'Joining us',
       template: 'Information',
-      description: 'Boots are enough. Come to a training session, and see whether you like us.',
+      description: 'All you need is boots. Come to a training session and see if you like us.',
       picture: scenePath('training', 2, 'saltmarsh'),
       parts: [
         [
@@ -189,21 +189,21 @@ function pagesOf(teamIds: number[], locations: number[], registration: string): 
       url: 'matches',
       name: 'Matches',
       template: 'Calendar',
-      description: 'All matches of all teams.',
+      description: 'Every match of every team.',
       data: { fixtures: true, training: false, socials: true, teamIds },
     },
     {
       url: 'news',
       name: 'Club news',
       template: 'News index',
-      description: 'What happened, and what we have lost and found.',
+      description: 'What’s been happening, and what we’ve lost and found.',
       data: { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true },
     },
     {
       url: 'contact',
       name: 'Contact',
       template: 'Contact',
-      description: 'Where we play and whom to ask.',
+      description: 'Where we play and who to contact.',
       data: { locations, phoneNumber: '01632 960 114' },
     },
   ];
@@ -227,7 +227,7 @@ function layoutOf(parts: NonNullable<Written['parts']>): PageLayout {
 /** Adds the permanent features of the home page. */
 function feature(world: World, site: Site, dravoVoucherId: number): void {
   const items = [
-    ['Three sessions are free', 'Boots are enough. Come and see whether you like us.', 'joining'],
+    ['Three sessions are free', 'All you need is boots. Come and see if you like us.', 'joining'],
     ['Summer barbecue', 'We have enough salad already. Really.', 'summer-barbecue-who-brings-what'],
     ['Lost: one boot, left, size 43', 'The right one is lonely.', 'lost-one-boot-left-size-43'],
   ] as const;

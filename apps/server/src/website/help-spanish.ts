@@ -14,7 +14,7 @@ export const spanishSubjects: Record<string, string> = {
   eventnewspage: 'Calendario y noticias',
   finances: 'Dinero',
   managingyourmembers: 'Tus miembros',
-  comms: 'Hablar entre todos',
+  comms: 'Comunicación',
   brivelSites: 'Vuestra web',
   other: 'Más',
 };
@@ -29,24 +29,24 @@ export const spanishParts: Record<string, string> = {
 /** The Spanish help pages, by their address. */
 export const spanishTopics: Record<string, Told> = {
   members: [
-    'Que entren todos',
+    'Invita a todo el mundo',
     'Invita a tus miembros con un enlace, con un código o uno a uno.',
     [
       'Abre las herramientas de administración y toca «Añadir miembros».',
       'Manda el enlace del club al chat de siempre de tu equipo.',
-      'Da paso a quienes esperan: están en la sala de espera.',
+      'Acepta a quienes están en la sala de espera.',
     ],
     [
       [
         '¿Por qué hay alguien en la sala de espera?',
-        'Tu club quiere ver antes quién llega. Un toque le da paso.',
+        'Tu club quiere comprobar quién entra. Basta un toque para aceptar a alguien.',
       ],
-      ['¿Pueden apuntarse los padres por sus hijos?', 'Sí. Añaden a cada hijo al entrar y responden por él.'],
+      ['¿Pueden los padres apuntar a sus hijos?', 'Sí. Añaden a cada hijo al entrar y responden por él.'],
     ],
   ],
   branding: [
     'Vuestros colores, vuestro escudo',
-    'Da a la app el aspecto de tu club, para que todos se sientan en casa.',
+    'Dale a la app el aspecto de tu club, para que todos se sientan en casa.',
     [
       'Abre las herramientas de administración y toca «Personalizar la app».',
       'Elige vuestros dos colores, o deja que la cámara los lea de una camiseta.',
@@ -56,7 +56,7 @@ export const spanishTopics: Record<string, Told> = {
   ],
   desktop: [
     'En un ordenador',
-    'Una pantalla grande ayuda con las listas largas. Entra allí con tu móvil.',
+    'Una pantalla grande ayuda con las listas largas. Inicia sesión en ella con tu móvil.',
     [
       'Abre la app en el navegador del ordenador.',
       'Elige «Entrar en un ordenador» en el menú de tu móvil.',
@@ -69,14 +69,14 @@ export const spanishTopics: Record<string, Told> = {
     'Partidos, entrenamientos y eventos sociales en un solo calendario, con los colores de tu club.',
     [
       'Toca el «+» del calendario y elige el tipo de evento.',
-      'Di cuándo y dónde. Los entrenamientos pueden repetirse cada semana.',
+      'Indica cuándo y dónde. Los entrenamientos pueden repetirse cada semana.',
       'Elige a quién se invita y publícalo.',
     ],
-    [['¿Y si el campo está inundado?', 'Cancela el evento. Se entera todo el que dijo que sí.']],
+    [['¿Y si el campo está inundado?', 'Cancela el evento. La app avisa a todos los que dijeron que sí.']],
   ],
   availability: [
     'Saber quién viene',
-    'Un toque dice sí o no, también por los hijos.',
+    'Di sí o no con un toque, también por tus hijos.',
     [
       'Abre el evento para ver quién ha respondido.',
       'Recuérdaselo a los demás con un toque.',
@@ -99,8 +99,8 @@ export const spanishTopics: Record<string, Told> = {
     'Desde la web de tu liga o desde una hoja de cálculo.',
     [
       'Elige dónde están tus partidos: en una liga, o en un archivo de Excel o CSV.',
-      'Di qué hay en cada columna y cuál es tu equipo.',
-      'Asigna competiciones y campos una vez; las filas con el mismo nombre los siguen.',
+      'Indica qué hay en cada columna y cuál es tu equipo.',
+      'Asigna cada competición y cada campo una vez. Se aplica a todas las filas con el mismo nombre.',
       'Guarda todo lo que esté listo. Lo que ya está en el calendario no se crea dos veces.',
     ],
     [
@@ -114,11 +114,11 @@ export const spanishTopics: Record<string, Told> = {
     'Comparte los buenos momentos',
     'Resultados, fotos y agradecimientos, para que los vea todo el club.',
     ['Escribe arriba del todo, en las novedades.', 'Añade fotos o un vídeo.', 'Elige quién puede verlo.'],
-    [['¿Se puede retirar una publicación?', 'Sí, quien la escribió y los administradores del club.']],
+    [['¿Se puede eliminar una publicación?', 'Sí, quien la escribió y los administradores del club.']],
   ],
   collectingPaymentswithPaymentAccounts: [
     'Prepara las cuentas de cobro',
-    'Lo que los miembros pagan en la app va directo al banco del club.',
+    'Lo que los miembros pagan en la app va directo a la cuenta del club.',
     [
       'Ten a mano los datos bancarios del club.',
       'Conecta una cuenta para tarjetas, una para domiciliaciones, o las dos.',
@@ -149,7 +149,7 @@ export const spanishTopics: Record<string, Told> = {
     'Un producto es todo lo que pagan los miembros: una cuota, un partido, una camiseta.',
     [
       'Elige qué tipo de producto es.',
-      'Pon el precio, y quién paga menos.',
+      'Pon el precio y elige quién paga menos.',
       'Deja que se pague a plazos, si quieres.',
     ],
     [['¿Puede cambiar luego un precio?', 'Sí. Quien ya ha pagado conserva el anterior.']],
@@ -165,7 +165,7 @@ export const spanishTopics: Record<string, Told> = {
     'Mira quién ha pagado, quién no y cuánto ha entrado este mes.',
     [
       'Filtra la lista por equipo o producto.',
-      'Recuérdaselo a quien se retrasa.',
+      'Envía un recordatorio a quien se retrasa.',
       'Descárgala para tu contabilidad.',
     ],
     [['¿Cuenta el efectivo?', 'Sí. Marca la factura a mano como pagada.']],
@@ -176,9 +176,9 @@ export const spanishTopics: Record<string, Told> = {
     [
       'Abre la página de un miembro.',
       'Elige sus equipos.',
-      'Elige qué es en ellos: jugador, entrenador, responsable.',
+      'Elige su función en cada uno: jugador, entrenador o responsable.',
     ],
-    [['¿Qué puede hacer un responsable?', 'Todo lo que toca a su equipo, y nada más.']],
+    [['¿Qué puede hacer un responsable?', 'Todo lo relacionado con su equipo, y nada más.']],
   ],
   membersCenter: [
     'El centro de miembros',
@@ -201,9 +201,9 @@ export const spanishTopics: Record<string, Told> = {
     [
       'Abre los documentos del club.',
       'Crea una carpeta y di quién puede verla.',
-      'Suelta en ella los archivos.',
+      'Arrastra los archivos a la carpeta.',
     ],
-    [['¿Cómo de grande puede ser un archivo?', 'Tanto como el vídeo de un partido entero.']],
+    [['¿Qué tamaño puede tener un archivo?', 'Cabe hasta el vídeo de un partido entero.']],
   ],
   chats: [
     'Habla con tus equipos',
@@ -241,12 +241,16 @@ export const spanishTopics: Record<string, Told> = {
   kestro: [
     'Registrarse en el campo',
     'Un código en la entrada muestra quién ha venido, aunque no tenga la app.',
-    ['Imprime el cartel de vuestro campo.', 'Cuélgalo en la entrada.', 'Las visitas apuntan con su cámara.'],
+    [
+      'Imprime el cartel de vuestro campo.',
+      'Cuélgalo en la entrada.',
+      'Los visitantes lo escanean con la cámara.',
+    ],
     [['¿Quién ve la lista?', 'Solo las personas que el club ha elegido.']],
   ],
   strivo: [
     'La liga fitness',
-    'Los equipos suman minutos activos y suben en la tabla entre partidos.',
+    'Los equipos suman minutos de actividad y suben en la tabla entre partidos.',
     ['Conecta tus datos de salud.', 'Muévete.', 'Mira cómo le va a tu equipo.'],
     [['¿Quién ve mis datos?', 'Tu equipo ve tus minutos, y nada más.']],
   ],

@@ -210,7 +210,7 @@ const folder = `/brivel/websites/${Environment.brivelDravoVoucherId}`;
 const basics = {
   key: 'first-week',
   heading: 'Your first week',
-  description: 'What to do on which day, so that the whole club is here by Saturday',
+  description: 'What to do each day, so that the whole club has joined by Saturday',
   icon: markupOf(icons.footstepsOutline),
   tabs: [
     { key: 'overview', heading: 'Overview', contentUrl: `${folder}/help/first-week.txt` },
@@ -273,7 +273,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         steps: [
           'Open the administrator’s tools, and tap “Add members”.',
           'Send the link of the club to your team’s usual chat.',
-          'Let in those who are waiting: you’ll find them in the waiting room.',
+          'Let in the people in the waiting room.',
         ],
         questions: [
           [
@@ -289,7 +289,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
       {
         key: 'branding',
         title: 'Your colours, your badge',
-        description: 'Give the app the look of your club, so that members feel at home.',
+        description: 'Make the app look like your club, so that members feel at home.',
         icon: 'brushOutline',
         picture: 'CustomiseApp',
         steps: [
@@ -332,7 +332,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
           'Choose who is invited, and publish it.',
         ],
         questions: [
-          ['What if the pitch is under water?', 'Cancel the event. Everybody who said yes is told.'],
+          ['What if the pitch is under water?', 'Cancel the event. The app tells everybody who said yes.'],
         ],
       },
       {
@@ -440,7 +440,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
       {
         key: 'collectMatchFees',
         title: 'Assigning products',
-        description: 'Collect match fees from those who played, without a tin and without change.',
+        description: 'Collect match fees from everybody who played, with no cash tin and no change.',
         icon: 'footballOutline',
         picture: 'Availability',
         steps: ['Open the match.', 'Choose the fee.', 'Tick who played, and send it.'],
@@ -476,7 +476,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
           'Choose their teams.',
           'Choose their role in each: player, coach or manager.',
         ],
-        questions: [['What can a manager do?', 'Everything to do with their team, and nothing beyond it.']],
+        questions: [['What can a manager do?', 'Everything to do with their own team, but nothing else.']],
       },
       {
         key: 'membersCenter',
@@ -485,9 +485,9 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         icon: 'peopleOutline',
         picture: 'Members',
         steps: [
-          'Open “Members centre” among the club’s tools, on a computer.',
+          'On a computer, open “Members centre” in the club’s tools.',
           'Type a name, a team or any word of a row, and press Enter to add another.',
-          'Tick the members you mean, and choose on the right what to do.',
+          'Tick the members you want, then choose on the right what to do.',
         ],
         questions: [
           [
@@ -507,7 +507,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
           'Make a folder, and choose who can see it.',
           'Drop the files into it.',
         ],
-        questions: [['How large may a file be?', 'Large enough for a video of a whole match.']],
+        questions: [['How large can a file be?', 'Large enough for a video of a whole match.']],
       },
     ],
   ],
@@ -531,9 +531,9 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         icon: 'mailOutline',
         picture: 'Chats',
         steps: [
-          'Open the team’s page, and there “Contact”.',
+          'Open the team’s page and choose “Contact”.',
           'Tap the address to copy it.',
-          'Write to it from where you usually write your emails.',
+          'Write to it from your usual email app.',
         ],
         questions: [
           [
@@ -545,10 +545,13 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
       {
         key: 'notifications',
         title: 'Notifications',
-        description: 'What needs you comes first, and nothing comes twice.',
+        description: 'The important ones come first, and you never get the same one twice.',
         icon: 'notificationsOutline',
         picture: 'Newsfeed',
-        steps: ['Allow notifications when the app asks.', 'Choose in the settings what you hear about.'],
+        steps: [
+          'Allow notifications when the app asks.',
+          'Choose in the settings what you want to be notified about.',
+        ],
         questions: [['What if I get too many?', 'Mute single chats and events on their own pages.']],
       },
     ],
@@ -559,7 +562,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
       {
         key: 'website',
         title: 'A website that keeps itself up to date',
-        description: 'Fixtures, results and news reach your club’s website on their own.',
+        description: 'Fixtures, results and news appear on your club’s website automatically.',
         icon: 'globeOutline',
         picture: 'Website',
         steps: ['Choose your pages.', 'Give them your colours.', 'Publish.'],

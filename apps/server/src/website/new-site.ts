@@ -10,11 +10,11 @@ const words = {
     ],
     news: [
       'News',
-      'What happens at the club: match reports, results, changes to training and events, and stories of our players and volunteers.',
+      'The latest from the club: match reports, results, changes to training and events, and stories about our players and volunteers.',
     ],
     contact: [
       'Contact',
-      'Where to find us, whom to ask about joining, training and matches, and how to write to the club with anything else on your mind.',
+      'Where to find us, who to ask about joining, training and matches, and how to contact the club about anything else you’d like to know.',
     ],
   },
   es: {
@@ -24,7 +24,7 @@ const words = {
     ],
     news: [
       'Noticias',
-      'Lo que pasa en el club: crónicas y resultados, cambios en los entrenamientos, actividades e historias de quienes lo forman.',
+      'Lo último del club: crónicas y resultados, cambios en los entrenamientos, actividades e historias de quienes lo forman.',
     ],
     contact: [
       'Contacto',

@@ -5,29 +5,29 @@ import { folder } from './static';
 
 const texts = {
   notYet: {
-    en: ['No website yet', 'This club doesn’t have a website so far.'],
-    es: ['Aún no hay web', 'De momento, este club no tiene página web.'],
+    en: ['No website yet', 'This club doesn’t have a website yet.'],
+    es: ['Aún no hay web', 'Este club todavía no tiene página web.'],
   },
   /** Only used if the website’s own page for this couldn’t be drawn. */
   missing: {
-    en: ['Page not found', 'Perhaps it has moved. The club’s first page leads on from here.'],
-    es: ['Página no encontrada', 'Puede que se haya movido. Desde la portada del club se llega a todo.'],
+    en: ['Page not found', 'It may have moved. Try the club’s home page.'],
+    es: ['Página no encontrada', 'Puede que haya cambiado de sitio. Prueba en la portada del club.'],
   },
   soon: {
-    en: ['This page is on its way', 'That takes a moment. It opens here by itself.'],
-    es: ['Esta página está en camino', 'Tarda un momento. Se abrirá aquí sola.'],
+    en: ['This page is almost ready', 'It will open here in a moment.'],
+    es: ['Esta página está casi lista', 'Se abrirá aquí en un momento.'],
   },
 } as const;
 
 const nowhere = {
   en: [
-    'There is no club here',
-    'Perhaps a letter of the address is missing. Every club is also in the app.',
+    'We couldn’t find this club',
+    'Please check the address for typos. You can also find your club in the app.',
     'Open the app',
   ],
   es: [
-    'Aquí no hay ningún club',
-    'Quizá falte una letra en la dirección. Todos los clubes están también en la app.',
+    'No hemos encontrado este club',
+    'Revisa si la dirección está bien escrita. También puedes encontrar tu club en la app.',
     'Abrir la app',
   ],
 } as const;

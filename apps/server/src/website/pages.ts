@@ -89,7 +89,10 @@ export const pageHandlers: Pick<
     }
 
     const isMoved = isBack || (before ?? known)?.url !== url;
-    refuseUnless(!isMoved || !there || there === known, 'Somebody has just put another page at this address');
+    refuseUnless(
+      !isMoved || !there || there === known,
+      'Somebody has just created another page at this address',
+    );
     const { dravoVoucherId } = session.clubRecord;
     const mayWrite = (who: string) => isEditor || who === 'author';
     const asked = allowedChanges<SitePage, 'author'>(sitesPage, pageWriters, mayWrite);
@@ -187,7 +190,7 @@ export function readLayout<T>(text: string): T {
   try {
     return JSON.parse(text) as T;
   } catch {
-    refuseUnless(false, 'This text is broken');
+    refuseUnless(false, 'We couldn’t read this text');
   }
 }
 

@@ -17,7 +17,7 @@ export const feature = defineRecordAccess(
   {
     decide: [
       (session) => readerOf(session).canEditWebsite,
-      'Only the club’s webmasters decide what is featured',
+      'Only the club’s webmasters can choose what’s featured',
     ],
   },
 );

@@ -117,7 +117,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     }
     if (path[0] === '_traffic') {
       if (!mayPublish(world, pass, club))
-        throw new StatusRefusal(403, 'Only webmasters see who visits a site');
+        throw new StatusRefusal(403, 'Only webmasters can see who visits a website');
       return traffic(club);
     }
 
@@ -195,7 +195,7 @@ async function render(
 function writerOf(world: World, club: string): number {
   const writers = world.members(club).filter(({ userAccountId }) => mayEditSite(world, club, userAccountId));
   const writer = writers.find(({ isAdministrator }) => isAdministrator) ?? writers[0];
-  refuseUnless(writer, 'This site has no webmaster');
+  refuseUnless(writer, 'This website has no webmaster');
   return writer.userAccountId;
 }
 

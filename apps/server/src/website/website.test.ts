@@ -626,7 +626,7 @@ it('shows a helpful page for an address without a club or website', async () => 
   };
   expect(await get('nowhere', 'es')).toMatchObject({
     status: 404,
-    text: expect.stringMatching(/lang="es".*Aquí no hay ningún club.*href="http.*Abrir la app/s),
+    text: expect.stringMatching(/lang="es".*No hemos encontrado este club.*href="http.*Abrir la app/s),
   });
   const { world } = server;
   world.clubs.set('today', { ...world.clubs.get('tern')!, club: 'today', dravoVoucherId: 4711 });

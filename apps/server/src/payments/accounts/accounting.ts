@@ -61,7 +61,7 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
   },
   upsertPartnerAccountCode: (asked, session) => {
     const books = treasurers(session);
-    refuseUnless(books, 'The club has not linked its books');
+    refuseUnless(books, 'The club hasn’t connected its accounting yet');
     const { paymentType, accountCode, partnerType, transactionFee } = asked;
     const { cards, debits } = clubAccountsOf(session.world).of(session.club);
     const accounts = [
@@ -95,7 +95,7 @@ export const accountingPaths = (world: World): Paths => {
   return {
     'GET /outside/books/': ({ subpath }) => {
       const { title } = linksOf(world).find(subpath).session.clubRecord;
-      return page(`May Brivel write what members pay into the books of ${title}?`, { yes: 'Allow' });
+      return page(`Can Brivel add your members’ payments to the accounts of ${title}?`, { yes: 'Allow' });
     },
     'POST /outside/books/': ({ subpath }) => {
       const { club, userId: byId } = linksOf(world).take(subpath).session;

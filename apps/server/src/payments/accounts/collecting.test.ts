@@ -65,11 +65,11 @@ it('collects a monthly payment only from the person who agreed, and only up to t
   expect(take).toThrow('Nobody has agreed');
   agree(second);
   ask(4000);
-  expect(take).toThrow('more than may be taken');
+  expect(take).toThrow('more than the monthly limit');
   ask(60);
   // This applies even if the club’s own limit is higher.
   agree(second, 50);
-  expect(take).toThrow('more than may be taken');
+  expect(take).toThrow('more than the monthly limit');
   agree(second, 0);
   expect(take).toThrow('Nobody has agreed');
   agree(second);
@@ -176,7 +176,7 @@ it('charges no card if the payer agreed only to direct debits, and nobody after 
   for (const mark of marks) {
     mark.value = '';
   }
-  expect(take).toThrow('by hand');
+  expect(take).toThrow('yourself');
 });
 
 it('returns a credit if the bank mandate is cancelled before the payment arrives', () => {
@@ -266,7 +266,7 @@ it('collects the rest of a failed month on the day that the treasurer chose afte
   statementsOf(world).set(autoPayStatementId, { ...statement, disputed: Date.now() });
   const again = { autoPayStatementId, livemode: true, makeCharges: true } as const;
   const early = requestSender(world)('Wren Ito', 'retryAutoPayStatement', again, { club: 'tern' });
-  await expect(early).rejects.toThrow('Settle that first');
+  await expect(early).rejects.toThrow('settle the dispute first');
   const settled = { autoPayStatementId, paymentDue: Date.now() + 2 * DAY_MS };
   await requestSender(world)('Wren Ito', 'resolveAutoPayStatement', settled, { club: 'tern' });
   clockOf(world).advanceBy(DAY_MS);

@@ -29,10 +29,10 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   const credits = taken.filter(isCredit);
   refuseUnless(bills.length || tooMuch.length, 'There is nothing left to charge');
   const monthly = monthlyPayment(world, club);
-  refuseUnless(monthly, 'The club takes no monthly payments any more. Please pay this by hand.');
+  refuseUnless(monthly, 'The club no longer collects monthly payments. Please pay this yourself.');
   const { payerId, limit } = monthly.agreed(statement.userAccountId);
-  refuseUnless(limit > 0, 'Nobody has agreed to pay this every month');
-  refuseUnless(bills.length, 'This is more than may be taken in a month');
+  refuseUnless(limit > 0, 'Nobody has agreed to pay this monthly');
+  refuseUnless(bills.length, 'This is more than the monthly limit');
   const paid = (stripeInvoices: KeptInvoice[]) => ({
     ...statement,
     invoiceTotal: Math.max(0, toMinorUnits(amount)),
@@ -65,7 +65,7 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   }
 
   const card = walletIn(session, payerId).paying;
-  refuseUnless(card, 'There is no card to take it from');
+  refuseUnless(card, 'There’s no card to charge');
   for (const invoice of bills) {
     ledger.endPayment(invoice);
   }
@@ -101,7 +101,7 @@ function debited(
   const mandate = mandatesOf(world)
     .of(payerId)
     .find(({ status }) => status === 'ACTIVE');
-  refuseUnless(mandate, 'There is no bank account to take it from');
+  refuseUnless(mandate, 'There’s no bank account to charge');
   let credit = toMinorUnits(sumAmounts(credits.map(({ amount }) => amount)));
   const by = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
   const collected = bills.map(({ stripeInvoiceId, amount }) => {

@@ -68,7 +68,7 @@ it('moves the club’s payments to another account when an account is deleted', 
   ledger.change(stripeInvoiceId, { stripeConnectedAccountId: first }, { userId: 0 });
   const events = eventsOf(world)('saltmarsh');
   events.set(eventFixtureId, { ...events.get(eventFixtureId)!, cancelledDate: Date.now() });
-  expect(await give(first, 0)).toBe('Another account has to take its place');
+  expect(await give(first, 0)).toBe('Please choose another account to replace this one');
   await give(first, second);
   expect(ledger.find(stripeInvoiceId).stripeConnectedAccountId).toBe(second);
   expect(club.stripeConnectedAccountId).toBe(second);

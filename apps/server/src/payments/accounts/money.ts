@@ -151,17 +151,17 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
 const words = {
   en: {
     connect: 'Connect your account',
-    connectText: (club: string, email: string) => `${club} will be paid to the account of ${email}.`,
+    connectText: (club: string, email: string) => `Payments to ${club} will go to the account of ${email}.`,
     yes: 'Connect',
     debit: 'Direct debit',
-    debitText: (account: string) => `Your club may take what you owe from your bank account “${account}”.`,
+    debitText: (account: string) => `Your club can collect what you owe from your bank account “${account}”.`,
     agree: 'Agree',
     thanks: 'Thank you',
     back: 'You can go back to the app.',
   },
   es: {
     connect: 'Conecta tu cuenta',
-    connectText: (club: string, email: string) => `${club} cobrará en la cuenta de ${email}.`,
+    connectText: (club: string, email: string) => `Los pagos a ${club} llegarán a la cuenta de ${email}.`,
     yes: 'Conectar',
     debit: 'Domiciliación',
     debitText: (account: string) => `Tu club podrá cobrar lo que debas de tu cuenta bancaria «${account}».`,
@@ -210,7 +210,10 @@ export const moneyPaths = (world: World): Paths => {
 function replacementFor(id: number, live: readonly number[], named: UntrustedId): number {
   const others = live.filter((one) => one !== id);
   const next = others.find((one) => matchesId(named, one)) ?? 0;
-  refuseUnless(others.length ? next : isMissingId(named), 'Another account has to take its place');
+  refuseUnless(
+    others.length ? next : isMissingId(named),
+    'Please choose another account to replace this one',
+  );
   return next;
 }
 

@@ -32,7 +32,7 @@ export function makePayments(wish: HandlerRequest<'makePayments'>, session: Sess
   const ledger = booksOf(session);
   const wanted = stripeInvoiceIds.map((id) => payable(session, id));
   const isAgreed = wanted.every(({ amount }, at) => amount <= (amounts?.[at] ?? amount));
-  refuseUnless(isAgreed, 'Somebody has just changed this amount. Please look at it again.');
+  refuseUnless(isAgreed, 'Somebody has just changed this amount. Please check it again.');
   const ids = [...new Set(wanted.map(({ stripeInvoiceId }) => stripeInvoiceId))];
   refuseUnless(ids.length, 'There is nothing to pay');
   const chosen = teamsIn(wish.userTeams, session);
@@ -105,10 +105,10 @@ export function simulate(stripeInvoiceIds: readonly UntrustedId[], session: Sess
 /** Finds an unpaid invoice that the person may pay. */
 function payable(session: Session, stripeInvoiceId: UntrustedId): KeptInvoice {
   const invoice = due(session, stripeInvoiceId, 'see');
-  refuseUnless(!isCredit(invoice), 'This is a credit, which nobody has to pay');
+  refuseUnless(!isCredit(invoice), 'This is a credit, so there’s nothing to pay');
   refuseUnless(invoice.paidTimestamp < 1, 'This has already been paid');
   refuseUnless(!hasBankPayment(invoice), 'A payment for this is on its way');
-  refuseUnless(!isForCancelledEvent(invoice), 'The event is cancelled: there is nothing to pay');
+  refuseUnless(!isForCancelledEvent(invoice), 'The event was cancelled, so there’s nothing to pay');
   return invoice;
 }
 
@@ -122,7 +122,7 @@ export function charge(
     invoices.map((invoice) => receivingAccounts(invoice, clubRecord).stripeConnectedAccountId),
   );
   const [account = 0] = accounts;
-  refuseUnless(!accounts.has(0), 'The club takes no cards for this');
+  refuseUnless(!accounts.has(0), 'You can’t pay for this by card');
   refuseUnless(accounts.size === 1, 'These go to different accounts. Please pay them one by one.');
   const card = ownWallet(session).paying;
   refuseUnless(card, 'Please add a card first');
@@ -165,10 +165,10 @@ function collect(invoices: KeptInvoice[], mandateId: UntrustedId, session: Sessi
   const mandate = mandatesOf(world)
     .of(userId)
     .find((one) => matchesId(mandateId, one.goCardlessMandateId));
-  refuseUnless(mandate?.status === 'ACTIVE', 'This mandate is not active');
+  refuseUnless(mandate?.status === 'ACTIVE', 'This direct debit isn’t active');
   const { goCardlessMandateId } = mandate;
   const takesDebits = (one: KeptInvoice) => receivingAccounts(one, clubRecord).goCardlessAccountId > 0;
-  refuseUnless(invoices.every(takesDebits), 'The club takes no direct debits for this');
+  refuseUnless(invoices.every(takesDebits), 'You can’t pay for this by direct debit');
   return invoices.map((one) => booksOf(session).collect(one.stripeInvoiceId, goCardlessMandateId, userId));
 }
 

@@ -60,7 +60,7 @@ class CardProvider {
   /** Charges a card. The payment may have to wait until the card’s owner has confirmed it with the bank. */
   charge(userAccountId: number, cardId: string, payment: NonNullable<Intent['payment']>): Intent {
     const card = this.cards.get(cardId);
-    refuseUnless(card, 'The provider does not know this card');
+    refuseUnless(card, 'This card wasn’t saved. Please add it again.');
     refuseUnless(payment.amount > 0, 'There is nothing to pay');
     const intent = this.add({ userAccountId, card, payment, status: 'requires_confirmation' });
     const error = card.last4 === withoutMoney ? 'Your card has no funds.' : hasExpired(card) && expired;
@@ -125,14 +125,14 @@ class CardProvider {
     if (intent.status === 'succeeded') return this.state(intent);
     if (intent.payment) {
       const fits = intent.card?.id === paymentMethodId && intent.payment.account === account;
-      refuseUnless(fits, 'This payment is another one');
+      refuseUnless(fits, 'This payment was started with another card');
       if (intent.status === 'requires_action' && !intent.challenge) {
         Object.assign(intent, { challenge: randomUUID(), error: undefined });
       }
       return this.state(intent);
     }
 
-    refuseUnless(card, 'There is no card');
+    refuseUnless(card, 'No card was given');
     intent.error = this.fault(card);
     if (!intent.error) {
       Object.assign(intent, { card: this.save(card), status: 'succeeded' });
@@ -146,7 +146,7 @@ class CardProvider {
 
   token({ key, card }: Forms['cardToken']): CardToken | { error: string } {
     modeOf(key);
-    refuseUnless(card, 'There is no card');
+    refuseUnless(card, 'No card was given');
     const error = this.fault(card);
     if (error) return { error };
 
@@ -170,7 +170,7 @@ class CardProvider {
 
   asked(challenge: string): Intent {
     const intent = [...this.intents.values()].find((one) => one.challenge === challenge);
-    refuseUnless(challenge && intent, 'The bank does not ask this any more');
+    refuseUnless(challenge && intent, 'This request from the bank has expired');
     return intent;
   }
 

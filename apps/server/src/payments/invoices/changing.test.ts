@@ -91,10 +91,10 @@ it('tells the member which membership the new one replaces', async () => {
   const [first] = (await charge(monthly, wren, { by: treasurer })) as [Invoice];
   const letter = () => world.outbox.letters.at(-1)?.text;
   await change(first, rarely, treasurer, true);
-  expect(letter()).toContain('This is instead of “Test”');
+  expect(letter()).toContain('This replaces “Test”');
   expect(kept(first).description).toBe('');
   await change(first, once, treasurer, true);
-  expect(letter()).toContain('This is instead of “Rarely”');
+  expect(letter()).toContain('This replaces “Rarely”');
 });
 
 it('sends payments for a new membership to its own account, and leaves moved money where it is', async () => {

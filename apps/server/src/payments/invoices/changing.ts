@@ -52,12 +52,15 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
 
   clearPaymentData: ({ stripeInvoiceId: named }, session) => {
     const { ledger, invoice } = collected(named, session);
-    refuseUnless(isPaid(invoice), 'This is not paid');
+    refuseUnless(isPaid(invoice), 'This hasn’t been paid');
     const isOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
     const { paidFrom, stripeInvoiceId } = invoice;
     refuseUnless(!isOnline || paidFrom?.invoice, 'This was paid online. Refund it instead.');
-    refuseUnless(amountDue(invoice) && !isCredit(invoice), 'There is nothing to pay for this');
-    refuseUnless(paidFrom?.invoice || !invoice.credited?.sum, 'A credit has paid this, and is used up');
+    refuseUnless(amountDue(invoice) && !isCredit(invoice), 'There’s nothing to pay for this');
+    refuseUnless(
+      paidFrom?.invoice || !invoice.credited?.sum,
+      'This was paid with a credit that has been used up',
+    );
     insistAllThere(invoice, session);
     giveBack(invoice, session);
     const fields = {
@@ -122,7 +125,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     }
 
     const isOwn = answersFor(session, invoice.userAccountId) && canWithdrawOrder(invoice, session.userId);
-    refuseUnless(isOwn, 'Only those who collect the club’s money can do this');
+    refuseUnless(isOwn, 'Only people who collect money for the club can do this');
     const plan = ledger.planOf(invoice);
     for (const one of plan) {
       insistOpen(one);
@@ -183,7 +186,7 @@ export function withdraw(invoice: KeptInvoice, session: Session): void {
 /** Refuses a change if the amounts have changed since the person saw the invoice. */
 function insistShown(invoice: KeptInvoice, before?: ShownSum): void {
   const isSame = !before || isDeepStrictEqual(displayedAmounts(before), displayedAmounts(invoice));
-  refuseUnless(isSame, 'Somebody has just changed this amount. Please look at it again.');
+  refuseUnless(isSame, 'Somebody has just changed this amount. Please check it again.');
 }
 
 /**
@@ -239,7 +242,7 @@ function insistAllThere({ stripeInvoiceId }: KeptInvoice, { world, club }: Sessi
  * Refuses an invoice that nobody has to pay, because it is a credit or already paid. A credit belongs to the member.
  */
 function insistOwed(invoice: KeptInvoice): void {
-  refuseUnless(!isCredit(invoice), 'This is a credit, which nobody has to pay');
+  refuseUnless(!isCredit(invoice), 'This is a credit, so there’s nothing to pay');
   insistOpen(invoice);
 }
 
@@ -252,7 +255,7 @@ function insistClubsPrice(
   const clubs = amounts(stripeInvoiceItems, userAccountId, instalmentNumber(invoice) - 1);
   const isClubs =
     amount <= (clubs.amount ?? 0) && amountCash <= Math.max(clubs.amount ?? 0, clubs.amountCash ?? 0);
-  refuseUnless(isClubs, 'Somebody of another team pays the club’s price');
+  refuseUnless(isClubs, 'People from other teams pay the club’s price');
 }
 
 const unpaid: Partial<KeptInvoice> = {
@@ -302,7 +305,7 @@ function take(
   const { ledger, invoice } = collected(stripeInvoiceId, session);
   insistOwed(invoice);
   const isAsked = amount === undefined || amount === chargedAmount({ ...invoice, paymentType });
-  refuseUnless(isAsked, 'Somebody has just changed this amount. Please look at it again.');
+  refuseUnless(isAsked, 'Somebody has just changed this amount. Please check it again.');
   keepPlace(invoice, session, { isThere: paymentType === 'BACS' });
   return ledger.change(invoice.stripeInvoiceId, takenAs(invoice, paymentType, session), session);
 }
@@ -366,9 +369,9 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
   // Members can choose another membership for themselves, but can’t replace other invoices with something cheaper.
   const isCollector = mayCollect(session, invoice);
   const mayChange = isCollector || kindOf(invoice) === ProductType.Membership;
-  refuseUnless(mayChange, 'Only those who collect the club’s money can do this');
+  refuseUnless(mayChange, 'Only people who collect money for the club can do this');
   refuseUnless(matchesId(wish.targetUserAccountId, userAccountId), 'This belongs to another member');
-  refuseUnless(!isCredit(invoice), 'This is a credit, which nobody has to pay');
+  refuseUnless(!isCredit(invoice), 'This is a credit, so there’s nothing to pay');
   const plan = ledger.planOf(invoice);
   const isUntouched = plan.every(isOpenInvoice);
   refuseUnless(isUntouched || (isCollector && isOpenInvoice(invoice)), partlyPaid);
@@ -384,7 +387,7 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
   const lines = offered(wanted, sale, session);
   const [{ product, stripeInvoiceProduct }] = lines;
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
-  refuseUnless(isSameKind || isCollector, 'This is something else');
+  refuseUnless(isSameKind || isCollector, 'You can only change this to something of the same kind');
   // The club may have deleted some instalments of the plan. These stay deleted.
   const instalments = Math.max(...invoiceLines(first).map(({ instalmentCount = 1 }) => instalmentCount));
   const isSamePlan = stripeInvoiceProduct.instalmentCount === instalments;
@@ -521,7 +524,7 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
   const { stripeInvoiceId } = invoice;
   insistOwed(invoice);
   insistShown(invoice, wish.before);
-  refuseUnless(isPaid(existing), 'The other invoice is not paid');
+  refuseUnless(isPaid(existing), 'The other invoice hasn’t been paid');
   refuseUnless(
     existing.userAccountId === invoice.userAccountId,
     'The other invoice belongs to another member',
@@ -536,7 +539,7 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
   const there = toMinorUnits(chargedAmount(existing));
   const wanted = toMinorUnits(chargedAmount({ ...invoice, paymentType }));
   const moved = Math.min(there, wanted);
-  refuseUnless(moved, 'There is nothing to pay for this');
+  refuseUnless(moved, 'There’s nothing to pay for this');
   if (moved === wanted) {
     keepPlace(invoice, session);
   }
@@ -637,7 +640,7 @@ function takeBack(credit: KeptInvoice, session: Session): void {
   const { takenOff, notes = '', invoiceProducts, refundedTimestamp } = invoice;
   const isFree = isSettledByCredit(invoice) && !amountDue(invoice);
   const isLeft = isFree || isOpenInvoice(invoice) || refundedTimestamp > -1;
-  refuseUnless(isLeft && takenOff, 'What was left to pay is paid, too. Take that back first.');
+  refuseUnless(isLeft && takenOff, 'The rest has also been paid. Undo that payment first.');
   insistAllThere(invoice, session);
   const said = notes.split('\n');
   const reason = said.lastIndexOf(credit.notes ?? '');
@@ -695,7 +698,7 @@ function keepCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session)
   const credit = creditNote({ ...member, clubSeasonId }, toMinorUnits(amount), notes, session);
   const waiting = { paidTimestamp: -1, clubIncome: 0, description: credit.invoiceProducts[0]?.title ?? '' };
   const [stripeInvoice] = ledgerOf(world)(club).add([{ ...credit, ...waiting }]);
-  refuseUnless(stripeInvoice, 'The credit could not be kept');
+  refuseUnless(stripeInvoice, 'The credit couldn’t be saved');
   return { stripeInvoice };
 }
 

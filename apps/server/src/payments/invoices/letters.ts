@@ -12,9 +12,11 @@ interface Payable {
 
 const wayToPay = {
   en: ({ isPaidHere, link }: Payable) =>
-    isPaidHere ? `Pay here: ${link}` : `Please pay the club directly. The app shows what for: ${link}`,
+    isPaidHere
+      ? `Pay here: ${link}`
+      : `Please pay the club directly. You can see the details in the app: ${link}`,
   es: ({ isPaidHere, link }: Payable) =>
-    isPaidHere ? `Paga aquí: ${link}` : `Págalo directamente al club. La app muestra por qué: ${link}`,
+    isPaidHere ? `Paga aquí: ${link}` : `Págalo directamente al club. Tienes los detalles en la app: ${link}`,
 };
 
 interface Bill extends RecipientDetails, Payable {
@@ -36,7 +38,7 @@ export const billLetter: LetterTemplate<Bill> = {
     subject: `${club}: ${what}`,
     text: [
       isForReader ? what : `${what}, for ${payer}`,
-      ...(former ? [`This is instead of “${former}”.`] : []),
+      ...(former ? [`This replaces “${former}”.`] : []),
       ...about,
       instalments > 1
         ? `${total} in ${instalments} instalments. The first one, ${first}, is due on ${due}.`
@@ -70,7 +72,7 @@ export const dueLetter: LetterTemplate<Due> = {
     subject: `${club}: A payment is due`,
     text: [
       `Hello ${name},`,
-      isForReader ? 'This is still to be paid:' : `This is still to be paid for ${payer}:`,
+      isForReader ? 'You still have to pay:' : `You still have to pay for ${payer}:`,
       bills.map(({ what, amount, due }) => `${what}: ${amount}, due on ${due}`).join('\n'),
       ...(total ? [`${total} in total.`] : []),
       wayToPay.en(way),
@@ -80,7 +82,7 @@ export const dueLetter: LetterTemplate<Due> = {
     subject: `${club}: Hay un pago pendiente`,
     text: [
       `Hola, ${name}:`,
-      isForReader ? 'Queda por pagar:' : `Queda por pagar, para ${payer}:`,
+      isForReader ? 'Tienes pendiente de pago:' : `Tienes pendiente de pago, para ${payer}:`,
       bills.map(({ what, amount, due }) => `${what}: ${amount}, vence el ${due}`).join('\n'),
       ...(total ? [`${total} en total.`] : []),
       wayToPay.es(way),
@@ -98,21 +100,21 @@ interface PaidInVain extends RecipientDetails {
 /** Tells treasurers that somebody has paid, but won’t join the club. */
 export const paidInVainLetter: LetterTemplate<PaidInVain> = {
   en: ({ club, name, member, bills, total }) => ({
-    subject: `${club}: ${member} isn’t joining, and ${total} was paid`,
+    subject: `${club}: ${member} isn’t joining, but ${total} has been paid`,
     text: [
       `Hello ${name},`,
-      `${member} isn’t joining the club, but this was paid:`,
+      `${member} isn’t joining the club, but this has already been paid:`,
       linesOf(bills),
-      'Please give it back, unless you have agreed on something else.',
+      'Please refund the money, unless you’ve agreed something else.',
     ].join('\n\n'),
   }),
   es: ({ club, name, member, bills, total }) => ({
-    subject: `${club}: ${member} no entra en el club, y hay ${total} pagados`,
+    subject: `${club}: ${member} no entra en el club, pero ya se han pagado ${total}`,
     text: [
       `Hola, ${name}:`,
-      `${member} no entra en el club, pero esto está pagado:`,
+      `${member} no entra en el club, pero esto ya se ha pagado:`,
       linesOf(bills),
-      'Devuélvelo, si no habéis acordado otra cosa.',
+      'Devuelve el dinero, si no habéis acordado otra cosa.',
     ].join('\n\n'),
   }),
 };
@@ -182,8 +184,8 @@ export const formLetter: LetterTemplate<Form> = {
     text: [
       `Hello ${name},`,
       isForReader
-        ? `${club} still needs some details from you. It takes a few minutes.`
-        : `${club} still needs some details of ${member}. It takes a few minutes.`,
+        ? `${club} still needs some details from you. It only takes a few minutes.`
+        : `${club} still needs some details about ${member}. It only takes a few minutes.`,
       `Open the form: ${link}`,
     ].join('\n\n'),
   }),
@@ -192,8 +194,8 @@ export const formLetter: LetterTemplate<Form> = {
     text: [
       `Hola, ${name}:`,
       isForReader
-        ? `A ${club} aún le faltan algunos datos tuyos. Son unos minutos.`
-        : `A ${club} aún le faltan algunos datos de ${member}. Son unos minutos.`,
+        ? `A ${club} todavía le faltan algunos datos tuyos. Solo te llevará unos minutos.`
+        : `A ${club} todavía le faltan algunos datos de ${member}. Solo te llevará unos minutos.`,
       `Abre el formulario: ${link}`,
     ].join('\n\n'),
   }),

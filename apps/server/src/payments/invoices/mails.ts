@@ -53,7 +53,7 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
 
   [Environment.paymentOverdueTemplate]: (_, member, session) => {
     const { world, club, clubRecord } = session;
-    refuseUnless(maySee(session, member), 'Only those who collect the club’s money can do this');
+    refuseUnless(maySee(session, member), 'Only people who collect money for the club can do this');
     const monthly = monthlyPayment(world, club);
     const owed = ledgerOf(world)(club)
       // Leave out what is taken automatically, because nobody has to do anything about it.
@@ -108,7 +108,7 @@ export function sendTemplate(mail: Mail, session: Session): object {
       ) ?? {};
   refuseUnless(member, 'This person isn’t in the club');
   const mayWrite = mayAsk(session, member) || session.isAdminOrTeamManager || member === userId;
-  refuseUnless(mayWrite, 'Only those who collect the club’s money can do this');
+  refuseUnless(mayWrite, 'Only people who collect money for the club can do this');
   const write = template(mail, member, session);
   // People who have never opened the club can still be asked for their details.
   const invites = mail.templateId === Environment.registrationLinkTemplate;

@@ -50,7 +50,7 @@ it('deletes the unpaid invoices of a declined person, and tells the treasurer wh
   vi.advanceTimersByTime(9000);
   expect(isOwed()).toBe(false);
   expect(isPaid()).toBeGreaterThan(0);
-  expect(told(treasurer)).toMatchObject([{ subject: expect.stringContaining('£60.00 was paid') }]);
+  expect(told(treasurer)).toMatchObject([{ subject: expect.stringContaining('£60.00 has been paid') }]);
   expect(told(priyanka)).toEqual([]);
   await expect(charge(await named('Adult membership'), priyanka)).rejects.toThrow('has declined');
 });

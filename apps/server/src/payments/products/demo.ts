@@ -20,7 +20,7 @@ export const productTypes: ProductTypeRecord[] = [
   type(ProductType.Ticket, 'ticket', 'Ticket', 'For trainings and socials'),
   type(ProductType.Fine, 'fine', 'Fine', 'For a red card, or boots in the clubhouse'),
   type(ProductType.Merchandise, 'fixed', 'Fixed', 'Shirts, balls and bottles'),
-  type(ProductType.Donation, 'donation', 'Donation', 'What people give'),
+  type(ProductType.Donation, 'donation', 'Donation', 'Money that people give to the club'),
   type(ProductType.Pass, 'pass', 'Pass', 'For several events'),
 ];
 
@@ -128,7 +128,7 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
   add(ProductType.Donation, 'New floodlights', 10, {
     ...sold,
     ...photo('ground'),
-    description: 'So that we can train in winter.',
+    description: 'So that we can train in the winter.',
   });
   const instalments = { instalmentCount: 3, instalmentCost: 60, instalmentCostCash: 60, instalmentPeriod: 1 };
   add(ProductType.Membership, 'Adult membership in instalments', 60, {
@@ -175,7 +175,7 @@ export function demoGroups(products: Product[]): ProductGroup[] {
     groupDisplayName: title,
   }));
   const heading = 'Training passes';
-  const description = 'Cheaper than one at a time, and good for the whole season.';
+  const description = 'Cheaper than paying each time, and valid for the whole season.';
   return [
     {
       productGroupId: 1,

@@ -65,7 +65,7 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
   refuseUnless(first, 'There is nothing to pay');
   const lines: [Line, ...Line[]] = [first, ...others];
   const isFree = lines.every(({ product, price }) => !product.treasurerProduct && !price.treasurerProduct);
-  refuseUnless(session.canManagePayments || isFree, 'Only treasurers assign this');
+  refuseUnless(session.canManagePayments || isFree, 'Only treasurers can assign this');
   const { payer, event, clubSeasonId, byEvent = false } = sale;
   const people = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
   const isMembers = mayAskFor(session, payer, people);
@@ -109,7 +109,7 @@ function insistFewFines(
       !replaced.includes(one.stripeInvoiceId),
   );
   const fines = finesIn([...lines, ...known.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems)]);
-  refuseUnless(!finesIn(lines) || fines <= MOST_FINES, 'Nobody pays so many fines for one event');
+  refuseUnless(!finesIn(lines) || fines <= MOST_FINES, 'That’s too many fines for one event');
 }
 
 function lineOf(
@@ -121,7 +121,7 @@ function lineOf(
   // Name the product, because there may be several in the basket.
   refuseUnless(
     isLive(found.product) && isLive(price),
-    `“${nameOf(found.product, found.concession)}” is not on sale now`,
+    `“${nameOf(found.product, found.concession)}” isn’t on sale at the moment`,
   );
   const userAccountId = isMissingId(named) ? 0 : payerDoor(session, named, 'see').userAccountId;
   const stripeInvoiceProduct = invoicedProduct(found.product, found.concession);
@@ -141,10 +141,10 @@ function lineOf(
 function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean): void {
   refuseUnless(isExistingEvent(event), 'This event has been deleted');
   const isOff = isCancelled(event) && isTicketOrFee(product.stripeProductTypeId);
-  refuseUnless(!isOff, 'The event is cancelled: there is nothing to pay');
-  refuseUnless(forEvents.includes(product.stripeProductTypeId), 'This is not sold at events');
+  refuseUnless(!isOff, 'The event was cancelled, so there’s nothing to pay');
+  refuseUnless(forEvents.includes(product.stripeProductTypeId), 'This isn’t sold at events');
   const isSold = event.stripeProductIds?.includes(product.stripeProductId);
-  refuseUnless(isAsked || isSold, 'This is not sold at this event');
+  refuseUnless(isAsked || isSold, 'This isn’t sold at this event');
 }
 
 /**
@@ -155,8 +155,8 @@ function insistForGuest({ product, price, stripeInvoiceProduct }: Line, event: S
   const { stripeProductId, stripeProductTypeId } = product;
   const isPlayers = event.eventType === 'Fixture' && inMatches.includes(stripeProductTypeId);
   const isSold = isPlayers || event.stripeProductIds?.includes(stripeProductId);
-  refuseUnless(isSold, 'This is not sold at this event');
-  refuseUnless(stripeInvoiceProduct.cost === price.cost, 'Somebody of another team pays the club’s price');
+  refuseUnless(isSold, 'This isn’t sold at this event');
+  refuseUnless(stripeInvoiceProduct.cost === price.cost, 'People from other teams pay the club’s price');
 }
 
 /** Whether members may buy tickets for guests, who can also be other members. */
@@ -190,7 +190,7 @@ function insistMayBuy(
   const isRunning = !isArchivedSeason(season) || shop.latest(false) === season;
   const isOpen = season.live && (isRunning || !!event || isForEventAhead(product, session));
   const isSold = isOnSale(product) && (isOpen || season.clubSeasonId === clubSeasonId);
-  refuseUnless(isSold, `“${product.title}” is not on sale now`);
+  refuseUnless(isSold, `“${product.title}” isn’t on sale at the moment`);
   const isGuest = bringsGuests(line, event);
   if (userAccountId <= 0 || (isGuest && !session.canActFor(userAccountId))) return;
 
@@ -216,5 +216,8 @@ function insistMayBuy(
   refuseUnless(isMeant, 'This is for other teams');
   const age = ageOf(world.personIn(club, userAccountId)?.dob);
   const minimumAge = displayOptions?.minimumAge ?? -1;
-  refuseUnless(minimumAge < 1 || age === 'Unknown' || age >= minimumAge, `This is from ${minimumAge} years`);
+  refuseUnless(
+    minimumAge < 1 || age === 'Unknown' || age >= minimumAge,
+    `This is for people aged ${minimumAge} or over`,
+  );
 }

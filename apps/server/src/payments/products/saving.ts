@@ -36,7 +36,7 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
     !known ||
     isMissingId(sent.currentStripeInvoiceProductId) ||
     matchesId(sent.currentStripeInvoiceProductId, known.currentStripeInvoiceProductId);
-  refuseUnless(isSeen, `“${known?.title}” has just been changed. Please look at it again.`);
+  refuseUnless(isSeen, `Somebody has just changed “${known?.title}”. Please check it again.`);
   const before = known ?? blankProduct(shop);
   const product: Product = { ...before, ...changed(sent), title: (sent.title ?? before.title).trim() };
   product.costCash = sent.costCash ?? (known ? before.costCash : product.cost);
@@ -114,7 +114,7 @@ function insistAccounts(shop: Shop, product: Product, before: Product): void {
   for (const kind of ['stripeConnectedAccountId', 'goCardlessAccountId'] as const) {
     const [wanted = 0, known = 0] = [product[kind], before[kind]];
     if (wanted === known) continue;
-    refuseUnless(!live[kind].includes(known), 'The money for this goes on to the same account');
+    refuseUnless(!live[kind].includes(known), 'You can’t change this account while it’s still active');
     refuseUnless(!wanted || live[kind].includes(wanted), 'The club has no such account');
   }
 }

@@ -111,7 +111,7 @@ export class Shop {
     }
     const former = this.formerPrices.get(priceId);
     // Name the product, because there may be several in the basket.
-    refuseUnless(!former, `“${former}” has just been changed. Please look at it again.`);
+    refuseUnless(!former, `Somebody has just changed “${former}”. Please check it again.`);
     return undefined;
   }
 

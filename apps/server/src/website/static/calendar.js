@@ -124,7 +124,7 @@ function rowOf(event) {
   const weekday = part({ weekday: 'short' });
   const when = event.time
     ? `${weekday} ${event.time}`
-    : `${weekday}, ${inWords('time to follow', 'hora por confirmar')}`;
+    : `${weekday}, ${inWords('time to be confirmed', 'hora por confirmar')}`;
   const against =
     isMatch && !event.isOpen
       ? [make('span', { className: 'number' }, inWords('v', 'contra')), ` ${event.title}`]

@@ -53,8 +53,8 @@ for (const picture of document.querySelectorAll('img[alt=""]')) {
 
 window.notSent = () =>
   inWords(
-    'That did not work. Please try again in a moment.',
-    'No ha funcionado. Inténtalo de nuevo enseguida.',
+    'Something went wrong. Please try again in a moment.',
+    'Algo ha fallado. Inténtalo de nuevo en un momento.',
   );
 
 /** Sends a form and shows the visitor that it is being sent. Without an answer it fails after a minute. */
@@ -83,7 +83,7 @@ for (const link of document.querySelectorAll('[data-copy]')) {
     }
     try {
       await navigator.clipboard.writeText(link.href);
-      say(inWords('The link is copied.', 'El enlace está copiado.'));
+      say(inWords('Link copied', 'Enlace copiado'));
     } catch {
       say(notSent());
     }
@@ -128,7 +128,7 @@ for (const mark of document.querySelectorAll('[data-film]')) {
     const frame = document.createElement('iframe');
     frame.src = `${player}/${id}`;
     frame.allow = 'autoplay; fullscreen; picture-in-picture';
-    frame.title = inWords('Film', 'Vídeo');
+    frame.title = inWords('Video', 'Vídeo');
     const place = cinema.querySelector('.embed-container');
     place.replaceChildren(frame);
     open(cinema, () => place.replaceChildren());

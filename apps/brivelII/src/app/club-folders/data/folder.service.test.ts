@@ -64,7 +64,7 @@ it('replaces a file that arrives again, adds new ones, and ignores folders that 
 it('shows the reason if a change is refused', async () => {
   const { service, wait, home, device, known } = await open('Wren Ito');
   expect(await wait(service.addNewFolder(home, 'Mine'))).toBe(false);
-  expect(device.toasts).toHaveBeenCalledWith('You can’t add to this folder');
+  expect(device.toasts).toHaveBeenCalledWith('You can’t add anything to this folder');
   expect((await known()).folders.some(({ folderName }) => folderName === 'Mine')).toBe(false);
 });
 

@@ -165,6 +165,6 @@ it('links to the published site, even after the person has switched clubs', asyn
   Object.assign(TestBed.inject(ClubService), { getCurrentClub: () => ({ club: 'herons' }) });
   await vi.runAllTimersAsync();
   vi.useRealTimers();
-  presentToast.mock.lastCall?.[2].go();
+  presentToast.mock.lastCall?.[2].action();
   expect(openTab).toHaveBeenCalledWith(expect.stringMatching(/otters/));
 });

@@ -30,7 +30,7 @@ it('finds a page by its former address, unless another page uses it now', async 
 });
 
 it.each([
-  ['This site has no webmaster', 'This site has no webmaster'],
+  ['This website has no webmaster', 'This website has no webmaster'],
   ['<html><h1>502 Bad Gateway</h1></html>', 'website.publish.noAnswer'],
   [null, 'website.publish.noAnswer'],
 ])('returns a readable reason why nothing was built: %s', async (error, reason) => {

@@ -42,7 +42,7 @@ const LISTED = 30;
                     class="icon-caret-right prev"
                     role="button"
                     tabindex="0"
-                    [attr.aria-label]="'Month before' | siteWord"
+                    [attr.aria-label]="'Previous month' | siteWord"
                   ></div>
                   <div
                     class="icon-caret-right next"

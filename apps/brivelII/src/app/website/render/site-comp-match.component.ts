@@ -62,7 +62,9 @@ export class SiteCompMatchComponent {
   protected readonly date = computed(() => this.dates.toFormat(eventStart(this.match().event), 'dd LLL'));
   protected readonly time = computed(() => {
     const { matchTime } = this.match().event;
-    return matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : this.siteLanguage.word('time to follow');
+    return matchTime > 0
+      ? this.dates.toFormat(matchTime, 'HH:mm')
+      : this.siteLanguage.word('time to be confirmed');
   });
   protected readonly isCancelled = computed(() => isCancelled(this.match().event));
   protected readonly score = computed(() => {

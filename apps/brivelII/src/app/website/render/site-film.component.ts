@@ -17,7 +17,7 @@ import { SiteWordPipe } from './site-word.pipe';
         [attr.data-film]="film.player + '_' + film.id"
         target="_blank"
         rel="noopener"
-        [attr.aria-label]="'Play the film' | siteWord"
+        [attr.aria-label]="'Play the video' | siteWord"
       ></a>
     }
   `,

@@ -73,7 +73,7 @@ export class SiteEventComponent {
     const weekday = this.dates.toFormat(this.start(), 'ccc');
     return this.event().matchTime > 0
       ? `${weekday} ${this.dates.toFormat(this.start(), 'HH:mm')}`
-      : `${weekday}, ${this.siteLanguage.word('time to follow')}`;
+      : `${weekday}, ${this.siteLanguage.word('time to be confirmed')}`;
   });
   protected readonly isCancelled = computed(() => isCancelled(this.event()));
 }

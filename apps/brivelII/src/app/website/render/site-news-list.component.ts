@@ -68,7 +68,7 @@ type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'descript
       </div>
       {{ tags.ifNone }}
       <p class="empty">
-        <b>{{ 'No news yet' | siteWord }}</b>{{ 'What happens at the club will be told here.' | siteWord }}
+        <b>{{ 'No news yet' | siteWord }}</b>{{ 'You’ll find the club’s news here.' | siteWord }}
       </p>
       {{ tags.end }} {{ tags.ifPages }}
       <span class="paging">

@@ -10,13 +10,10 @@ import { SiteWordPipe } from './site-word.pipe';
     <section class="not-found" id="content">
       <h1>{{ 'Offside' | siteWord }}</h1>
       <p>
-        {{
-          'This page is not where you thought it would be. It may have moved, or the season is over.'
-            | siteWord
-        }}
+        {{ 'We couldn’t find this page. It may have moved, or the season may be over.' | siteWord }}
       </p>
       <div class="links">
-        <a class="button-brand" [attr.href]="home">{{ 'To the start' | siteWord }}</a>
+        <a class="button-brand" [attr.href]="home">{{ 'Go to the home page' | siteWord }}</a>
         @for (link of links(); track link.href) {
           <a class="button-border" [attr.href]="link.href">{{ link.text }}</a>
         }

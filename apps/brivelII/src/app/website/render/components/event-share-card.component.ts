@@ -106,7 +106,7 @@ export class EventShareCardComponent {
   });
   protected readonly place = computed(() => {
     const { locationAddress, matchLocation } = this.event();
-    return [locationAddress?.venueName || this.siteLanguage.word('Place to follow'), matchLocation]
+    return [locationAddress?.venueName || this.siteLanguage.word('Venue to be confirmed'), matchLocation]
       .filter(Boolean)
       .join(', ');
   });

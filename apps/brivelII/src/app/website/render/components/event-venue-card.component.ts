@@ -46,7 +46,7 @@ export class EventVenueCardComponent {
   readonly mapUrl = input<string>();
 
   protected readonly place = computed(() => {
-    const name = this.venue().venueName || this.siteLanguage.word('Place to follow');
+    const name = this.venue().venueName || this.siteLanguage.word('Venue to be confirmed');
     return [name, this.event().matchLocation].filter(Boolean).join(', ');
   });
   protected readonly map = computed(() => {

@@ -89,10 +89,12 @@ interface Section {
         <div class="empty">
           @if (isUpcoming()) {
             <b>{{ 'No matches planned yet' | siteWord }}</b>{{
-              'Matches appear here as soon as they are arranged.' | siteWord
+              'Matches will appear here as soon as they’re arranged.' | siteWord
             }}
           } @else {
-            <b>{{ 'No results yet' | siteWord }}</b>{{ 'They appear here after the first match.' | siteWord }}
+            <b>{{ 'No results yet' | siteWord }}</b>{{
+              'You’ll find them here after the first match.' | siteWord
+            }}
           }
         </div>
       }

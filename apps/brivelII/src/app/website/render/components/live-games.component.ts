@@ -65,7 +65,7 @@ import { include } from '../template-tags';
             </div>
             @if (!games().length) {
               <p class="empty">
-                <b>{{ 'No games today' | siteWord }}</b>{{ 'Come back on the next day of play.' | siteWord }}
+                <b>{{ 'No games today' | siteWord }}</b>{{ 'Come back on the next match day.' | siteWord }}
               </p>
             }
             <div class="refreshDue" [attr.refresh]="nextUpdate" [attr.shortCode]="club().club">
@@ -129,7 +129,7 @@ export class LiveGamesComponent extends SitePageComponent {
     const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);
     const word = this.siteLanguage.word.bind(this.siteLanguage);
     const time = game.matchTime > 0 ? this.dates.toFormat(game.matchTime, 'HH:mm') : '';
-    const soon = time ? word('Starts at {time}', { time }) : word('time to follow');
+    const soon = time ? word('Starts at {time}', { time }) : word('time to be confirmed');
     const usual = this.isOver(game) ? word('Result') : started(game) ? word('Being played') : soon;
     const line = isCancelled(game) ? word('Cancelled') : text || usual;
     return { id: game.eventFixtureId, home, away, homeScore: score('HOME'), awayScore: score('AWAY'), line };

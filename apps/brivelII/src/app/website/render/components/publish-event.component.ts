@@ -112,7 +112,7 @@ export class PublishEventComponent {
     const isLeague = compType === 'League' && !!flId;
     // The league's id may be a number instead of an address. Use the competition's website then.
     const href = (isLeague && outside(flId)) || outside(website ?? '');
-    return { title, href, text: isLeague ? ('Table and results' as const) : ('More about it' as const) };
+    return { title, href, text: isLeague ? ('Table and results' as const) : ('More information' as const) };
   });
 
   protected readonly report = computed(() => {

@@ -157,7 +157,7 @@ export class WebTeamPageComponent extends SitePageComponent {
     const text = (box.content.textContent ?? '').replace(/\s+/g, ' ').trim();
     if (!text) {
       const names = { team: this.title(), club: this.club().title };
-      return this.siteLanguage.word('{team} at {club}: matches, training and whom to ask.', names);
+      return this.siteLanguage.word('{team} at {club}: matches, training and contacts.', names);
     }
     return text.length > 160 ? `${text.slice(0, 157).replace(/\s+\S*$/, '')}…` : text;
   }

@@ -25,7 +25,7 @@ import { nothing, SquadHtmlService, squadRows } from '../squad-html.service';
 const switches = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
 const about = {
   calendar: 'Matches, training and socials of {team}.',
-  news: 'What happens at {team}.',
+  news: 'News from {team}.',
   squad: 'Who plays for {team}.',
 } as const;
 
