@@ -1,4 +1,4 @@
-import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
+import type { TableColumns } from '@app/payments/invoices/data/centre-columns';
 import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
 import type { MembersCenterAction } from '@app/shared/data/pane-messages';
 import type { ModalLoader, PageLoader } from '@app/shared/modal.service';
@@ -26,7 +26,7 @@ export const downloadWizard: ModalLoader<
   {
     viewMembers: Contact[];
     viewMembershipInvoices?: { contact: Contact; invoices: Invoice[] }[];
-    columns: CentreColumns;
+    columns: TableColumns;
     allMembers: Contact[];
     clubSeason?: ClubSeason;
   },

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ClubInvoicesService, onlyFor } from '@app/payments/invoices/data/club-invoices.service';
+import { ClubInvoicesService, filterForMembers } from '@app/payments/invoices/data/club-invoices.service';
 import { invoicesByMember } from '@app/payments/invoices/data/membership-rows';
 import { invoiceFilter } from '@app/payments/invoices/data/membership-status';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
@@ -34,10 +34,10 @@ export class MemberPaymentsService {
       this.invoices.getInvoiceReport({
         clubSeasonId: season.clubSeasonId,
         invoiceSearchField: 'CREATED',
-        ...onlyFor(members),
+        ...filterForMembers(members),
       }),
       this.memberships.checkTeamListMemberships(members),
-      this.settlement.gotAutoPay(club),
+      this.settlement.loadAutoPayData(club),
     ]);
     // If anything is missing, members might be reminded of something that they have already paid.
     if (!invoices || !checked.every(({ checkedMembership }) => checkedMembership)) return false;

@@ -215,7 +215,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
    * where they play.
    */
   private readonly mayGet = computed(() => {
-    const teams = this.productTypeId() && !this.reachesAll() && this.teamPayments.chargedLabelIds();
+    const teams = this.productTypeId() && !this.reachesAll() && this.teamPayments.chargeableLabelIds();
     return (contact: Contact) => !teams || isOnTeam(contact, teams);
   });
   private readonly contacts = computed(() => {

@@ -1,4 +1,4 @@
-import { plain } from '@app/payments/invoices/data/row-search';
+import { toSearchText } from '@app/payments/invoices/data/row-search';
 import { birthdayOrEmpty, dependantIdsOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
@@ -51,7 +51,7 @@ const ofOthers =
   /parent|guardian|mother|father|\b(mum|dad)\b|carer|emergency|next of kin|padre|madre|tutor|emergencia/i;
 
 const isDate = (cell: string) => /^\d{1,2}\/\d{1,2}\/\d{4}$/.test(cell);
-const key = (...names: string[]) => plain(names.join(' ')).replace(/\s+/g, ' ').trim();
+const key = (...names: string[]) => toSearchText(names.join(' ')).replace(/\s+/g, ' ').trim();
 
 /**
  * Finds the people of a list among the members: by their email address, or by their name if only one member has it, or
@@ -191,11 +191,13 @@ function personIn(
   if (!alone || more.length || !isBornThen(alone)) return undefined;
 
   // The address may belong to a parent. But a child never has the same birthday as the parent.
-  const name = plain(alone.firstName);
+  const name = toSearchText(alone.firstName);
   const isParent = dependantIdsOf(alone, alone.addressBookId).length > 0;
   if (isParent && isDate(birthday) && birthdayOrEmpty(alone.dob)) return alone;
 
-  const words = names.filter((cell) => !cell.includes('@')).flatMap((cell) => plain(cell).split(/[\s,]+/));
+  const words = names
+    .filter((cell) => !cell.includes('@'))
+    .flatMap((cell) => toSearchText(cell).split(/[\s,]+/));
   return !words.length || words.some((word) => (isParent ? word === name : word.startsWith(name.charAt(0))))
     ? alone
     : undefined;

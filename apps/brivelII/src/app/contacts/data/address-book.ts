@@ -63,7 +63,7 @@ export abstract class AddressBook {
   protected readonly toasts = inject(ToastService);
   protected readonly language = inject(LanguageService);
   protected readonly stored = inject(StoredContactsService);
-  protected readonly everybody = inject(ClubMembersService);
+  protected readonly clubMembers = inject(ClubMembersService);
   private readonly state = inject(AppStateService);
   private readonly basics = inject(ClubBasicsService);
   private readonly firstView = inject(FirstViewService);
@@ -97,7 +97,7 @@ export abstract class AddressBook {
   readonly updatedClub: Observable<ClubRecord | undefined> = this.clubUpdate;
 
   /** All members, if an administrator has loaded them. They are searched after the address book. */
-  readonly linkToAllMembers = this.everybody.members;
+  readonly linkToAllMembers = this.clubMembers.members;
   /** When the last successful sync was sent, or -1 if there was none. */
   lastSyncTime = -1;
 
@@ -271,7 +271,7 @@ export abstract class AddressBook {
     for (const { userAccountId } of contacts) {
       this.arrived.delete(userAccountId);
     }
-    await this.everybody.change(contacts);
+    await this.clubMembers.change(contacts);
     const strangers = contacts.filter(({ userAccountId }) => !this.stored.get(userAccountId));
     if (!strangers.length) return;
 
@@ -281,7 +281,7 @@ export abstract class AddressBook {
   }
 
   updateContact(contact: Contact): Promise<void> {
-    return this.everybody.replace(contact);
+    return this.clubMembers.replace(contact);
   }
 
   /**
@@ -294,7 +294,7 @@ export abstract class AddressBook {
   ): Promise<void> {
     this.familyMoved.next();
     if (!this.getContactSync(userAccountId)) return;
-    await this.everybody.edit(userAccountId, (contact) => ({
+    await this.clubMembers.edit(userAccountId, (contact) => ({
       ...contact,
       addressLabels: change(contact.addressLabels),
       lastEditedTimestamp: Date.now(),
@@ -303,7 +303,7 @@ export abstract class AddressBook {
 
   /** Shows a member's new portrait. Pass the contact with its new `portraitSource`. */
   profilePictureUpdate(contact: Contact): Promise<void> {
-    return this.everybody.replace({ ...contact, localPortraitSource: undefined, hasProfileImage: true });
+    return this.clubMembers.replace({ ...contact, localPortraitSource: undefined, hasProfileImage: true });
   }
 
   /** Stands for people whose data was erased. */
@@ -368,7 +368,7 @@ export abstract class AddressBook {
     return (
       this.stored.get(userAccountId) ??
       members?.find(isAsked) ??
-      this.everybody.list?.find(isAsked) ??
+      this.clubMembers.list?.find(isAsked) ??
       this.strangers.value?.get(userAccountId)
     );
   }

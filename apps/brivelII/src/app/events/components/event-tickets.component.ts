@@ -198,7 +198,7 @@ export class EventTicketsComponent {
     });
     // The person may have paid on another page that covered this one.
     inject(ClubInvoicesService)
-      .invoicesSettled.pipe(takeUntilDestroyed())
+      .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
       .subscribe(() => this.lookAgain());
   }
 

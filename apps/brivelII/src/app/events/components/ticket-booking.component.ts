@@ -291,7 +291,7 @@ export class TicketBookingComponent {
     const { title, startDate, eventFixtureId } = this.event();
     const product = this.ticketProduct();
     if (!product || !rows.length) return;
-    if (!(await this.pus.mayOrder({ ...product, cost: this.subTotal() }))) return;
+    if (!(await this.pus.confirmOrder({ ...product, cost: this.subTotal() }))) return;
 
     const held = await this.heldBy(rows.map(({ userAccountId }) => userAccountId));
     if (!held) return;
@@ -322,7 +322,7 @@ export class TicketBookingComponent {
     const [invoice] = invoices || [];
     if (invoice) {
       this.startAnew();
-      if (this.pus.takesPayments(product)) {
+      if (this.pus.canBePaidInApp(product)) {
         await this.pay(invoice);
       }
       // The booking now stands at the top, even if it isn't paid yet.

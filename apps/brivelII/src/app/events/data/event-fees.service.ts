@@ -3,9 +3,9 @@ import type { ParamTarget } from '@app/chats/data/open-chat.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
-import { concerned } from '@app/payments/invoices/data/membership-rows';
+import { invoicedMemberIds } from '@app/payments/invoices/data/membership-rows';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
-import { productsFor } from '@app/payments/invoices/data/product-choice';
+import { productsForEvent } from '@app/payments/invoices/data/product-choice';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -344,7 +344,7 @@ export class EventFeesService {
         stripeProductTypeId === ProductType.Pass && stripeProductIds.includes(stripeProductId),
     );
     const ids = passes.map(({ stripeProductId }) => stripeProductId);
-    return ids.length ? this.paymentUtils.whoHasProduct(people, ids) : new Set();
+    return ids.length ? this.paymentUtils.findMembersWithProduct(people, ids) : new Set();
   }
 
   /**
@@ -430,7 +430,7 @@ export class EventFeesService {
     const invoices = await this.invoices.getPaymentsDue(member.userAccountId);
     if (!invoices) return;
     const owed = invoices.filter(
-      (invoice) => isOwed(invoice) && concerned(invoice).has(member.userAccountId),
+      (invoice) => isOwed(invoice) && invoicedMemberIds(invoice).has(member.userAccountId),
     );
     const due = owed.find((invoice) => invoice.eventFixtureId === eventFixtureId) ?? owed[0];
     if (due) {
@@ -494,7 +494,7 @@ export class EventFeesService {
     if (!isMatch && !ids.length) return this.chooseTickets(event);
     if (linked.length || !isMatch) return linked.slice(0, 1);
 
-    const fees = productsFor(
+    const fees = productsForEvent(
       products,
       ProductType.MatchFee,
       event,

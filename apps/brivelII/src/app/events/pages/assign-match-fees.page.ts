@@ -3,7 +3,7 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
-import { PayersToldService } from '@app/payments/invoices/data/payers-told.service';
+import { PayerNotificationService } from '@app/payments/invoices/data/payers-told.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -69,7 +69,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly toasts = inject(ToastService);
-  private readonly told = inject(PayersToldService);
+  private readonly payerNotifications = inject(PayerNotificationService);
   private readonly sheets = inject(SheetsService);
   private readonly navigation = inject(NavController);
   private readonly clubs = inject(ClubService);
@@ -137,7 +137,9 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     if (!(await this.ask(`events.assignMatchFees.matchFeesCorrect.${eventType}`))) return;
 
     // If the person cancels here, nobody is charged.
-    const told = await this.told.ask(rows.map(({ eventUser }) => eventUser.contact ?? eventUser));
+    const told = await this.payerNotifications.askWhetherToNotify(
+      rows.map(({ eventUser }) => eventUser.contact ?? eventUser),
+    );
     if (!told) return;
 
     const confirmFeesJson = rows.flatMap(({ eventUser, matchFeeProduct }) =>

@@ -542,7 +542,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   private async paymentCheck(eventFixtureId: number): Promise<void> {
     void this.toasts.presentToast('events.attendance.paymentInfo');
-    await this.settlement.gotAutoPay(this.club());
+    await this.settlement.loadAutoPayData(this.club());
     if (!(await this.events.checkPaymentData({ eventFixtureId }, true))) return;
 
     void this.toasts.presentToast('events.attendance.paymentLoaded');

@@ -20,7 +20,7 @@ import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { InvoiceMenuService } from '@app/payments/invoices/data/invoice-menu.service';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
-import { statusKey } from '@app/payments/invoices/data/invoice-state';
+import { paymentStatusKey } from '@app/payments/invoices/data/invoice-state';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { ticketsByTeamScreen } from '@app/payments/invoices/invoices.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -211,7 +211,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   constructor() {
     super();
     // This also emits after a refusal, because somebody else may have taken the money.
-    this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
+    this.invoices.debouncedInvoiceChanges.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     effect(() => {
       const [id, { club }] = [this.id(), this.club()];
       if (id > 0 && club) {
@@ -267,7 +267,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   /** The state of a payment, or the way in which it was made. */
   protected status({ invoice }: PaymentReviewRow): string | undefined {
     const { paidTimestamp, paymentType } = invoice;
-    return paidTimestamp > -1 && paymentType ? `payments.types.${paymentType}` : statusKey(invoice);
+    return paidTimestamp > -1 && paymentType ? `payments.types.${paymentType}` : paymentStatusKey(invoice);
   }
 
   protected showMore(event: InfiniteScrollCustomEvent): void {
@@ -276,7 +276,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   }
 
   protected async showUserInvoiceOptions({ invoice, contact }: PaymentReviewRow): Promise<void> {
-    const done = await this.menu.open({ ...invoice, contact });
+    const done = await this.menu.openMenu({ ...invoice, contact });
     // This may have been the last invoice.
     if (done?.action === 'deleted') {
       await this.setUpView(true);

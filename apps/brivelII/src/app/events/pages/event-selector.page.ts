@@ -2,7 +2,7 @@ import { Component, computed, inject, input, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { type EventPurpose, isFitting, LOOKS_BACK } from '@app/payments/invoices/data/quick-entries';
+import { type EventPurpose, isEventFor, MAX_EVENT_AGE_MS } from '@app/payments/invoices/data/quick-entries';
 import { isOnTeam } from '@app/payments/products/data/offered-products';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -90,7 +90,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
       const user = this.account.getCurrentUser();
       const isManager = this.labelService.isContactLabelManager(user.addressLabels, [id], user);
       if (!isFine || isManager) return [];
-      return this.events.getClubEvents(Date.now() - LOOKS_BACK, Date.now(), [], [id]);
+      return this.events.getClubEvents(Date.now() - MAX_EVENT_AGE_MS, Date.now(), [], [id]);
     },
   });
 
@@ -101,7 +101,9 @@ export class EventSelectorComponent extends ModalScreen<void> {
     const others = this.ofOthers.hasValue() ? this.ofOthers.value() : undefined;
     if (!own || !others) return others === false ? false : undefined;
     return [...new Map([...others, ...own].map((event) => [event.eventFixtureId, event])).values()]
-      .filter((event) => this.isOfTeam(event) && !isCancelled(event) && isFitting(event, this.purpose(), now))
+      .filter(
+        (event) => this.isOfTeam(event) && !isCancelled(event) && isEventFor(event, this.purpose(), now),
+      )
       .sort((a, b) => Math.abs(a.startDate - now) - Math.abs(b.startDate - now));
   });
 

@@ -149,7 +149,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
         : undefined,
     ),
     loader: () =>
-      this.teamRequirements.find(
+      this.teamRequirements.getRequirements(
         this.contactLabels().map(({ contactLabelId }) => contactLabelId),
         untracked(this.teamMembers).map(({ contact }) => contact),
       ),

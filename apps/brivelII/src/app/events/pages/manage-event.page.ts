@@ -148,7 +148,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
           .join() || undefined,
     ),
     loader: () =>
-      this.teamRequirements.find(
+      this.teamRequirements.getRequirements(
         untracked(this.view.eventContactLabels).map(({ contactLabelId }) => contactLabelId),
         untracked(this.invited),
       ),

@@ -64,15 +64,15 @@ export class EmailReportsPage {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
-  private readonly everybody = inject(ClubMembersService);
+  private readonly clubMembers = inject(ClubMembersService);
   private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
   /** Includes members without a team, once they were requested. */
-  private readonly members = toSignal(this.everybody.members);
+  private readonly members = toSignal(this.clubMembers.members);
   protected readonly contactMap = computed(() => {
     const standing = this.members()?.filter((member) => !isDeletedMember(member)) ?? [];
     return new Map([...standing, ...(this.book() ?? [])].map((member) => [member.userAccountId, member]));
   });
-  protected readonly knowsAll = computed(() => !!this.members() || this.everybody.membersFailed());
+  protected readonly knowsAll = computed(() => !!this.members() || this.clubMembers.membersFailed());
 
   protected readonly search = signal('');
   /** The loaded emails. Undefined until the first page is there, and if that fails. */
@@ -204,7 +204,7 @@ export class EmailReportsPage {
     const items = entry?.items ?? [];
     this.items.set(items);
     if (items.some(({ userAccountId = 0 }) => !this.contactMap().has(userAccountId))) {
-      this.everybody.getMembers();
+      this.clubMembers.getMembers();
     }
     this.hasFailed.set(!answer || (!!entry && !entry.items));
     this.reading.set(false);

@@ -103,12 +103,12 @@ export class MassDeleteService {
     const needed = await this.isNeeded(userAccountId, gone);
     if (needed) return needed;
 
-    const due = await this.invoices.getLeftUnpaid(userAccountId);
+    const due = await this.invoices.getPaymentsDueBeforeDeletion(userAccountId);
     if (!due) return 'unknown';
     if (due.length && !(await this.acceptsUnpaid(member))) return 'unpaid';
     if (!(await this.addressBook.markAsDeleted(userAccountId))) return 'refused';
 
-    await this.plans.offerEnd(member, due);
+    await this.plans.offerToCancelInstalments(member, due);
     return undefined;
   }
 

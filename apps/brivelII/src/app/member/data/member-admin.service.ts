@@ -61,11 +61,11 @@ export class MemberAdminService {
     if (paid && !(await this.ask('hasMembership', 'hasMembershipQuestion'))) return false;
 
     // If the unpaid invoices can't be loaded, the member isn't deleted.
-    const due = await this.invoices.getLeftUnpaid(contact.userAccountId);
+    const due = await this.invoices.getPaymentsDueBeforeDeletion(contact.userAccountId);
     if (!due || (due.length && !(await this.ask('unpaid', 'unpaidQuestion')))) return false;
     if (!(await this.working(() => this.addressBook.markAsDeleted(contact.userAccountId)))) return false;
 
-    await this.plans.offerEnd(contact, due);
+    await this.plans.offerToCancelInstalments(contact, due);
     for (const guardian of leftWithoutChildren(contact, (id) => this.addressBook.getContactSync(id))) {
       await this.offerDeleteGuardian(guardian, contact);
     }
@@ -132,7 +132,7 @@ export class MemberAdminService {
     if (!sure) return;
 
     // The guardian may have unpaid invoices for the family.
-    const due = await this.invoices.getLeftUnpaid(guardian.userAccountId);
+    const due = await this.invoices.getPaymentsDueBeforeDeletion(guardian.userAccountId);
     if (due && (!due.length || (await this.ask('unpaid', 'unpaidQuestion')))) {
       await this.deleteGuardian(guardian, due);
     }
@@ -143,7 +143,7 @@ export class MemberAdminService {
     if (!deleted) return this.toasts.presentToast('contactDetail.deleteMem.problemDeleting');
     const text = this.language.text('contactDetail.deleteMem.guardianDone', { name: fullName(guardian) });
     await this.toasts.presentToast(text);
-    await this.plans.offerEnd(guardian, due);
+    await this.plans.offerToCancelInstalments(guardian, due);
   }
 
   private askRights(contact: Contact, texts: 'makeAdmin' | 'revokeAdmin'): Promise<boolean> {

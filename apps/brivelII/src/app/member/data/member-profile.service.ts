@@ -17,7 +17,7 @@ import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page
 @Injectable({ providedIn: 'root' })
 export class MemberProfileService {
   private readonly addressBook = inject(AddressBookService);
-  private readonly everybody = inject(ClubMembersService);
+  private readonly clubMembers = inject(ClubMembersService);
   private readonly labels = inject(ContactLabelService);
   private readonly loader = inject(LoaderService);
   private readonly settings = inject(BrivelSettingsService);
@@ -49,7 +49,7 @@ export class MemberProfileService {
     const brivelSettings: BrivelSettings = { ...latest.brivelSettings, ehParticipation };
     if (!(await this.settings.saveUpdateTargetUser(brivelSettings, contact.userAccountId))) return false;
 
-    await this.everybody.edit(contact.userAccountId, (member) => ({
+    await this.clubMembers.edit(contact.userAccountId, (member) => ({
       ...member,
       brivelSettings: { ...member.brivelSettings, ehParticipation },
     }));

@@ -455,9 +455,9 @@ export class MembersTableComponent implements OnInit {
       case 'created':
         return day(member.address.createdTimestamp, 'd MMM yyyy');
       case 'joined':
-        return say('paymentCentre.days', { count: fields.joinedDays ?? 0 });
+        return say('paymentCentre.days', { count: fields.daysSinceJoined ?? 0 });
       case 'active':
-        return this.activity(fields.lastActive);
+        return this.activity(fields.daysSinceActive);
       case 'family':
         return this.family(member);
       default:

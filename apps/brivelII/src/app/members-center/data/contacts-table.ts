@@ -1,4 +1,4 @@
-import { plain } from '@app/payments/invoices/data/row-search';
+import { toSearchText } from '@app/payments/invoices/data/row-search';
 import { isMailAddress } from '@common/mail-address';
 import { fullName, normalisedBirthday } from '@common/members';
 import type { Contact, NewContact } from '@common/wire/contacts';
@@ -120,7 +120,7 @@ const fieldOfHeading = new Map(
   Object.entries(headings).flatMap(([field, words]) => words.map((word) => [word, field] as const)),
 );
 
-const fieldOf = (heading = '') => fieldOfHeading.get(plain(heading).replace(/[^a-z\d]/g, '')) ?? '';
+const fieldOf = (heading = '') => fieldOfHeading.get(toSearchText(heading).replace(/[^a-z\d]/g, '')) ?? '';
 
 /** The headings are searched in this number of rows, because there may be a title above them. */
 const TOP = 15;
@@ -157,12 +157,12 @@ export function importTable(data: Sheet): {
   }
   // "Nombre" usually means the first name. If there is no column for last names, it contains the full name.
   const hasSurnames = columns.some(({ field }) => field === 'lastName');
-  const names = columns.find(({ heading }) => plain(heading).trim() === 'nombre');
+  const names = columns.find(({ heading }) => toSearchText(heading).trim() === 'nombre');
   if (names && !hasSurnames) {
     names.field = 'fullName';
   }
   const numbers = columns.filter(({ field }) => field === 'mobile');
-  const isMobile = ({ heading }: ImportColumn) => /mobile|movil|cell/.test(plain(heading));
+  const isMobile = ({ heading }: ImportColumn) => /mobile|movil|cell/.test(toSearchText(heading));
   // If another column is clearly for mobile numbers, this one must be for landlines.
   if (numbers.some(isMobile)) {
     for (const one of numbers) {
@@ -259,7 +259,7 @@ export function knownRows(
   members: readonly Known[],
 ): Set<number> {
   const nameOf = (person: Pick<Known, 'firstName' | 'lastName'>) =>
-    plain(fullName(person)).replace(/\s+/g, ' ');
+    toSearchText(fullName(person)).replace(/\s+/g, ' ');
   const birthdays = new Map<string, string[]>();
   for (const member of members) {
     const name = nameOf(member);
@@ -283,9 +283,9 @@ const female = ['f', 'female', 'femenino', 'mujer', 'nina', 'chica'];
  * woman if "H" also appears in the column, and a man if "F" does. Otherwise it stays open.
  */
 function genderOf(text: string, heading: string, column: ReadonlySet<string>): string {
-  const said = plain(text);
+  const said = toSearchText(text);
   if (said === 'm' && column.has('h')) return 'female';
-  if (said === 'm' && !column.has('f') && /^(sexo|genero)/.test(plain(heading))) return 'unspecified';
+  if (said === 'm' && !column.has('f') && /^(sexo|genero)/.test(toSearchText(heading))) return 'unspecified';
   return male.includes(said) ? 'male' : female.includes(said) ? 'female' : 'unspecified';
 }
 
@@ -325,7 +325,7 @@ export function personOf(
     } else if (field === 'dob') {
       Object.assign(person, { dob: valid ? '' : text });
     } else if (field === 'gender') {
-      const all = new Set(columnIn(sheet, column).map((other) => plain(other.trim())));
+      const all = new Set(columnIn(sheet, column).map((other) => toSearchText(other.trim())));
       Object.assign(person, { gender: genderOf(text, heading, all) });
     } else if (field === NOTES) {
       address.notes = `${address.notes ?? ''}${heading && `${heading}: `}${value}\n `;

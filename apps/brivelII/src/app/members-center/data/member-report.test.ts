@@ -1,5 +1,5 @@
 import { membersCenterColumns } from '@app/payments/invoices/data/centre-columns';
-import type { CentreMember } from '@app/payments/invoices/data/centre-member';
+import type { TableMember } from '@app/payments/invoices/data/centre-member';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
@@ -146,7 +146,7 @@ it('lists only relatives who are guardians of the child', () => {
     dependantsList: [],
     guardians: { 7: { 1: { guardian: false }, 2: { guardian: true } } },
     guardiansList: [relative(1, 'Pablo'), relative(2, 'Ana')],
-  } as unknown as CentreMember;
+  } as unknown as TableMember;
   const tools = { yesOrNo: String, say: String, labels: new Map(), seasonId: 0, day };
   const names = ['guardian1Name', 'guardian2Name', 'family'].map((key) => profileValue(key, child, tools));
   expect(names).toEqual(['Ana Vega', '', 'Pablo Vega, Ana Vega']);

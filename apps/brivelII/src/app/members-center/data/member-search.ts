@@ -1,6 +1,6 @@
-import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
+import type { TableColumns } from '@app/payments/invoices/data/centre-columns';
 import { daysSince } from '@app/payments/invoices/data/centre-member';
-import { plain, searchRows, type SearchWords } from '@app/payments/invoices/data/row-search';
+import { searchRows, toSearchText, type SearchKeywords } from '@app/payments/invoices/data/row-search';
 import { ageOf, guardianIdsOf, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { hasStoppedMail } from './member-order';
@@ -78,7 +78,7 @@ function testOf(part: string, facts: SearchFacts): ((member: Contact) => boolean
   const mark = marks[nameIn(marks, part) ?? ''];
   if (mark) return (member) => mark(member, facts);
   if (phoneNumber.test(part) && digitsOf(part).length > 3) {
-    const [text, digits] = [plain(part), digitsOf(part)];
+    const [text, digits] = [toSearchText(part), digitsOf(part)];
     return (member) =>
       facts.textOf(member).includes(text) ||
       member.mobiles.some(({ number }) => digitsOf(String(number)).includes(digits));
@@ -95,14 +95,14 @@ function testOf(part: string, facts: SearchFacts): ((member: Contact) => boolean
   const text = texts[name];
   if (!text) return undefined;
 
-  const looked = plain(wanted);
+  const looked = toSearchText(wanted);
   const fits = (found: string) => {
     // A group has to match completely, so that "Under 12" doesn't find "Under 12 Otters". A gender has to match from
     // the beginning, because "female" contains "male".
     if (name === 'ingroup') return !looked || found.split('\n').includes(looked);
     return name === 'gender' ? found.startsWith(looked) : found.includes(looked);
   };
-  return (member) => fits(plain(text(member, facts) ?? ''));
+  return (member) => fits(toSearchText(text(member, facts) ?? ''));
 }
 
 /**
@@ -141,8 +141,8 @@ export const has = (tags: readonly string[], word: string): boolean =>
   tags.some((tag) => tag.trim().toLowerCase() === word.toLowerCase());
 
 /** Creates the tests for all keywords in the tags. */
-export function keywordsOf(tags: readonly string[], facts: SearchFacts): SearchWords<Contact> {
-  const words: SearchWords<Contact> = {};
+export function keywordsOf(tags: readonly string[], facts: SearchFacts): SearchKeywords<Contact> {
+  const words: SearchKeywords<Contact> = {};
   for (const part of tags.flatMap(partsOf)) {
     const test = testOf(part, facts);
     if (test) {
@@ -208,23 +208,23 @@ const ofColumns: [keyword: string, column?: string][] = [
 /** The suggestions for the typed text. */
 export function suggestionsFor(
   typed: string,
-  columns: CentreColumns,
+  columns: TableColumns,
   groups: readonly string[],
   { inWaitingRoom = false } = {},
 ): SearchSuggestion[] {
   if (/ingr/i.test(typed)) {
-    const begun = plain(typed.split(':')[1]?.trim() ?? '');
+    const begun = toSearchText(typed.split(':')[1]?.trim() ?? '');
     // Groups in different sections can have the same name, such as "Under 12".
     return [...new Set(groups)]
-      .filter((name) => plain(name).startsWith(begun))
+      .filter((name) => toSearchText(name).startsWith(begun))
       .map((name) => ({ value: `${typed.trim().startsWith('!') ? '!' : ''}ingroup: ${name}` }));
   }
-  const word = plain(typed.replace('!', '').trim());
+  const word = toSearchText(typed.replace('!', '').trim());
   const offered = ofColumns
     .filter(([, column]) => !column || columns[column]?.visible)
     .map(([value]) => value);
   return [...offered, ...(inWaitingRoom ? [DECLINED] : [])]
-    .filter((value) => plain(value).startsWith(word))
+    .filter((value) => toSearchText(value).startsWith(word))
     .map((value) => ({
       value: typed.trim().startsWith('!') ? `!${value}` : value,
       explain: `membersCenter.search.words.${value.replace(':', '')}`,

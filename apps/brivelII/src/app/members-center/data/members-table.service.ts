@@ -4,13 +4,13 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { governingBodies } from '@app/contacts/data/governing-bodies';
 import {
-  type CentreColumns,
   membersCenterColumns,
-  withStored,
+  type TableColumns,
+  withStoredVisibility,
 } from '@app/payments/invoices/data/centre-columns';
-import { centreMember, type CentreMember } from '@app/payments/invoices/data/centre-member';
+import { createTableMember, type TableMember } from '@app/payments/invoices/data/centre-member';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
-import { plain } from '@app/payments/invoices/data/row-search';
+import { toSearchText } from '@app/payments/invoices/data/row-search';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -192,9 +192,10 @@ export class MembersTableService {
     const { addressBookId } = this.currentClub();
     const byId = this.byId();
     const teams = this.contactUtils.teamsTeller(this.contactLabels(), addressBookId);
-    const known = new WeakMap<Contact, CentreMember>();
+    const known = new WeakMap<Contact, TableMember>();
     return (member: Contact) => {
-      const fields = known.get(member) ?? centreMember(member, addressBookId, (id) => byId.get(id), teams);
+      const fields =
+        known.get(member) ?? createTableMember(member, addressBookId, (id) => byId.get(id), teams);
       known.set(member, fields);
       return fields;
     };
@@ -204,7 +205,7 @@ export class MembersTableService {
     const { addressBookId } = this.currentClub();
     const known = new WeakMap<Contact, string>();
     return (member: Contact) => {
-      const text = known.get(member) ?? plain(written(member, labels, byId, addressBookId));
+      const text = known.get(member) ?? toSearchText(written(member, labels, byId, addressBookId));
       known.set(member, text);
       return text;
     };
@@ -215,7 +216,7 @@ export class MembersTableService {
   /** The tools that this person can use in this club. */
   readonly tools = computed(() => toolsFor(this));
 
-  readonly columns = signal<CentreColumns>(membersCenterColumns());
+  readonly columns = signal<TableColumns>(membersCenterColumns());
   readonly ticked = signal<ReadonlySet<number>>(new Set());
   readonly selectedUsers = computed(() => {
     const ids = this.ticked();
@@ -272,7 +273,7 @@ export class MembersTableService {
       return [key, column];
     });
     const stored = await this.centre.getStoredColumns(TABLE, club);
-    this.columns.set(withStored(Object.fromEntries(columns) as CentreColumns, stored));
+    this.columns.set(withStoredVisibility(Object.fromEntries(columns) as TableColumns, stored));
     // A new club may have no sections, and this would wait for them.
     if (isAdministrator) return this.managedSections.set([]);
 
@@ -320,7 +321,7 @@ export class MembersTableService {
     );
   }
 
-  setColumns(columns: CentreColumns): void {
+  setColumns(columns: TableColumns): void {
     this.columns.set(columns);
     void this.centre.setStoredColumns(TABLE, columns, this.currentClub());
   }

@@ -1,4 +1,4 @@
-import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
+import type { TableColumns } from '@app/payments/invoices/data/centre-columns';
 import type { RegistrationOption } from '@common/wire/registration';
 import { withoutTags } from './question-text';
 
@@ -35,7 +35,7 @@ const extra: Record<string, string[]> = {
 };
 const onlyOnScreen = ['profile', 'teamsDouble', 'action'];
 
-export function profileFields(columns: CentreColumns, asksHockeyConsent: boolean): OrderedField[] {
+export function profileFields(columns: TableColumns, asksHockeyConsent: boolean): OrderedField[] {
   return Object.keys(columns)
     .filter((key) => !onlyOnScreen.includes(key) && (key !== 'ehCovid' || asksHockeyConsent))
     .flatMap((key) => [key, ...(extra[key] ?? [])])

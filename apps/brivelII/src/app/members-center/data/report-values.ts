@@ -1,4 +1,4 @@
-import type { CentreMember } from '@app/payments/invoices/data/centre-member';
+import type { TableMember } from '@app/payments/invoices/data/centre-member';
 import { unescapeMarkup } from '@app/platform/data/markup';
 import {
   amountDue,
@@ -138,7 +138,7 @@ export interface ProfileTools {
 const numberOf = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
 
 /** The value of a profile column for a member. */
-export function profileValue(key: string, member: CentreMember, tools: ProfileTools): string | number {
+export function profileValue(key: string, member: TableMember, tools: ProfileTools): string | number {
   const { labels, seasonId, signed, day, yesOrNo, say } = tools;
   const gender = parseGender(member.gender);
   const yes = (is: unknown) => yesOrNo(!!is);
@@ -168,9 +168,9 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
     mobile: () => numberOf(member),
     shirtNo: () => position && position.shirtNo,
     position: () => position && position.position,
-    joined: () => member.joinedDays,
+    joined: () => member.daysSinceJoined,
     created: () => day(address.createdTimestamp, 'dd/MM/yyyy'),
-    active: () => (member.lastActiveTimestamp > 0 ? member.lastActive : ''),
+    active: () => (member.lastActiveTimestamp > 0 ? member.daysSinceActive : ''),
     apps: () => [member.iosApp ? 'iOS' : '', member.androidApp ? 'Android' : ''].filter(Boolean).join(', '),
     appVersion: () =>
       appVersions((member.brivelSettings as { appVersions?: Record<string, string> } | null)?.appVersions),

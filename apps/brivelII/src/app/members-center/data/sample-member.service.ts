@@ -45,7 +45,7 @@ export class SampleMemberService {
     if (hasMembership && !(await ask('hasMembership', 'hasMembershipQuestion'))) return false;
 
     // If the unpaid invoices can't be loaded, the member isn't deleted.
-    const due = await this.invoices.getLeftUnpaid(member.userAccountId);
+    const due = await this.invoices.getPaymentsDueBeforeDeletion(member.userAccountId);
     if (!due || (due.length && !(await ask('unpaid', 'unpaidQuestion')))) return false;
     return !!(await this.addressBook.markAsDeleted(member.userAccountId));
   }

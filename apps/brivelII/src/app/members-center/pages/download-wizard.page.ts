@@ -2,10 +2,10 @@ import { Component, computed, inject, input, resource, signal, untracked } from 
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
-import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
-import type { CentreMember } from '@app/payments/invoices/data/centre-member';
+import type { TableColumns } from '@app/payments/invoices/data/centre-columns';
+import type { TableMember } from '@app/payments/invoices/data/centre-member';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
-import { invoicesByMember, shareOf } from '@app/payments/invoices/data/membership-rows';
+import { invoicesByMember, memberShareOf } from '@app/payments/invoices/data/membership-rows';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -90,7 +90,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   readonly viewMembers = input.required<Contact[]>();
   /** Set if the report was opened on the payments page. Each invoice then has its own line. */
   readonly viewMembershipInvoices = input<{ contact: Contact; invoices: Invoice[] }[]>();
-  readonly columns = input.required<CentreColumns>();
+  readonly columns = input.required<TableColumns>();
   /** All members, including those who aren't in the report. They may have signed declarations for others. */
   readonly allMembers = input.required<Contact[]>();
   readonly clubSeason = input<ClubSeason>();
@@ -163,7 +163,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const tools = { addressBookId, find, day, say, yesOrNo, seasonId, signed, labels: this.labels() };
     const questions = new Map(this.questions().map((one) => [one.registrationOptionId, one]));
 
-    const cell = (field: OrderedField, contact: CentreMember, invoice?: Invoice) => {
+    const cell = (field: OrderedField, contact: TableMember, invoice?: Invoice) => {
       const key = field.data?.label ?? field.label;
       if (field.type === 'profile') return profileValue(key, contact, tools);
       if (field.type === 'payments') {
@@ -316,7 +316,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     if (!rows || !tellsInvoices) return this.viewMembers().map((contact) => ({ contact }));
     return rows.flatMap(({ contact, invoices }) =>
       invoices.length
-        ? invoices.map((invoice) => ({ contact, invoice: shareOf(invoice, contact.userAccountId) }))
+        ? invoices.map((invoice) => ({ contact, invoice: memberShareOf(invoice, contact.userAccountId) }))
         : [{ contact }],
     );
   }
@@ -386,7 +386,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       const byMember = invoicesByMember(found);
       for (const [id, all] of byMember) {
         // If a family has a shared invoice, each member gets only their own part.
-        const invoices = all.map((invoice) => shareOf(invoice, id));
+        const invoices = all.map((invoice) => memberShareOf(invoice, id));
         if (kind === 'outstandingPayments') {
           late.set(id, overdueAmount(invoices));
         } else {
@@ -414,7 +414,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const club = this.club();
     const due = await this.invoices.getPaymentsDue(ids);
     if (!due) return false;
-    await this.settlement.gotAutoPay(club, due);
+    await this.settlement.loadAutoPayData(club, due);
     return due.filter((one) => !hasBankPayment(one) && !this.settlement.isAutoPayable(one, club));
   }
 

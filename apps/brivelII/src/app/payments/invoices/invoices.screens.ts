@@ -9,11 +9,11 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product, ProductGroup, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { TakenAs } from './data/invoice-options.service';
+import type { ManualPaymentMethod } from './data/invoice-options.service';
 import type { MembershipOption } from './data/membership-options';
 import type { EventPurpose, FeeKind } from './data/quick-entries';
-import type { Refused } from './data/refusals';
-import type { KindTotals } from './data/report-rows';
+import type { RefusalDetails } from './data/refusals';
+import type { ProductTypeTotals } from './data/report-rows';
 
 // The modals and pages that other areas can open.
 
@@ -93,7 +93,7 @@ export const donationFine: ModalLoader<FreeAmountInputs, FreeAmountResult> = () 
 /**
  * Explains why something isn't possible, and what the user can do instead. Open it with `QuickLinksService.noAccess`.
  */
-export const sorryPage: ModalLoader<{ refused: Refused }, 'product'> = () =>
+export const sorryPage: ModalLoader<{ refused: RefusalDetails }, 'product'> = () =>
   import('./pages/sorry.page').then((m) => m.SorryPageComponent);
 
 /** Shows the payments for an event. Within other pages, the back button returns to them. */
@@ -175,7 +175,7 @@ export const markInstalmentsPaid: ModalLoader<
     header: string;
     message: string;
     invoices: Invoice[];
-    kind: TakenAs;
+    kind: ManualPaymentMethod;
     save: (invoicesPaid: Invoice[]) => Promise<Invoice[]>;
   },
   void
@@ -285,7 +285,7 @@ export const reportFilter: ModalLoader<
 
 /** Shows the income of a report by type of product. */
 export const kindTotals: ModalLoader<
-  { totals: KindTotals[]; types: ProductTypeRecord[]; currency: string },
+  { totals: ProductTypeTotals[]; types: ProductTypeRecord[]; currency: string },
   void
 > = () => import('./pages/kind-totals.page').then((m) => m.KindTotalsPage);
 

@@ -151,7 +151,7 @@ export class AfterRegistrationService {
     const { userAccountId, dependants, addressBookId = 0 } = this.account.getCurrentUser();
     const ids = [userAccountId, ...relativeIds(dependants, addressBookId)];
     const { FamilyDuesService } = await import('@app/payments/invoices/data/family-dues.service');
-    return this.injector.get(FamilyDuesService).has(ids);
+    return this.injector.get(FamilyDuesService).owesAnything(ids);
   }
 
   private async enter({ club }: OpenClub, isIn: boolean): Promise<void> {

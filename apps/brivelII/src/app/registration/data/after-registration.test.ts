@@ -108,7 +108,7 @@ it.each([
     const has = vi.fn(async () => owes);
     TestBed.configureTestingModule({
       providers: [
-        { provide: FamilyDuesService, useValue: { has } },
+        { provide: FamilyDuesService, useValue: { owesAnything: has } },
         { provide: LanguageService, useValue: {} },
         { provide: LogOutService, useValue: {} },
         { provide: LoaderService, useValue: {} },

@@ -17,7 +17,10 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { marked, TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
+import {
+  TeamRequirementsService,
+  withCheckedMembership,
+} from '@app/payments/invoices/data/team-requirements.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -140,7 +143,8 @@ export class AttendanceReportComponent {
       const [team, contacts] = [this.team(), this.contacts()];
       return team && contacts && { team, members: contacts.filter((contact) => isMember(contact, team)) };
     }),
-    loader: ({ params: { team, members } }) => this.teamRequirements.find([team.contactLabelId], members),
+    loader: ({ params: { team, members } }) =>
+      this.teamRequirements.getRequirements([team.contactLabelId], members),
   });
   /** The memberships that the team requires. */
   protected readonly requirements = computed(() =>
@@ -182,7 +186,7 @@ export class AttendanceReportComponent {
     });
   }
 
-  protected readonly marked = marked;
+  protected readonly marked = withCheckedMembership;
 
   protected roleOf(contact: Contact): string {
     const team = this.team();

@@ -4,7 +4,10 @@ import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { contactDetail } from '@app/member/member.screens';
-import { marked, TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
+import {
+  TeamRequirementsService,
+  withCheckedMembership,
+} from '@app/payments/invoices/data/team-requirements.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
@@ -99,13 +102,14 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
       const [label, members] = [this.contactLabel(), this.members()];
       return this.isManager() && members.length ? { label, members } : undefined;
     }),
-    loader: ({ params: { label, members } }) => this.teamRequirements.find([label.contactLabelId], members),
+    loader: ({ params: { label, members } }) =>
+      this.teamRequirements.getRequirements([label.contactLabelId], members),
   });
   protected readonly requirements = computed(() =>
     this.required.hasValue() ? this.required.value() : undefined,
   );
 
-  protected readonly marked = marked;
+  protected readonly marked = withCheckedMembership;
 
   protected async openContact({ userAccountId }: Contact): Promise<void> {
     await this.stack?.push(await contactDetail(), { contactId: userAccountId });

@@ -115,7 +115,7 @@ export class AutoPayPaymentService {
   async renew(club = this.clubs.getCurrentClub()): Promise<void> {
     await this.addressBook.getMissingContact(this.account.getCurrentUser().userAccountId, true);
     await this.check(club, this.autoPay.accountOf(club));
-    this.invoices.invoicesChanged();
+    this.invoices.refreshInvoices();
   }
 
   private get self() {

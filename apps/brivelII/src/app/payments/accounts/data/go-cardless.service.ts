@@ -88,7 +88,7 @@ export class GoCardlessService {
     const answer = await this.told(this.wss.request('deleteGoCardlessMandate', { goCardlessMandateId }));
     // Payments that were to be collected by this direct debit are due again.
     if (answer) {
-      this.invoices.invoicesChanged();
+      this.invoices.refreshInvoices();
     }
     return answer && answer.goCardlessMandate;
   }

@@ -30,7 +30,7 @@ import { signIn } from '../../../../../../server/src/testing/device';
 import { completeRequest } from '../../../../../../server/src/testing/whole';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
-import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
+import { UnpaidOrdersService } from '../../invoices/data/unpaid-wishes.service';
 import { deferredPayments } from '../accounts.screens';
 import { AutoPayPaymentService } from './auto-pay-payment.service';
 import { AutoPaySetUpService } from './auto-pay-set-up.service';
@@ -169,7 +169,7 @@ it('tells users that the payment they want to make is already in progress', asyn
 
 it('asks for a card only once, and pays with it', async () => {
   const { ways, order, pay, kept, asked } = await person('Wren Ito');
-  const changed = vi.spyOn(TestBed.inject(ClubInvoicesService), 'invoicesChanged');
+  const changed = vi.spyOn(TestBed.inject(ClubInvoicesService), 'refreshInvoices');
   const first = await order();
   expect(await pay(first)).toMatchObject({ paymentsMade: [{ paymentType: 'STRIPE' }], needsReload: false });
   await pay(await order());
@@ -557,18 +557,18 @@ it.each([
   ['no second pass beside such a one', '10-session training pass', 1],
 ])('offers an unpaid order again, and orders %s', async (_, title, count) => {
   const { userAccountId, world } = await person('Noor Haddad');
-  const wishes = TestBed.inject(UnpaidWishesService);
+  const wishes = TestBed.inject(UnpaidOrdersService);
   const product = [...shopOf(world)('saltmarsh').products.values()].find((one) => one.title === title)!;
   const order = async (notes = 'Purchased by Noor Haddad') => {
     const item = { stripeInvoiceProductId: product.currentStripeInvoiceProductId, userAccountId, notes };
     const wish = { targetUserAccountId: userAccountId, eventFixtureId: -1, description: 'Ball' };
-    const invoices = wishes.order({ ...wish, paymentDueDate: -1, invoiceItems: [item] }, product);
+    const invoices = wishes.placeOrder({ ...wish, paymentDueDate: -1, invoiceItems: [item] }, product);
     await vi.advanceTimersByTimeAsync(5000);
     return ((await invoices) || [])[0]!;
   };
   const first = await order();
   expect((await order()).stripeInvoiceId).toBe(first.stripeInvoiceId);
-  const offer = wishes.offerBack(first);
+  const offer = wishes.offerToCancelOrders(first);
   await vi.advanceTimersByTimeAsync(5000);
   expect(await offer).toBe(false);
   const second = await order();

@@ -128,7 +128,7 @@ export class MakePaymentsService {
     });
     if (latest.length === invoices.length) return latest;
 
-    this.invoices.invoicesChanged();
+    this.invoices.refreshInvoices();
     const isOnItsWay = due.some(
       (now) => hasBankPayment(now) && invoices.some((one) => one.stripeInvoiceId === now.stripeInvoiceId),
     );
@@ -156,7 +156,7 @@ export class MakePaymentsService {
       if (error.reason !== 'lost') return this.refused(error);
       outcome = await this.lookUp(invoices, club);
     }
-    this.invoices.invoicesChanged();
+    this.invoices.refreshInvoices();
     if (outcome) {
       this.passes.bumpPPPBSifPass(outcome.paymentsMade);
     }

@@ -43,10 +43,10 @@ import { lineOption, lineTitle } from '../../accounts/data/statements';
 import { confirmPayments } from '../../checkout/checkout.screens';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
-import { statusKey } from '../data/invoice-state';
+import { paymentStatusKey } from '../data/invoice-state';
 import { JoinedTeamsService } from '../data/joined-teams.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
-import { shownMember } from '../data/shown-member';
+import { memberShownOnInvoice } from '../data/shown-member';
 import { invoiceDetail } from '../invoices.screens';
 
 /** The types of products whose invoices can have a description of their own, such as the reason for a fine. */
@@ -125,7 +125,7 @@ export class ContactInvoiceComponent {
     this.isPaid() ? chargedAmount(this.invoice()) : amountDue(this.invoice()),
   );
   protected readonly isCashOnly = computed(() => !this.isPaid() && isCashOnly(this.invoice()));
-  protected readonly status = computed(() => statusKey(this.invoice()));
+  protected readonly status = computed(() => paymentStatusKey(this.invoice()));
   protected readonly season = computed(
     () =>
       this.invoice().season ??
@@ -149,7 +149,7 @@ export class ContactInvoiceComponent {
       this.pay.running() ||
       this.hasJustPaid() ||
       !!this.invoice().inProgress ||
-      this.options.isWorking(this.invoice()),
+      this.options.isActionRunning(this.invoice()),
   );
   protected readonly isPaid = computed(() => this.invoice().paidTimestamp > -1);
   protected readonly isRefunded = computed(() => this.invoice().refundedTimestamp > -1);
@@ -212,7 +212,12 @@ export class ContactInvoiceComponent {
     const target = this.targetUserAccountId() || 0;
     const dependants = target ? this.addressBook.getContactSync(target)?.dependants : own;
     const hasDependants = relativeIds(dependants, addressBookId).length > 0;
-    const id = shownMember(this.invoice(), { target, me, hasDependants, adminView: this.adminView() });
+    const id = memberShownOnInvoice(this.invoice(), {
+      target,
+      me,
+      hasDependants,
+      adminView: this.adminView(),
+    });
     return id === undefined ? undefined : this.addressBook.getContactSync(id);
   });
   protected readonly people = computed(() => {
@@ -310,7 +315,7 @@ export class ContactInvoiceComponent {
     if (!this.mayPay()) return;
 
     const extras = await this.checkoutProducts();
-    const invoice = await this.teams.withTeams(this.invoice());
+    const invoice = await this.teams.addJoinedTeams(this.invoice());
     if (!invoice) return;
     if (extras.length) return this.popConfirmPayment(invoice, extras);
 
@@ -336,7 +341,7 @@ export class ContactInvoiceComponent {
   protected async edit(): Promise<void> {
     if (this.selectable()) return this.select.emit(this.invoice().stripeInvoiceId);
     if (!this.adminView() && !this.showEdit()) return this.infoModal();
-    if (await this.menu.open(this.invoice())) {
+    if (await this.menu.openMenu(this.invoice())) {
       this.reload.emit();
     }
   }

@@ -4,7 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type InvoiceState, stateOf } from '../data/holders';
+import { type InvoiceState, invoiceStateOf } from '../data/holders';
 
 const icons: Record<InvoiceState, string> = {
   paid: 'checkmark-circle',
@@ -47,5 +47,5 @@ export class InvoiceMarkComponent {
   readonly invoice = input.required<Invoice>();
 
   protected readonly icons = icons;
-  protected readonly state = computed(() => stateOf(this.invoice()));
+  protected readonly state = computed(() => invoiceStateOf(this.invoice()));
 }

@@ -117,7 +117,7 @@ export class MembershipOptionsComponent {
     });
     // The needed memberships change when the user orders one on another page, even if it isn't paid yet, and when the
     // club begins a new season.
-    merge(inject(ClubInvoicesService).invoicesWritten, this.cps.changed)
+    merge(inject(ClubInvoicesService).invoiceChanges, this.cps.changed)
       .pipe(debounceTime(SETTLED), takeUntilDestroyed())
       .subscribe(() => void this.refresh());
   }
@@ -126,7 +126,10 @@ export class MembershipOptionsComponent {
   async refresh(): Promise<void> {
     const look = ++this.looks;
     const { club } = this.currentClub();
-    const [needed] = await Promise.all([this.memberships.of(this.family()), this.findPasses(look)]);
+    const [needed] = await Promise.all([
+      this.memberships.getMembershipsNeeded(this.family()),
+      this.findPasses(look),
+    ]);
     if (look !== this.looks || club !== this.currentClub().club) return;
 
     this.hasFailed.set(!needed);

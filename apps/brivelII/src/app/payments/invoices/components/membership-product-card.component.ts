@@ -13,7 +13,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { productPicture } from '../../products/data/product-picture';
-import type { HeldMembership } from '../data/buy-product.service';
+import type { InvoicedMembership } from '../data/buy-product.service';
 
 /** A product as a card, with its picture, name and price. */
 @Component({
@@ -43,10 +43,11 @@ import type { HeldMembership } from '../data/buy-product.service';
       @if (held(); as membership) {
         <span
           class="chip"
-          [class.paid]="!membership.due && !membership.underWay"
-          [class.due]="!!membership.due"
+          [class.paid]="!membership.dueInvoice && !membership.pendingStatusKey"
+          [class.due]="!!membership.dueInvoice"
           >{{
-            membership.underWay ?? 'payments.memberships.' + (membership.due ? 'due' : 'held') | translate
+            membership.pendingStatusKey ?? 'payments.memberships.' + (membership.dueInvoice ? 'due' : 'held')
+              | translate
           }}</span
         >
       }
@@ -111,7 +112,7 @@ export class MembershipProductCardComponent {
   readonly groupDisplayName = input('');
 
   /** The membership that the person already has, or still has to pay for. */
-  readonly held = input<HeldMembership>();
+  readonly held = input<InvoicedMembership>();
 
   protected readonly currency = computed(() => this.currentClub().currency || 'gbp');
   private readonly rows = computed(() =>

@@ -24,8 +24,8 @@ import { amountDue, isPayableInApp } from '@common/invoices';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { HeldMembership } from '../data/buy-product.service';
-import { joinedIds, joinRule, keepsRule } from '../data/join-choice';
+import type { InvoicedMembership } from '../data/buy-product.service';
+import { isAllowedTeamCount, joinedTeamIds, teamChoiceRule } from '../data/join-choice';
 import type { MembershipOption } from '../data/membership-options';
 
 const SHORT = 80;
@@ -74,17 +74,17 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   readonly joinLabelOptions = input<ContactLabel[]>();
   readonly inProgress = input(false);
   /** The membership that the person already has, or still has to pay for. */
-  readonly held = input<HeldMembership>();
+  readonly held = input<InvoicedMembership>();
 
   /** Whether the amount due can be paid in the app. */
   protected readonly isDueHere = computed(() => {
-    const due = this.held()?.due;
+    const due = this.held()?.dueInvoice;
     return !!due && isPayableInApp(due, this.currentClub());
   });
 
   /** The amount due. It can differ from the current price, because the price has changed or a part has been paid. */
   protected readonly price = computed(() => {
-    const due = this.held()?.due;
+    const due = this.held()?.dueInvoice;
     return due ? amountDue(due) : this.product().cost;
   });
 
@@ -95,7 +95,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   readonly updateSelectedTeamIds = output<TeamChoice>();
 
   protected readonly rule = computed(() =>
-    joinRule(this.product().displayOptions, this.joinLabelOptions()?.length),
+    teamChoiceRule(this.product().displayOptions, this.joinLabelOptions()?.length),
   );
   protected readonly isExact = computed(() => {
     const { minJoinTeams, maxJoinTeams } = this.rule();
@@ -106,7 +106,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   protected readonly chosen = computed(
     () => this.joinLabelOptions()?.filter((label) => this.chosenIds().includes(label.contactLabelId)) ?? [],
   );
-  protected readonly keepsRule = computed(() => keepsRule(this.chosen().length, this.rule()));
+  protected readonly keepsRule = computed(() => isAllowedTeamCount(this.chosen().length, this.rule()));
   protected readonly isFull = computed(() => {
     const { maxJoinTeams } = this.rule();
     return maxJoinTeams > 0 && this.chosen().length >= maxJoinTeams;
@@ -131,7 +131,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
     const kept = this.rule().selectMultiple ? others : isChosen ? [] : others;
     this.chosenIds.set((isChosen ? [...kept, label] : kept).map(({ contactLabelId }) => contactLabelId));
     this.updateSelectedTeamIds.emit({
-      selectedTeamIds: joinedIds(this.chosen(), this.rule()),
+      selectedTeamIds: joinedTeamIds(this.chosen(), this.rule()),
       disableButtonInfo: !this.keepsRule(),
     });
   }
@@ -142,7 +142,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
       bought.length === 1
         ? this.contactLabels().filter(({ contactLabelId }) => contactLabelId === bought[0])
         : this.chosen();
-    const ids = joinedIds(only, this.rule());
+    const ids = joinedTeamIds(only, this.rule());
     const selectedContactLabelIds = ids.length || bought.length !== 1 ? ids : bought;
     const product = {
       ...this.product(),

@@ -153,7 +153,7 @@ export class OutstandingFeesComponent implements OnInit {
   constructor() {
     // Calculates the amount again after payments and new invoices.
     inject(ClubInvoicesService)
-      .invoicesSettled.pipe(takeUntilDestroyed())
+      .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
       .subscribe(() => {
         if (this.summaryData()) {
           void this.recalc.run();

@@ -41,10 +41,10 @@ import { hasFailed, hasOpenLines, isRemoved } from '../../accounts/data/statemen
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import {
-  type MembersOutstanding,
-  type MembersStatement,
   PaymentHistoryService,
-  type PutOff,
+  type DeferredPayments,
+  type MemberStatement,
+  type NextStatement,
 } from '../data/payment-history.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
 import { autoPayDispute } from '../invoices.screens';
@@ -135,11 +135,11 @@ export class AutoPayStatementsComponent {
         (!this.selectable() || this.hasMoney(invoice)),
     );
   });
-  protected readonly autoPayHistory = signal<MembersStatement[]>([]);
-  protected readonly failedAutoPay = signal<MembersStatement[]>([]);
-  protected readonly autoPayPending = signal<MembersStatement[]>([]);
-  protected readonly autoPayOutstanding = signal<MembersOutstanding[]>([]);
-  private readonly allDeferred = signal<PutOff[]>([]);
+  protected readonly autoPayHistory = signal<MemberStatement[]>([]);
+  protected readonly failedAutoPay = signal<MemberStatement[]>([]);
+  protected readonly autoPayPending = signal<MemberStatement[]>([]);
+  protected readonly autoPayOutstanding = signal<NextStatement[]>([]);
+  private readonly allDeferred = signal<DeferredPayments[]>([]);
   /** The deferred payments of this member. Those of a child are deferred by the person who pays for it. */
   protected readonly sortedDeferred = computed(() =>
     this.allDeferred().filter((balance) =>
@@ -168,7 +168,7 @@ export class AutoPayStatementsComponent {
       }
     });
     // Loads the list again even after a failed request, because the server may have done it anyway.
-    this.clubInvoices.invoicesWritten
+    this.clubInvoices.invoiceChanges
       .pipe(
         map(() => this.loads),
         debounceTime(SETTLED),
@@ -272,7 +272,7 @@ export class AutoPayStatementsComponent {
         return;
       }
       this.replace(answer);
-      this.clubInvoices.invoicesChanged();
+      this.clubInvoices.refreshInvoices();
     } finally {
       this.retrying.set(0);
     }
@@ -299,7 +299,7 @@ export class AutoPayStatementsComponent {
   }
 
   /** When the deferred payments will be collected. If an instalment is due earlier, everything is collected with it. */
-  protected takenOn({ dueDate, nextInstalment }: PutOff): number {
+  protected takenOn({ dueDate, nextInstalment }: DeferredPayments): number {
     const times = [dueDate, nextInstalment].filter((time) => time > 0);
     return times.length ? Math.min(...times) : 0;
   }
@@ -315,7 +315,7 @@ export class AutoPayStatementsComponent {
 
   /** Opens a chat with the officer who answers questions about monthly payments. */
   protected async openChatWith(): Promise<void> {
-    const treasurer = await this.history.whoAnswers(this.currentClub());
+    const treasurer = await this.history.getAutoPayOfficerId(this.currentClub());
     if (treasurer) {
       await this.chatOpener.findAndOpenStandardChat(treasurer);
     } else {
@@ -324,7 +324,7 @@ export class AutoPayStatementsComponent {
   }
 
   private replace(changed: AutoPayStatement): void {
-    const renewed = (list: MembersStatement[]) =>
+    const renewed = (list: MemberStatement[]) =>
       list.map((one) =>
         one.statement.autoPayStatementId === changed.autoPayStatementId
           ? { ...one, statement: { ...one.statement, ...changed } }
@@ -337,8 +337,8 @@ export class AutoPayStatementsComponent {
 
   private async loadHistory(target: number, isLatest: () => boolean): Promise<boolean> {
     const [answer, statements] = await Promise.all([
-      this.history.invoices(target),
-      this.history.pastStatements(target),
+      this.history.getPaidAndPendingInvoices(target),
+      this.history.getPastStatements(target),
     ]);
     if (!isLatest() || !answer) return false;
 
@@ -351,12 +351,12 @@ export class AutoPayStatementsComponent {
   private async loadAutoPay(target: number, isLatest: () => boolean, force: boolean): Promise<boolean> {
     const [summary, open] = await Promise.all([
       this.paymentUtils.getPaymentsDue(target, { force }),
-      this.history.openStatements(target),
+      this.history.getOpenStatements(target),
     ]);
     if (!isLatest() || !summary) return false;
 
     const pending = open.autoPayPending.map(({ statement }) => statement);
-    const outstanding = await this.history.outstanding(summary, pending);
+    const outstanding = await this.history.getNextStatements(summary, pending);
     if (!isLatest()) return false;
 
     this.failedAutoPay.set(open.failedAutoPay);
@@ -366,7 +366,7 @@ export class AutoPayStatementsComponent {
   }
 
   private async loadDeferred(target: number, isLatest: () => boolean): Promise<boolean> {
-    const putOff = await this.history.putOff(target);
+    const putOff = await this.history.getDeferredPayments(target);
     if (!isLatest() || !putOff) return false;
     this.allDeferred.set(putOff);
     return true;

@@ -132,10 +132,10 @@ export class PaymentsDueComponent {
     if (!this.sameSeller() || !this.mayPay()) return;
 
     const [invoices, { card, debit }] = [this.payable(), this.ways()];
-    const way = await this.payments.askWay(card, debit);
+    const way = await this.payments.askForPaymentMethod(card, debit);
     if (!way) return;
 
-    const isPaid = await this.payments.payBy(way, invoices, true);
+    const isPaid = await this.payments.payInvoices(way, invoices, true);
     const reading = this.getPayments(true);
     // If nothing was paid, the button is ready again at once. Otherwise, it would look as if a payment was in progress.
     if (isPaid) {
@@ -152,7 +152,7 @@ export class PaymentsDueComponent {
     });
     // Another part of the screen, such as a table beside the list, may have changed a payment.
     inject(ClubInvoicesService)
-      .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .invoiceChanges.pipe(debounceTime(SETTLED), takeUntilDestroyed())
       .subscribe(() => void this.getPayments());
     effect(() => {
       const [summary, count] = [this.summary(), this.openCount()];

@@ -12,7 +12,7 @@ import { QuickLinksService } from '../data/quick-links.service';
   template: `
     @if (isShown()) {
       <ion-list>
-        <ion-item button id="quickLinksBut" (click)="links.open()">
+        <ion-item button id="quickLinksBut" (click)="links.openQuickLinks()">
           <ion-icon slot="start" name="cash-outline" />
           <ion-label>
             <h3>{{ 'quickLinks.title' | translate }}</h3>

@@ -6,24 +6,24 @@ import { displayedAmounts, firstInstalments, hasBankPayment, isPaid, planId } fr
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { ClubInvoicesService, onlyFor } from './club-invoices.service';
-import { statusKey } from './invoice-state';
+import { ClubInvoicesService, filterForMembers } from './club-invoices.service';
+import { paymentStatusKey } from './invoice-state';
 import { JoinedTeamsService } from './joined-teams.service';
 import type { MembershipOption } from './membership-options';
 import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
 import { SettlementService } from './settlement.service';
-import { UnpaidWishesService } from './unpaid-wishes.service';
+import { UnpaidOrdersService } from './unpaid-wishes.service';
 
 /** A membership for which somebody has an invoice, for the full price or in instalments. */
-export interface HeldMembership {
+export interface InvoicedMembership {
   stripeProductId: number;
   title: string;
   /** The next invoice to pay, unless it is paid or being processed. */
-  due?: Invoice;
+  dueInvoice?: Invoice;
   /** The translated status, if the payment is still being processed. */
-  underWay?: string;
+  pendingStatusKey?: string;
   /** The invoice that another membership can replace, because nothing of it has been paid yet. */
-  replaceable?: Invoice;
+  replaceableInvoice?: Invoice;
 }
 
 /** Buys products for the user or their children, and pays for them. */
@@ -36,18 +36,18 @@ export class BuyProductService {
   private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly settlement = inject(SettlementService);
   private readonly teams = inject(JoinedTeamsService);
-  private readonly wishes = inject(UnpaidWishesService);
+  private readonly unpaidOrders = inject(UnpaidOrdersService);
 
   /** Returns a person's memberships for a season, including unpaid ones. Returns false if they can't be loaded. */
-  async membershipsOf(userAccountId: number, clubSeasonId: number): Promise<HeldMembership[] | false> {
+  async getMemberships(userAccountId: number, clubSeasonId: number): Promise<InvoicedMembership[] | false> {
     const club = this.clubs.getCurrentClub();
     const [invoices] = await Promise.all([
       this.invoices.getMembershipInvoiceReport({
         clubSeasonId,
         invoiceSearchField: 'created',
-        ...onlyFor([{ userAccountId }]),
+        ...filterForMembers([{ userAccountId }]),
       }),
-      this.settlement.gotAutoPay(club, [{ userAccountId }]),
+      this.settlement.loadAutoPayData(club, [{ userAccountId }]),
     ]);
     if (!invoices) return false;
 
@@ -63,19 +63,25 @@ export class BuyProductService {
         .filter((row) => !isPaid(row))
         .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
       const due = open.find(isDue);
-      const underWay = due || !open[0] ? undefined : (statusKey(open[0]) ?? 'payments.autoPay');
+      const underWay = due || !open[0] ? undefined : (paymentStatusKey(open[0]) ?? 'payments.autoPay');
       const hasBegun = plan.some((row) => isPaid(row) || hasBankPayment(row));
       const replaceable = hasBegun ? undefined : first;
       const [line] = first.invoiceProducts;
       return line
-        ? { stripeProductId: line.stripeProductId, title: line.title, due, underWay, replaceable }
+        ? {
+            stripeProductId: line.stripeProductId,
+            title: line.title,
+            dueInvoice: due,
+            pendingStatusKey: underWay,
+            replaceableInvoice: replaceable,
+          }
         : [];
     });
   }
 
   /** Pays an invoice. Returns undefined if the user cancels the choice of teams. */
-  async payDue(due: Invoice): Promise<PaymentResult | undefined> {
-    const invoice = await this.teams.withTeams(due);
+  async payInvoice(due: Invoice): Promise<PaymentResult | undefined> {
+    const invoice = await this.teams.addJoinedTeams(due);
     if (!invoice) return undefined;
     return this.paymentUtils.payNow(invoice, true);
   }
@@ -84,23 +90,23 @@ export class BuyProductService {
    * Buys a product. Members need only one membership a season, so a new one replaces an unpaid one. If the payment
    * fails, the invoice stays among the payments due. Returns undefined if nothing was ordered.
    */
-  async buy(
+  async buyProduct(
     option: MembershipOption,
     userAccountId: number,
     replaceable?: Invoice,
   ): Promise<PaymentResult | undefined> {
-    if (!(await this.paymentUtils.mayOrder(option))) return undefined;
+    if (!(await this.paymentUtils.confirmOrder(option))) return undefined;
 
-    const invoices = await this.order(option, userAccountId, replaceable);
+    const invoices = await this.createOrder(option, userAccountId, replaceable);
     const first = invoices && invoices.find(({ paidTimestamp }) => paidTimestamp === -1);
     if (!invoices) return undefined;
     // Nothing is left to pay.
     if (!first) return true;
-    if (!this.paymentUtils.takesPayments(first)) return false;
+    if (!this.paymentUtils.canBePaidInApp(first)) return false;
     return this.paymentUtils.payNow({ ...first, ...joined(option, userAccountId) }, true);
   }
 
-  private async order(
+  private async createOrder(
     option: MembershipOption,
     userAccountId: number,
     open?: Invoice,
@@ -130,8 +136,8 @@ export class BuyProductService {
       ...joined(option, userAccountId),
     };
     const isGoods = option.stripeProductTypeId !== ProductType.Membership;
-    return isGoods && this.paymentUtils.takesPayments(option)
-      ? this.wishes.order(wish, option)
+    return isGoods && this.paymentUtils.canBePaidInApp(option)
+      ? this.unpaidOrders.placeOrder(wish, option)
       : this.invoices.createInvoices(wish);
   }
 }

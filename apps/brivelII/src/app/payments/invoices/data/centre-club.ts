@@ -9,7 +9,7 @@ import { hasCurrency } from '../../accounts/data/club-currency.service';
  * Leads from a page with a club's payments to the home page if the user opens another club, or if the club has no
  * currency.
  */
-export function leavesWithItsClub(): void {
+export function leavePageWhenClubChanges(): void {
   const navigation = inject(NavController);
   const toasts = inject(ToastService);
   const club = toSignal(inject(ClubService).currentClub, { requireSync: true });

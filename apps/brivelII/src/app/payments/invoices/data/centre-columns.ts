@@ -1,5 +1,5 @@
 /** A column in a table of members. Downloads have the columns in the same order. */
-export interface CentreColumn {
+export interface TableColumn {
   /** Whether the user can hide the column. */
   optional: boolean;
   visible: boolean;
@@ -7,11 +7,11 @@ export interface CentreColumn {
   width: number;
 }
 
-export type CentreColumns = Record<string, CentreColumn>;
+export type TableColumns = Record<string, TableColumn>;
 
-type Shape = [optional: 0 | 1, visible: 0 | 1, width: number];
+type ColumnShape = [optional: 0 | 1, visible: 0 | 1, width: number];
 
-export function columnsOf(shapes: Record<string, Shape>): CentreColumns {
+export function createColumns(shapes: Record<string, ColumnShape>): TableColumns {
   return Object.fromEntries(
     Object.entries(shapes).map(([key, [optional, visible, width]]) => [
       key,
@@ -21,10 +21,10 @@ export function columnsOf(shapes: Record<string, Shape>): CentreColumns {
 }
 
 /** Applies the columns that the user has chosen before. Columns that no longer exist or can't be hidden are ignored. */
-export function withStored(columns: CentreColumns, stored: string | undefined): CentreColumns {
+export function withStoredVisibility(columns: TableColumns, stored: string | undefined): TableColumns {
   if (!stored) return columns;
   try {
-    const known = JSON.parse(stored) as CentreColumns;
+    const known = JSON.parse(stored) as TableColumns;
     return Object.fromEntries(
       Object.entries(columns).map(([key, column]) => [
         key,
@@ -37,7 +37,7 @@ export function withStored(columns: CentreColumns, stored: string | undefined): 
 }
 
 /** Applies the user's selection of columns. Columns that can't be hidden always stay. */
-export function ticked(columns: CentreColumns, keys: readonly string[]): CentreColumns {
+export function withSelectedColumns(columns: TableColumns, keys: readonly string[]): TableColumns {
   const chosen = new Set(keys);
   // The second column of teams continues the first one.
   if (chosen.has('teamsDouble')) {
@@ -52,8 +52,8 @@ export function ticked(columns: CentreColumns, keys: readonly string[]): CentreC
 }
 
 /** The columns of the table with all members. */
-export const membersCenterColumns = (): CentreColumns =>
-  columnsOf({
+export const membersCenterColumns = (): TableColumns =>
+  createColumns({
     membershipId: [1, 0, 98],
     admin: [1, 1, 80],
     reFormComplete: [1, 0, 80],

@@ -3,25 +3,25 @@ import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 
 /** A member with additional data for the tables. */
-export interface CentreMember extends Contact {
+export interface TableMember extends Contact {
   guardiansList: Contact[];
   dependantsList: { relationshipType: string; contact: Contact }[];
   /**
    * The number of days since they joined the club, and since they last opened the app. On the first day, these are
    * fractions.
    */
-  joinedDays?: number;
-  lastActive: number;
+  daysSinceJoined?: number;
+  daysSinceActive: number;
   position: { shirtNo?: string | number; position?: string } | '';
 }
 
-export function centreMember(
+export function createTableMember(
   contact: Contact,
   addressBookId: number,
   find: (userAccountId: number) => Contact | undefined,
   teams: (contact: Contact) => string,
   now = Date.now(),
-): CentreMember {
+): TableMember {
   const { address, guardians, dependants, mobiles } = contact;
   const [first] = mobiles;
   return {
@@ -32,13 +32,13 @@ export function centreMember(
       const { relationshipType = '' } = dependants?.[addressBookId]?.[id] ?? {};
       return relative ? [{ relationshipType, contact: relative }] : [];
     }),
-    email: isDeletedDetail(contact.email) ? '' : contact.email,
-    mobiles: isDeletedDetail(String(first?.number ?? '')) ? mobiles.slice(1) : mobiles,
+    email: isMarkedAsDeleted(contact.email) ? '' : contact.email,
+    mobiles: isMarkedAsDeleted(String(first?.number ?? '')) ? mobiles.slice(1) : mobiles,
     calculatedAge: ageOf(contact.dob),
     teams: teams(contact),
-    joinedDays: daysSince(address.createdTimestamp, now),
-    lastActive: daysSince(contact.lastActiveTimestamp, now),
-    position: positionOf(contact),
+    daysSinceJoined: daysSince(address.createdTimestamp, now),
+    daysSinceActive: daysSince(contact.lastActiveTimestamp, now),
+    position: positionAndShirtNumber(contact),
   };
 }
 
@@ -46,7 +46,7 @@ export function centreMember(
  * Whether the server has marked a detail as deleted, such as "noor@club.example_deleted". A name such as "del Gado"
  * doesn't count.
  */
-const isDeletedDetail = (text: string | undefined) => /_del(eted)?(?!\p{L})/u.test(text ?? '');
+const isMarkedAsDeleted = (text: string | undefined) => /_del(eted)?(?!\p{L})/u.test(text ?? '');
 
 /** The number of days since then: a whole number, or a fraction within the first day. */
 export function daysSince(time: number, now = Date.now()): number {
@@ -55,7 +55,7 @@ export function daysSince(time: number, now = Date.now()): number {
 }
 
 /** The position and shirt number that the club has entered, or else those from the member's own profile. */
-function positionOf(contact: Contact): CentreMember['position'] {
+function positionAndShirtNumber(contact: Contact): TableMember['position'] {
   const [club, own] = [contact.address.position, (contact as { position?: unknown }).position].map(
     parsePosition,
   );

@@ -7,30 +7,30 @@ import { distinctUntilChanged, map, of, switchMap } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 
 /** A page of the payment centre. The order is that of its tabs. */
-export interface CentrePage {
+export interface PaymentCentreTab {
   /** The last part of the page's URL. */
   path: string;
   /** Returns the translation key of the tab's name. */
-  label: () => string;
+  labelKey: () => string;
   /** Returns the number in the tab's badge. */
-  count?: () => number;
+  badgeCount?: () => number;
   /** Some tabs are only shown to treasurers of the whole club. */
   isShown?: () => boolean;
 }
 
 /** The pages of the payment centre. Call this in an injection context. */
-export const centrePages = (): CentrePage[] => [
-  { path: 'memberships', label: () => 'paymentCentre.memberships' },
-  { path: 'matchFees', label: () => 'paymentCentre.fees' },
-  { path: 'reports', label: () => 'paymentCentre.reports' },
-  { path: 'autoPayDisputes', ...disputes() },
+export const paymentCentreTabs = (): PaymentCentreTab[] => [
+  { path: 'memberships', labelKey: () => 'paymentCentre.memberships' },
+  { path: 'matchFees', labelKey: () => 'paymentCentre.fees' },
+  { path: 'reports', labelKey: () => 'paymentCentre.reports' },
+  { path: 'autoPayDisputes', ...disputesTab() },
 ];
 
 /**
  * Returns a guard for tables with a pane beside them. It asks about unsaved changes in the pane if the next page closes
  * it: another table, or the start of the administration. On all other pages, the pane and its changes are kept.
  */
-export function asksBeforeNextTable(): () => Promise<boolean> {
+export function createUnsavedChangesGuard(): () => Promise<boolean> {
   const [pane, router] = [inject(RightPaneService), inject(Router)];
   return async () => {
     const next = router.currentNavigation()?.finalUrl?.toString() ?? '';
@@ -40,7 +40,7 @@ export function asksBeforeNextTable(): () => Promise<boolean> {
 }
 
 /** The tab for disputed and failed monthly payments, with their number. */
-function disputes(): Pick<CentrePage, 'label' | 'count' | 'isShown'> {
+function disputesTab(): Pick<PaymentCentreTab, 'labelKey' | 'badgeCount' | 'isShown'> {
   const { rights, rightsChanges } = inject(RightsService);
   const autoPay = inject(AutoPayService);
   const summary = toSignal(
@@ -51,12 +51,12 @@ function disputes(): Pick<CentrePage, 'label' | 'count' | 'isShown'> {
     ),
   );
   return {
-    label: () => {
+    labelKey: () => {
       const { hasFailed = false, hasDisputed = false } = summary() ?? {};
       if (!hasFailed) return 'autoPay.disputes.tabs.disputes';
       return `autoPay.disputes.tabs.${hasDisputed ? 'both' : 'failed'}`;
     },
-    count: () => summary()?.count ?? 0,
+    badgeCount: () => summary()?.count ?? 0,
     isShown: () => rights().canManagePayments,
   };
 }

@@ -42,25 +42,25 @@ import {
 import { StripeService } from '../../checkout/data/stripe.service';
 import { MoneyRequestsService, noRequired, SHARED } from '../../products/data/money-requests.service';
 import { refused } from '../../products/data/told-as';
-import { mergedInvoices } from './merged-invoices';
+import { mergeInvoiceChanges } from './merged-invoices';
 import { SettlementService } from './settlement.service';
 
 /** The fields of a request without `livemode`, which this service adds. */
-type Without<Fields> = Omit<Fields, 'livemode'>;
+type WithoutLivemode<Fields> = Omit<Fields, 'livemode'>;
 
-interface KeptReport {
+interface CachedReport {
   invoices: Invoice[];
   /** When the latest of these invoices was changed. */
-  edited: number;
+  lastEditedTimestamp: number;
 }
 
-const SETTLED = 500;
+const CHANGES_DEBOUNCE_MS = 500;
 /** The shortest time between two reloads, because a treasurer may create many invoices in a row. */
-const CALM = 5000;
+const MIN_REFRESH_INTERVAL_MS = 5000;
 /** The delay before the due payments are counted, so that the club's home page loads first. */
-const COUNT_AFTER = 3000;
+const COUNT_DELAY_MS = 3000;
 /** If there is no answer after this time, the app checks whether the server has done what was requested. */
-const DOUBT = 15_000;
+const ANSWER_TIMEOUT_MS = 15_000;
 
 /** Reads, creates and changes the invoices of members. */
 @Injectable({ providedIn: 'root' })
@@ -74,24 +74,24 @@ export class ClubInvoicesService {
   private readonly rights = inject(RightsService).rights;
   private readonly settlement = inject(SettlementService);
 
-  private readonly written = new Subject<void>();
+  private readonly invoiceChangesSubject = new Subject<void>();
   /**
    * Emits when an invoice was created, paid or changed, on this device or elsewhere. Lists of invoices then have to be
    * loaded again.
    */
-  readonly invoicesWritten = this.written.asObservable();
+  readonly invoiceChanges = this.invoiceChangesSubject.asObservable();
   /** The same, but only once for several changes in a row. */
-  readonly invoicesSettled = this.written.pipe(debounceTime(SETTLED));
-  private readonly dueCount = this.clubs.createClubState<number>();
-  private readonly reports = this.clubs.createClubState<Map<string, KeptReport>>();
+  readonly debouncedInvoiceChanges = this.invoiceChangesSubject.pipe(debounceTime(CHANGES_DEBOUNCE_MS));
+  private readonly overdueCount = this.clubs.createClubState<number>();
+  private readonly cachedReports = this.clubs.createClubState<Map<string, CachedReport>>();
   /** The ids of invoices that were created here and whose answer has arrived. */
-  private readonly made = new Set<number>();
-  private readonly runningReports = new Map<string, Promise<Invoice[] | false>>();
+  private readonly createdInvoiceIds = new Set<number>();
+  private readonly pendingReports = new Map<string, Promise<Invoice[] | false>>();
 
   constructor() {
     merge(this.wss.pushes('invoicesChanged'), this.wss.reconnected)
-      .pipe(throttleTime(CALM, asyncScheduler, { leading: true, trailing: true }))
-      .subscribe(() => this.invoicesChanged());
+      .pipe(throttleTime(MIN_REFRESH_INTERVAL_MS, asyncScheduler, { leading: true, trailing: true }))
+      .subscribe(() => this.refreshInvoices());
   }
 
   /**
@@ -100,35 +100,44 @@ export class ClubInvoicesService {
    */
   async createInvoices(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
     const asked = Date.now();
-    const answer = await this.write('createInvoices', { ...request, livemode: this.livemode }, undefined, {
-      ask: () => this.askDueOf(request.targetUserAccountId),
-      find: (due) => {
-        const isNew = ({ stripeInvoiceId, creatorId, createdTimestamp }: Invoice) =>
-          creatorId === this.ownId && createdTimestamp > asked - SKEW && !this.made.has(stripeInvoiceId);
-        const stripeInvoices = due.filter((invoice) => isNew(invoice) && isAsked(invoice, request));
-        return stripeInvoices.length ? { stripeInvoices } : undefined;
+    const answer = await this.sendChange(
+      'createInvoices',
+      { ...request, livemode: this.livemode },
+      undefined,
+      {
+        loadInvoices: () => this.requestUnpaidInvoices(request.targetUserAccountId),
+        findResult: (due) => {
+          const isNew = ({ stripeInvoiceId, creatorId, createdTimestamp }: Invoice) =>
+            creatorId === this.currentUserId &&
+            createdTimestamp > asked - MAX_CLOCK_DIFFERENCE_MS &&
+            !this.createdInvoiceIds.has(stripeInvoiceId);
+          const stripeInvoices = due.filter(
+            (invoice) => isNew(invoice) && hasRequestedItems(invoice, request),
+          );
+          return stripeInvoices.length ? { stripeInvoices } : undefined;
+        },
       },
-    });
+    );
     for (const { stripeInvoiceId } of answer ? answer.stripeInvoices : []) {
-      this.made.add(stripeInvoiceId);
+      this.createdInvoiceIds.add(stripeInvoiceId);
     }
     return answer && answer.stripeInvoices;
   }
 
   async allEventFixtureInvoices(eventFixtureId: number): Promise<Invoice[] | false> {
-    return this.requests.told(this.askInvoicesOf(eventFixtureId));
+    return this.requests.told(this.requestEventInvoices(eventFixtureId));
   }
 
   /** Creates invoices for memberships. Returns all of these members' invoices for them, including older ones. */
   async confirmMembership(
-    request: Without<Request<'confirmMembership'>>,
+    request: WithoutLivemode<Request<'confirmMembership'>>,
   ): Promise<Record<string, Invoice[]> | false> {
     const { confirmMembershipJson: wishes } = request;
     const fields = { ...request, livemode: this.livemode };
-    const answer = await this.write('confirmMembership', fields, undefined, {
-      ask: () => this.askDueOf(wishes.map(({ userAccountId }) => userAccountId)),
-      find: (due) => {
-        const found = wishes.map((wish) => [wish.userAccountId, due.filter(isAskedFor(wish))] as const);
+    const answer = await this.sendChange('confirmMembership', fields, undefined, {
+      loadInvoices: () => this.requestUnpaidInvoices(wishes.map(({ userAccountId }) => userAccountId)),
+      findResult: (due) => {
+        const found = wishes.map((wish) => [wish.userAccountId, due.filter(isForFee(wish))] as const);
         return found.every(([, list]) => list.length) ? { invoices: Object.fromEntries(found) } : undefined;
       },
     });
@@ -140,26 +149,28 @@ export class ClubInvoicesService {
    * message.
    */
   async confirmMatchFees(
-    request: Without<Request<'confirmMatchFees'>>,
+    request: WithoutLivemode<Request<'confirmMatchFees'>>,
   ): Promise<Reply<'confirmMatchFees'> | false> {
     const fields = { ...request, livemode: this.livemode };
-    return this.write('confirmMatchFees', fields, undefined, this.tracesOf(fields));
+    return this.sendChange('confirmMatchFees', fields, undefined, this.feesLookup(fields));
   }
 
   /** The same for events that aren't matches. */
-  async confirmTickets(request: Without<Request<'confirmFees'>>): Promise<Reply<'confirmFees'> | false> {
+  async confirmTickets(
+    request: WithoutLivemode<Request<'confirmFees'>>,
+  ): Promise<Reply<'confirmFees'> | false> {
     const fields = { ...request, livemode: this.livemode };
-    return this.write('confirmFees', fields, undefined, this.tracesOf(fields));
+    return this.sendChange('confirmFees', fields, undefined, this.feesLookup(fields));
   }
 
-  private tracesOf({
+  private feesLookup({
     eventFixtureId,
     confirmFeesJson,
-  }: Request<'confirmFees'>): Traces<'confirmFees' | 'confirmMatchFees'> {
+  }: Request<'confirmFees'>): ResultLookup<'confirmFees' | 'confirmMatchFees'> {
     return {
-      ask: () => this.askInvoicesOf(eventFixtureId),
-      find: (stripeInvoices) =>
-        confirmFeesJson.every((fee) => stripeInvoices.some(isAskedFor(fee))) ? { stripeInvoices } : undefined,
+      loadInvoices: () => this.requestEventInvoices(eventFixtureId),
+      findResult: (stripeInvoices) =>
+        confirmFeesJson.every((fee) => stripeInvoices.some(isForFee(fee))) ? { stripeInvoices } : undefined,
     };
   }
 
@@ -172,14 +183,14 @@ export class ClubInvoicesService {
   }
 
   async transferInvoicesProduct(
-    request: Without<Request<'transferInvoicesProduct'>>,
+    request: WithoutLivemode<Request<'transferInvoicesProduct'>>,
   ): Promise<Invoice[] | false> {
-    const answer = await this.write('transferInvoicesProduct', { ...request, livemode: this.livemode });
+    const answer = await this.sendChange('transferInvoicesProduct', { ...request, livemode: this.livemode });
     return answer && answer.updatedInvoices;
   }
 
   async editInvoice(request: Request<'editInvoice'>): Promise<Invoice | false> {
-    const answer = await this.write('editInvoice', request);
+    const answer = await this.sendChange('editInvoice', request);
     return answer && answer.updatedInvoice;
   }
 
@@ -188,49 +199,53 @@ export class ClubInvoicesService {
     invoice: Pick<Invoice, 'stripeInvoiceId' | 'amount' | 'amountCash'>,
   ): Promise<number | false> {
     const { stripeInvoiceId } = invoice;
-    const answer = await this.write('deleteStripeInvoice', {
+    const answer = await this.sendChange('deleteStripeInvoice', {
       stripeInvoiceId,
       before: displayedAmounts(invoice),
     });
     if (!answer) return false;
-    for (const report of this.reports.value?.values() ?? []) {
+    for (const report of this.cachedReports.value?.values() ?? []) {
       report.invoices = report.invoices.filter((invoice) => invoice.stripeInvoiceId !== stripeInvoiceId);
     }
     return answer.deletedStripeInvoiceId;
   }
 
   async clearPayment(stripeInvoiceId: number): Promise<Invoice | false> {
-    const answer = await this.write('clearPaymentData', { stripeInvoiceId }, this.requests.after(noRequired));
+    const answer = await this.sendChange(
+      'clearPaymentData',
+      { stripeInvoiceId },
+      this.requests.after(noRequired),
+    );
     return answer && answer.stripeInvoice;
   }
 
   async markCashPayment(taken: Request<'markCashPayment'>, payer: number): Promise<Invoice | false> {
-    const traces = this.tracesOfTaken(taken, payer, 'CASH', (markedPaid) => ({ markedPaid }));
-    const answer = await this.write('markCashPayment', taken, this.requests.after(noRequired), traces);
+    const traces = this.paymentLookup(taken, payer, 'CASH', (markedPaid) => ({ markedPaid }));
+    const answer = await this.sendChange('markCashPayment', taken, this.requests.after(noRequired), traces);
     return answer && answer.markedPaid;
   }
 
   async paidByPOS(taken: Request<'paidByPOS'>, payer: number): Promise<Invoice | false> {
-    const traces = this.tracesOfTaken(taken, payer, 'POS', (stripeInvoice) => ({ stripeInvoice }));
-    const answer = await this.write('paidByPOS', taken, this.requests.after(noRequired), traces);
+    const traces = this.paymentLookup(taken, payer, 'POS', (stripeInvoice) => ({ stripeInvoice }));
+    const answer = await this.sendChange('paidByPOS', taken, this.requests.after(noRequired), traces);
     return answer && answer.stripeInvoice;
   }
 
   async paidByBACS(taken: Request<'paidByBACS'>, payer: number): Promise<Invoice | false> {
-    const traces = this.tracesOfTaken(taken, payer, 'BACS', (stripeInvoice) => ({ stripeInvoice }));
-    const answer = await this.write('paidByBACS', taken, this.requests.after(noRequired), traces);
+    const traces = this.paymentLookup(taken, payer, 'BACS', (stripeInvoice) => ({ stripeInvoice }));
+    const answer = await this.sendChange('paidByBACS', taken, this.requests.after(noRequired), traces);
     return answer && answer.stripeInvoice;
   }
 
-  private tracesOfTaken<Answer>(
+  private paymentLookup<Answer>(
     { stripeInvoiceId }: Request<'markCashPayment'>,
     payer: number,
     type: Invoice['paymentType'],
     answer: (invoice: Invoice) => Answer,
   ) {
     return {
-      ask: () => this.askHistoryOf(payer),
-      find: (paid: Invoice[]) => {
+      loadInvoices: () => this.requestPaidInvoices(payer),
+      findResult: (paid: Invoice[]) => {
         const taken = paid.find((one) => one.stripeInvoiceId === stripeInvoiceId && one.paymentType === type);
         return taken && answer(taken);
       },
@@ -244,17 +259,20 @@ export class ClubInvoicesService {
   ): Promise<Reply<'recordPartPayment'> | false> {
     const asked = Date.now();
     const fields = { ...request, ...(before && { before: displayedAmounts(before) }) };
-    return this.write('recordPartPayment', fields, undefined, {
-      ask: () => this.askDueOf(before?.userAccountId ?? request.targetUserAccountId ?? 0),
-      find: (due) => {
+    return this.sendChange('recordPartPayment', fields, undefined, {
+      loadInvoices: () =>
+        this.requestUnpaidInvoices(before?.userAccountId ?? request.targetUserAccountId ?? 0),
+      findResult: (due) => {
         const isSame = ({ stripeInvoiceId, amount, notes, createdTimestamp }: Invoice) =>
           before
             ? stripeInvoiceId === before.stripeInvoiceId
-            : amount === request.amount && notes === request.notes && createdTimestamp > asked - SKEW;
+            : amount === request.amount &&
+              notes === request.notes &&
+              createdTimestamp > asked - MAX_CLOCK_DIFFERENCE_MS;
         const now = due.find(isSame);
         // If the credit covers the whole invoice, it is no longer due.
         if (!before || now) return now && now.amount !== before?.amount ? { stripeInvoice: now } : undefined;
-        return this.settledBy(request, before);
+        return this.findInvoiceSettledByCredit(request, before);
       },
     });
   }
@@ -263,11 +281,11 @@ export class ClubInvoicesService {
    * Checks whether the invoice was really settled by this credit, because somebody else may have changed it at the same
    * time.
    */
-  private async settledBy(
+  private async findInvoiceSettledByCredit(
     { existingStripeInvoiceId, notes }: Request<'recordPartPayment'>,
     { stripeInvoiceId, userAccountId }: Invoice,
   ): Promise<Reply<'recordPartPayment'> | undefined> {
-    const paid = await this.requests.quietly(this.askHistoryOf(userAccountId));
+    const paid = await this.requests.quietly(this.requestPaidInvoices(userAccountId));
     const stripeInvoice = (paid || []).find(
       (invoice) =>
         invoice.stripeInvoiceId === stripeInvoiceId &&
@@ -280,7 +298,7 @@ export class ClubInvoicesService {
   /** Records that the member has received what they ordered, and who gave it to them. */
   async markAsFulfilled(stripeInvoiceId: number, targetUserAccountId: number): Promise<Invoice | false> {
     const fields = { stripeInvoiceId, targetUserAccountId };
-    const answer = await this.write('invoiceFulfilled', fields, this.requests.after(noRequired));
+    const answer = await this.sendChange('invoiceFulfilled', fields, this.requests.after(noRequired));
     return answer && answer.stripeInvoice;
   }
 
@@ -305,10 +323,10 @@ export class ClubInvoicesService {
    */
   async getPaymentsDue(who: number | number[] = 0, force = false): Promise<Invoice[] | false> {
     if (!this.hasPayments()) return [];
-    const answer = await this.requests.told(this.askPaymentsDue(who, force));
+    const answer = await this.requests.told(this.requestPaymentsDue(who, force));
     if (!answer) return false;
-    if (!who || who === this.ownId) {
-      void this.updatePaymentsDueCount(answer.paymentsDue);
+    if (!who || who === this.currentUserId) {
+      void this.updateOverdueCount(answer.paymentsDue);
     }
     return answer.paymentsDue.filter((invoice) => !isForCancelledEvent(invoice));
   }
@@ -317,7 +335,7 @@ export class ClubInvoicesService {
    * Returns the payments due of a member who is about to be deleted. Managers without access to payments get an empty
    * list.
    */
-  async getLeftUnpaid(who: number): Promise<Invoice[] | false> {
+  async getPaymentsDueBeforeDeletion(who: number): Promise<Invoice[] | false> {
     return this.rights().noPayments ? [] : this.getPaymentsDue(who);
   }
 
@@ -327,18 +345,18 @@ export class ClubInvoicesService {
     productTypeKeys: ProductTypeRecord['key'][],
   ): Promise<Reply<'getPaymentHistory'> | false> {
     return this.requests.told(
-      this.wss.request('getPaymentHistory', { productTypeKeys, ...this.whoPays(who) }),
+      this.wss.request('getPaymentHistory', { productTypeKeys, ...this.payerFields(who) }),
     );
   }
 
   /** Emits how many payments of the user are overdue, or undefined until that is known. */
   getPaymentsDueCount(refresh = false): Observable<number | undefined> {
     const counting = this.clubs.currentClubChanges.pipe(
-      switchMap(() => timer(refresh ? 0 : COUNT_AFTER)),
-      tap(() => void this.countPaymentsDue(refresh)),
+      switchMap(() => timer(refresh ? 0 : COUNT_DELAY_MS)),
+      tap(() => void this.refreshOverdueCount(refresh)),
       ignoreElements(),
     );
-    return defer(() => merge(this.dueCount, counting));
+    return defer(() => merge(this.overdueCount, counting));
   }
 
   /** Returns the invoices for a treasurer's report. Returns false offline, or if the request fails. */
@@ -361,11 +379,11 @@ export class ClubInvoicesService {
   getMembershipInvoiceReport(filter: MembershipFilter, full = false): Promise<Invoice[] | false> {
     const { club } = this.clubs.getCurrentClub();
     const key = JSON.stringify([club, full, filter]);
-    const running = this.runningReports.get(key);
+    const running = this.pendingReports.get(key);
     if (running) return running;
 
-    const report = this.readReport(filter, full).finally(() => this.runningReports.delete(key));
-    this.runningReports.set(key, report);
+    const report = this.loadMembershipReport(filter, full).finally(() => this.pendingReports.delete(key));
+    this.pendingReports.set(key, report);
     return report;
   }
 
@@ -383,15 +401,15 @@ export class ClubInvoicesService {
     );
     const answer = await this.requests.told(request);
     if (!answer) return false;
-    return answer.summary?.length ? answer.summary : [nothingInvoiced];
+    return answer.summary?.length ? answer.summary : [EMPTY_EVENT_SUMMARY];
   }
 
   getTreasurerTicketSummary(filter: SummaryFilter): Promise<EventFeeSummary[] | false> {
-    return this.treasurerSummary('treasurerTicketSummary', filter);
+    return this.requestTreasurerSummary('treasurerTicketSummary', filter);
   }
 
   getMatchFeeTreasurerSummary(filter: SummaryFilter): Promise<EventFeeSummary[] | false> {
-    return this.treasurerSummary('treasurerMatchFeeSummary', filter);
+    return this.requestTreasurerSummary('treasurerMatchFeeSummary', filter);
   }
 
   async getManagerTicketSummary(
@@ -419,16 +437,16 @@ export class ClubInvoicesService {
   }
 
   /** Clears the cached lists of payments after a change, and counts the user's due payments again. */
-  invoicesChanged(): void {
-    this.forgetInvoices();
-    if (this.dueCount.value !== undefined) {
-      void this.countPaymentsDue(true);
+  refreshInvoices(): void {
+    this.clearCachedInvoices();
+    if (this.overdueCount.value !== undefined) {
+      void this.refreshOverdueCount(true);
     }
   }
 
-  private forgetInvoices(): void {
+  private clearCachedInvoices(): void {
     this.requests.forget('getPaymentsDue', 'getEventInvoiceSummary', 'getUsersHaveProduct');
-    this.written.next();
+    this.invoiceChangesSubject.next();
   }
 
   /** Whether real payments are made. */
@@ -436,24 +454,24 @@ export class ClubInvoicesService {
     return this.stripeKeys.checkLiveMode();
   }
 
-  private get ownId(): number {
+  private get currentUserId(): number {
     return this.account.getCurrentUser().userAccountId;
   }
 
-  private whoPays(who: number | number[]): WhoPays {
+  private payerFields(who: number | number[]): WhoPays {
     if (Array.isArray(who)) return { userAccountIds: who };
-    return who ? { targetUserAccountId: who } : { userAccountIds: [this.ownId] };
+    return who ? { targetUserAccountId: who } : { userAccountIds: [this.currentUserId] };
   }
 
   /**
    * Sends a request that changes invoices. All lists are loaded again in any case, because the server may have done it
    * even if the request failed.
    */
-  private async write<M extends Writing>(
+  private async sendChange<M extends ChangeMethod>(
     method: M,
     fields: Request<M>,
     words?: (message: string) => string,
-    traces?: Traces<M>,
+    traces?: ResultLookup<M>,
   ): Promise<Reply<M> | false> {
     // A second attempt can have another time or amount, but it still counts as the same request.
     const isOther = (name: string) => name === 'paymentDueDate' || name === 'before';
@@ -462,39 +480,42 @@ export class ClubInvoicesService {
     this.requests.triedAgain(refused);
     const request = this.wss.request(method, fields).catch(async (error: unknown) => {
       const isLost = error instanceof RequestError && error.reason === 'lost';
-      const found = isLost && traces && (await this.lookUp(traces));
+      const found = isLost && traces && (await this.lookUpResult(traces));
       if (!found) throw error;
       return found;
     });
-    const first = traces ? firstValueFrom(race(request, this.seen(traces))) : request;
+    const first = traces ? firstValueFrom(race(request, this.watchForResult(traces))) : request;
     const answer = await this.requests.told(first, words, what);
-    this.forgetInvoices();
+    this.clearCachedInvoices();
     return answer;
   }
 
   /** Emits the result if the server has done what was requested, even if its answer got lost. */
-  private seen<M extends Writing>(traces: Traces<M>): Observable<Reply<M>> {
-    return timer(DOUBT, DOUBT).pipe(
-      exhaustMap(() => this.lookUp(traces)),
+  private watchForResult<M extends ChangeMethod>(traces: ResultLookup<M>): Observable<Reply<M>> {
+    return timer(ANSWER_TIMEOUT_MS, ANSWER_TIMEOUT_MS).pipe(
+      exhaustMap(() => this.lookUpResult(traces)),
       filter((found) => found !== undefined),
     );
   }
 
-  private async lookUp<M extends Writing>({ ask, find }: Traces<M>): Promise<Reply<M> | undefined> {
-    const invoices = await this.requests.quietly(ask());
-    return invoices ? find(invoices) : undefined;
+  private async lookUpResult<M extends ChangeMethod>({
+    loadInvoices,
+    findResult,
+  }: ResultLookup<M>): Promise<Reply<M> | undefined> {
+    const invoices = await this.requests.quietly(loadInvoices());
+    return invoices ? findResult(invoices) : undefined;
   }
 
-  private async askDueOf(payer: number | number[]): Promise<Invoice[]> {
-    return (await this.askPaymentsDue(payer, true)).paymentsDue;
+  private async requestUnpaidInvoices(payer: number | number[]): Promise<Invoice[]> {
+    return (await this.requestPaymentsDue(payer, true)).paymentsDue;
   }
 
-  private async askHistoryOf(payer: number): Promise<Invoice[]> {
-    const fields = { productTypeKeys: [], ...this.whoPays(payer) };
+  private async requestPaidInvoices(payer: number): Promise<Invoice[]> {
+    const fields = { productTypeKeys: [], ...this.payerFields(payer) };
     return (await this.wss.request('getPaymentHistory', fields)).stripeInvoices;
   }
 
-  private async askInvoicesOf(eventFixtureId: number): Promise<Invoice[]> {
+  private async requestEventInvoices(eventFixtureId: number): Promise<Invoice[]> {
     const fields = { livemode: this.livemode, eventFixtureId };
     return (await this.wss.request('allEventFixtureInvoices', fields)).stripeInvoices;
   }
@@ -505,23 +526,23 @@ export class ClubInvoicesService {
     return !this.publishing.showPuppet() && addressBookId > 0 && club !== SUPPORT_CLUB;
   }
 
-  private askPaymentsDue(who: number | number[], force: boolean): Promise<Reply<'getPaymentsDue'>> {
-    const payers = this.whoPays(who);
+  private requestPaymentsDue(who: number | number[], force: boolean): Promise<Reply<'getPaymentsDue'>> {
+    const payers = this.payerFields(who);
     const fields = { livemode: this.livemode, ...payers };
     return this.requests.shared('getPaymentsDue', fields, JSON.stringify(payers), force ? 0 : SHARED);
   }
 
-  private async countPaymentsDue(force: boolean): Promise<void> {
-    if (!this.hasPayments() || !(this.ownId > 0)) return;
-    const answer = await this.requests.quietly(this.askPaymentsDue(0, force));
+  private async refreshOverdueCount(force: boolean): Promise<void> {
+    if (!this.hasPayments() || !(this.currentUserId > 0)) return;
+    const answer = await this.requests.quietly(this.requestPaymentsDue(0, force));
     if (answer) {
-      await this.updatePaymentsDueCount(answer.paymentsDue);
+      await this.updateOverdueCount(answer.paymentsDue);
     }
   }
 
-  private async updatePaymentsDueCount(paymentsDue: Invoice[]): Promise<void> {
+  private async updateOverdueCount(paymentsDue: Invoice[]): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    const takesPart = await this.settlement.gotAutoPay(club, paymentsDue);
+    const takesPart = await this.settlement.loadAutoPayData(club, paymentsDue);
     if (this.clubs.getCurrentClub().club !== club.club) return;
     const late = paymentsDue.filter(
       (invoice) =>
@@ -530,45 +551,47 @@ export class ClubInvoicesService {
         !isPaymentExpected(invoice) &&
         !(takesPart && this.settlement.isAutoPayable(invoice, club)),
     );
-    this.dueCount.next(late.length);
+    this.overdueCount.next(late.length);
   }
 
-  private async readReport(asked: MembershipFilter, full: boolean): Promise<Invoice[] | false> {
+  private async loadMembershipReport(asked: MembershipFilter, full: boolean): Promise<Invoice[] | false> {
     if (!(await this.requests.isConnected())) return false;
 
     const { userAccountIds, ...season } = asked;
     const key = JSON.stringify(season);
     // If the whole list is already cached, only its changes are requested.
-    const filter = this.reports.value?.has(key) ? season : asked;
+    const filter = this.cachedReports.value?.has(key) ? season : asked;
     // Coaches only get the invoices of their own members. Their list can't be cached, because a new member also brings
     // older invoices.
     const isWhole = this.rights().canManagePayments && !(userAccountIds && filter === asked);
-    const before = full || !isWhole ? undefined : this.reports.value?.get(key);
+    const before = full || !isWhole ? undefined : this.cachedReports.value?.get(key);
     const answer = await this.requests.quietly(
       this.wss.request('getMembershipInvoiceReport', {
         ...filter,
-        ...(before && { syncTimestamp: before.edited }),
+        ...(before && { syncTimestamp: before.lastEditedTimestamp }),
       }),
     );
     if (!answer) return false;
 
-    const invoices = before ? mergedInvoices(before.invoices, answer.stripeInvoices) : answer.stripeInvoices;
-    const reports = this.reports.value ?? new Map<string, KeptReport>();
+    const invoices = before
+      ? mergeInvoiceChanges(before.invoices, answer.stripeInvoices)
+      : answer.stripeInvoices;
+    const reports = this.cachedReports.value ?? new Map<string, CachedReport>();
     // Uses the server's time. If the clock of the device is fast, it would miss later payments.
     const edited = answer.stripeInvoices.reduce(
       (latest, { editedTimestamp }) => Math.max(latest, editedTimestamp),
-      before?.edited ?? -1,
+      before?.lastEditedTimestamp ?? -1,
     );
     if (isWhole) {
-      reports.set(key, { invoices, edited });
+      reports.set(key, { invoices, lastEditedTimestamp: edited });
     }
-    if (!this.reports.value) {
-      this.reports.next(reports);
+    if (!this.cachedReports.value) {
+      this.cachedReports.next(reports);
     }
     return [...invoices];
   }
 
-  private async treasurerSummary(
+  private async requestTreasurerSummary(
     method: 'treasurerTicketSummary' | 'treasurerMatchFeeSummary',
     { contactLabelIds, ...filter }: SummaryFilter,
   ): Promise<EventFeeSummary[] | false> {
@@ -580,44 +603,49 @@ export class ClubInvoicesService {
 }
 
 /** With more members than this, the whole list is requested, because it can be cached. */
-const FEW = 200;
+const MAX_REQUESTED_MEMBERS = 200;
 
 /** The filter for the invoices of these members. */
-export const onlyFor = (members: readonly Pick<Contact, 'userAccountId'>[]) =>
-  members.length <= FEW ? { userAccountIds: members.map(({ userAccountId }) => userAccountId) } : {};
+export const filterForMembers = (members: readonly Pick<Contact, 'userAccountId'>[]) =>
+  members.length <= MAX_REQUESTED_MEMBERS
+    ? { userAccountIds: members.map(({ userAccountId }) => userAccountId) }
+    : {};
 
 /**
  * Finds out from the list of invoices whether the server has done something after its answer got lost. Otherwise, it
  * might be done twice.
  */
-interface Traces<M extends Writing> {
-  ask: () => Promise<Invoice[]>;
-  find: (invoices: Invoice[]) => Reply<M> | undefined | Promise<Reply<M> | undefined>;
+interface ResultLookup<M extends ChangeMethod> {
+  loadInvoices: () => Promise<Invoice[]>;
+  findResult: (invoices: Invoice[]) => Reply<M> | undefined | Promise<Reply<M> | undefined>;
 }
 
 /** The largest expected difference between the clocks of the device and the server. */
-const SKEW = 120_000;
+const MAX_CLOCK_DIFFERENCE_MS = 120_000;
 
-const isAsked = ({ stripeInvoiceItems: items }: Invoice, { invoiceItems }: CreateInvoicesRequest): boolean =>
+const hasRequestedItems = (
+  { stripeInvoiceItems: items }: Invoice,
+  { invoiceItems }: CreateInvoicesRequest,
+): boolean =>
   items.length === invoiceItems.length &&
   invoiceItems.every(
-    (asked, at) => !!items[at] && isPricedAs(items[at], asked) && items[at].notes === asked.notes,
+    (asked, at) => !!items[at] && matchesFee(items[at], asked) && items[at].notes === asked.notes,
   );
 
-interface Fee {
+interface RequestedFee {
   userAccountId: number;
   stripeInvoiceProductId: number;
 }
 
-const isPricedAs = ({ userAccountId, stripeInvoiceProduct: price }: InvoiceItem, fee: Fee) =>
+const matchesFee = ({ userAccountId, stripeInvoiceProduct: price }: InvoiceItem, fee: RequestedFee) =>
   userAccountId === fee.userAccountId && price.stripeInvoiceProductId === fee.stripeInvoiceProductId;
 
-const isAskedFor =
-  (fee: Fee) =>
+const isForFee =
+  (fee: RequestedFee) =>
   ({ stripeInvoiceItems }: Invoice) =>
-    stripeInvoiceItems.some((item) => isPricedAs(item, fee));
+    stripeInvoiceItems.some((item) => matchesFee(item, fee));
 
-type Writing =
+type ChangeMethod =
   | 'createInvoices'
   | 'confirmMembership'
   | 'confirmMatchFees'
@@ -632,7 +660,7 @@ type Writing =
   | 'recordPartPayment'
   | 'invoiceFulfilled';
 
-const nothingInvoiced: EventInvoiceSummary = {
+const EMPTY_EVENT_SUMMARY: EventInvoiceSummary = {
   paidUserAccountIds: [],
   paidInvoices: [],
   owingUserAccountIds: [],

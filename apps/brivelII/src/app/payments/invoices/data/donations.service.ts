@@ -7,11 +7,11 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { confirmPayments } from '../../checkout/checkout.screens';
 import { donationFine } from '../invoices.screens';
 import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
-import { UnpaidWishesService } from './unpaid-wishes.service';
+import { UnpaidOrdersService } from './unpaid-wishes.service';
 
-interface Giving {
+interface DonationRequest {
   /** The selected product, or several to choose from. */
-  what: { selectedProduct: Product; fromNewsfeed: true } | { products: Product[] };
+  productChoice: { selectedProduct: Product; fromNewsfeed: true } | { products: Product[] };
   currentClub: ClubRecord;
   currentUser: CurrentUser;
   contactLabels?: ContactLabel[];
@@ -25,24 +25,24 @@ export class DonationsService {
   private readonly modals = inject(ModalService);
   private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly toasts = inject(ToastService);
-  private readonly wishes = inject(UnpaidWishesService);
+  private readonly unpaidOrders = inject(UnpaidOrdersService);
 
   /** Returns false if the user cancels, or if the payment fails. */
-  async give({ what, contactLabels = [], ...people }: Giving): Promise<PaymentResult> {
-    const products = 'products' in what ? what.products : [what.selectedProduct];
-    if (!products.some((product) => this.paymentUtils.takesPayments(product))) {
+  async donate({ productChoice, contactLabels = [], ...people }: DonationRequest): Promise<PaymentResult> {
+    const products = 'products' in productChoice ? productChoice.products : [productChoice.selectedProduct];
+    if (!products.some((product) => this.paymentUtils.canBePaidInApp(product))) {
       await this.toasts.presentToastWithOptions('payNow.noAccount');
       return false;
     }
 
-    const given = await this.modals.open(donationFine, { forDonations: true, ...what }, sidePanel);
+    const given = await this.modals.open(donationFine, { forDonations: true, ...productChoice }, sidePanel);
     const [invoiceToPay] = given && 'stripeInvoices' in given ? given.stripeInvoices : [];
     if (!invoiceToPay) return false;
 
     const inputs = { invoiceToPay, checkoutProducts: [], contactLabels, willRequireReload: true, ...people };
     const paid = (await this.modals.open(confirmPayments, inputs, sidePanel)) ?? false;
     if (!paid) {
-      await this.wishes.offerBack(invoiceToPay);
+      await this.unpaidOrders.offerToCancelOrders(invoiceToPay);
     }
     return paid;
   }

@@ -7,11 +7,11 @@ import { PaymentUtilsService } from './payment-utils.service';
 @Injectable({ providedIn: 'root' })
 export class FamilyDuesService {
   private readonly addressBook = inject(AddressBookService);
-  private readonly memberships = inject(MembershipsNeededService);
+  private readonly membershipsNeeded = inject(MembershipsNeededService);
   private readonly paymentUtils = inject(PaymentUtilsService);
 
   /** Whether any of these people has a payment due or needs a membership. Also false if that can't be found out. */
-  async has(userAccountIds: number[]): Promise<boolean> {
+  async owesAnything(userAccountIds: number[]): Promise<boolean> {
     const people = await Promise.all(
       userAccountIds.map(
         async (id) =>
@@ -21,7 +21,7 @@ export class FamilyDuesService {
     const family = people.filter((person) => !!person);
     const [due, needed] = await Promise.all([
       this.paymentUtils.getPaymentsDue(userAccountIds),
-      this.memberships.of(family),
+      this.membershipsNeeded.getMembershipsNeeded(family),
     ]);
     // Payments in progress don't count.
     return !!(due && due.paymentsDueCountNotPending) || !!(needed && needed.people.length);

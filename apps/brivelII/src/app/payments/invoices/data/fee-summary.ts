@@ -35,12 +35,12 @@ export function feeTotals(rows: readonly EventFeeSummary[]): FeeTotals {
 }
 
 /** The ids of the members who still owe a fee for any of these events, without duplicates. */
-export const whoOwes = (rows: readonly EventFeeSummary[]): number[] => [
+export const owingMemberIds = (rows: readonly EventFeeSummary[]): number[] => [
   ...new Set(rows.flatMap(({ owingUserAccountIds }) => owingUserAccountIds)),
 ];
 
 /** Combines the rows of an event with several teams into one row. */
-export function byEvent(rows: readonly EventFeeSummary[]): EventFeeSummary[] {
+export function mergeRowsByEvent(rows: readonly EventFeeSummary[]): EventFeeSummary[] {
   const byId = new Map<number, [EventFeeSummary, ...EventFeeSummary[]]>();
   for (const row of rows) {
     const known = byId.get(row.event.eventFixtureId);
@@ -61,7 +61,7 @@ export function byEvent(rows: readonly EventFeeSummary[]): EventFeeSummary[] {
       totalFinesInvoiced: sum(({ totalFinesInvoiced }) => totalFinesInvoiced),
       totalOwing: sum(({ totalOwing }) => totalOwing),
       spacesTaken: sum(({ spacesTaken }) => spacesTaken),
-      owingUserAccountIds: whoOwes(all),
+      owingUserAccountIds: owingMemberIds(all),
     };
   });
 }

@@ -2,7 +2,7 @@ import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { membershipGroups, passGroups, stateOf } from './holders';
+import { groupByMembershipStatus, groupByPassStatus, invoiceStateOf } from './holders';
 
 const now = Date.now();
 const invoice = (fields: Partial<Invoice> = {}): Invoice =>
@@ -22,8 +22,11 @@ const holder = (lastName: string, invoices: Invoice[]) => ({
   contact: { userAccountId: 1, firstName: 'A', lastName } as Contact,
   invoices,
 });
-const shown = (groups: ReturnType<typeof passGroups>) =>
-  groups.map(({ group, rows }) => [group, ...rows.map((row) => `${row.contact.lastName} ${row.total}`)]);
+const shown = (groups: ReturnType<typeof groupByPassStatus>) =>
+  groups.map(({ group, rows }) => [
+    group,
+    ...rows.map((row) => `${row.contact.lastName} ${row.totalAmount}`),
+  ]);
 
 it.each([
   ['paid', paid],
@@ -36,7 +39,7 @@ it.each([
   ['pending', invoice({ goCardlessStatus: 'DEFERRED' })],
   ['overdue', invoice({ goCardlessStatus: 'DEFERRED', handlerChargeError: 'Your card has no funds.' })],
   ['due', invoice({ paymentDueTimestamp: now + DAY_MS, deletedTimestamp: -1 })],
-])('recognises the status "%s"', (state, one) => expect(stateOf(one)).toBe(state));
+])('recognises the status "%s"', (state, one) => expect(invoiceStateOf(one)).toBe(state));
 
 it('lists paid memberships before unpaid ones, and members without any only for a team', () => {
   const holders = [
@@ -45,18 +48,18 @@ it('lists paid memberships before unpaid ones, and members without any only for 
     holder('Berg', [invoice({ paymentDueTimestamp: now + DAY_MS })]),
     holder('Cole', []),
   ];
-  expect(shown(membershipGroups(holders, true))).toEqual([
+  expect(shown(groupByMembershipStatus(holders, true))).toEqual([
     ['paid', 'Abel 10', 'Zorn 20'],
     ['outstanding', 'Berg 10'],
     ['noPass', 'Cole 0'],
   ]);
-  expect(membershipGroups(holders, false)).toHaveLength(2);
+  expect(groupByMembershipStatus(holders, false)).toHaveLength(2);
 });
 
 it('lists a member in both groups if they have one pass and owe for another', () => {
   const later = invoice({ paymentDueTimestamp: now + DAY_MS });
   const holders = [holder('Abel', [paid, later, invoice({ goCardlessStatus: 'FAILED', amount: 5 })])];
-  expect(shown(passGroups(holders, true))).toEqual([
+  expect(shown(groupByPassStatus(holders, true))).toEqual([
     ['outstanding', 'Abel 5'],
     ['paid', 'Abel 20'],
   ]);
@@ -64,7 +67,7 @@ it('lists a member in both groups if they have one pass and owe for another', ()
 
 it('doesn’t count a refunded membership or pass until the member pays again', () => {
   const back = { ...paid, refundedTimestamp: now };
-  for (const groups of [membershipGroups, passGroups]) {
+  for (const groups of [groupByMembershipStatus, groupByPassStatus]) {
     const holders = [holder('Abel', [back]), holder('Berg', [back, paid])];
     expect(shown(groups(holders, false))).toEqual(
       expect.arrayContaining([
@@ -77,15 +80,15 @@ it('doesn’t count a refunded membership or pass until the member pays again', 
 
 it('shows the current membership of a member whose previous one was refunded later', () => {
   const back = { ...paid, refundedTimestamp: now };
-  const [group] = membershipGroups([holder('Abel', [back, paid, invoice()])], false);
+  const [group] = groupByMembershipStatus([holder('Abel', [back, paid, invoice()])], false);
   expect(group?.rows[0]?.invoices).toEqual([paid, invoice(), back]);
 });
 
 it('shows what was paid in instalments, or what is due now', () => {
   const later = invoice({ paymentDueTimestamp: now + DAY_MS });
   const sums = (...invoices: Invoice[]) => {
-    const [row] = membershipGroups([holder('Abel', invoices)], true).flatMap(({ rows }) => rows);
-    return [row?.sum, row?.total];
+    const [row] = groupByMembershipStatus([holder('Abel', invoices)], true).flatMap(({ rows }) => rows);
+    return [row?.paidOrDueAmount, row?.totalAmount];
   };
   expect(sums(paid, later, later)).toEqual([10, 30]);
   expect(sums(invoice(), later, later)).toEqual([10, 30]);

@@ -24,7 +24,7 @@ export interface InvoiceDocument {
   isAdjusted: boolean;
 }
 
-export function invoiceDocument(invoice: Invoice): InvoiceDocument {
+export function createInvoiceDocument(invoice: Invoice): InvoiceDocument {
   const { amount, amountCash = amount, amountVat = 0, invoiceProducts } = invoice;
   const kind = invoiceProducts[0]?.stripeProductTypeId;
   const isCredit = kind === ProductType.Credit;

@@ -19,9 +19,13 @@ import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { invoiceDetail } from '../invoices.screens';
 import { ClubInvoicesService } from './club-invoices.service';
-import { type InvoiceActionResult, InvoiceOptionsService, type TakenAs } from './invoice-options.service';
+import {
+  type InvoiceActionResult,
+  InvoiceOptionsService,
+  type ManualPaymentMethod,
+} from './invoice-options.service';
 
-type Choice =
+type InvoiceAction =
   | 'cash'
   | 'bacs'
   | 'POS'
@@ -34,13 +38,13 @@ type Choice =
   | 'receipt'
   | 'show';
 
-const takenAs: Partial<Record<NonNullable<Invoice['paymentType']>, TakenAs>> = {
+const manualMethodByType: Partial<Record<NonNullable<Invoice['paymentType']>, ManualPaymentMethod>> = {
   CASH: 'cash',
   BACS: 'bacs',
   POS: 'POS',
 };
 
-const firstOf = ({ firstInstalmentInvoiceId, stripeInvoiceId }: Invoice) =>
+const firstInstalmentId = ({ firstInstalmentInvoiceId, stripeInvoiceId }: Invoice) =>
   firstInstalmentInvoiceId || stripeInvoiceId;
 
 /** Shows treasurers and coaches a menu with everything that they can do with an invoice. */
@@ -56,28 +60,28 @@ export class InvoiceMenuService {
   private readonly account = inject(UserAccountService);
 
   /** Returns the result of the selected action, or undefined if the user cancels. */
-  async open(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
-    if (this.options.isWorking(invoice)) return undefined;
+  async openMenu(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
+    if (this.options.isActionRunning(invoice)) return undefined;
 
     const isPart = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 && invoice.paidTimestamp === -1;
-    const plan = isPart ? await this.planOf(invoice) : [];
+    const plan = isPart ? await this.getInstalments(invoice) : [];
     // The name helps to notice a wrong tap in a list with many equal fees.
     const member = invoice.contact ?? this.addressBook.getContactSync(invoice.userAccountId);
     const parts = [member && fullName(member), invoice.invoiceProducts[0]?.title, invoice.reference];
     const header = parts.filter(Boolean).join(' · ');
     const choice = await this.sheets.choose(
       header,
-      this.choicesFor(invoice, plan).map((value) => ({
+      this.availableActions(invoice, plan).map((value) => ({
         label: `invoiceMenu.${value}`,
         value,
         role: value === 'delete' ? ('destructive' as const) : undefined,
       })),
     );
-    return choice && this.run(choice, invoice, plan);
+    return choice && this.runAction(choice, invoice, plan);
   }
 
   /** Returns all instalments of the same product, both paid and unpaid. */
-  private async planOf(invoice: Invoice): Promise<Invoice[]> {
+  private async getInstalments(invoice: Invoice): Promise<Invoice[]> {
     const { userAccountId } = invoice;
     const [due, history] = await Promise.all([
       this.invoices.getPaymentsDue([userAccountId]),
@@ -87,11 +91,11 @@ export class InvoiceMenuService {
     const paid = (history && history.stripeInvoices.filter(isPaid)) || [];
     const ids = new Set(open.map(({ stripeInvoiceId }) => stripeInvoiceId));
     return [...open, ...paid.filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId))]
-      .filter((one) => firstOf(one) === firstOf(invoice))
+      .filter((one) => firstInstalmentId(one) === firstInstalmentId(invoice))
       .sort((one, other) => one.stripeInvoiceId - other.stripeInvoiceId);
   }
 
-  private choicesFor(invoice: Invoice, plan: Invoice[]): Choice[] {
+  private availableActions(invoice: Invoice, plan: Invoice[]): InvoiceAction[] {
     // A credit is money that the club owes the member, or has subtracted from another invoice.
     if (isCredit(invoice)) {
       const isGiven = !!invoice.creditedInvoiceId && this.rights().canManagePayments;
@@ -104,7 +108,7 @@ export class InvoiceMenuService {
     const isFree = isByHand && !amountDue(invoice);
     const kind = invoice.invoiceProducts[0]?.stripeProductTypeId;
     const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
-    const choices: [Choice, boolean][] = [
+    const choices: [InvoiceAction, boolean][] = [
       ['cash', isLeft],
       ['bacs', isLeft],
       ['POS', isLeft && hasTerminal],
@@ -118,7 +122,9 @@ export class InvoiceMenuService {
       [
         'unpaid',
         isPaid(invoice) &&
-          (!!takenAs[invoice.paymentType ?? 'CREDIT'] || !!invoice.movedFromId || (isByHand && !isFree)),
+          (!!manualMethodByType[invoice.paymentType ?? 'CREDIT'] ||
+            !!invoice.movedFromId ||
+            (isByHand && !isFree)),
       ],
       ['receipt', isPaid(invoice)],
       ['show', true],
@@ -128,9 +134,12 @@ export class InvoiceMenuService {
   }
 
   /** Records several instalments as paid at once, for example in cash. */
-  private async several(plan: Invoice[], { contact }: Invoice): Promise<InvoiceActionResult | undefined> {
+  private async recordSeveralInstalments(
+    plan: Invoice[],
+    { contact }: Invoice,
+  ): Promise<InvoiceActionResult | undefined> {
     const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
-    const kinds: TakenAs[] = ['cash', 'bacs', ...(hasTerminal ? (['POS'] as const) : [])];
+    const kinds: ManualPaymentMethod[] = ['cash', 'bacs', ...(hasTerminal ? (['POS'] as const) : [])];
     const kind = await this.sheets.choose(
       'invoiceMenu.instalments',
       kinds.map((value) => ({ label: `invoiceMenu.${value}`, value })),
@@ -138,8 +147,8 @@ export class InvoiceMenuService {
     return kind && this.options.paidCashOrBACSMultiple(plan, contact, this.account.getCurrentUser(), kind);
   }
 
-  private async run(
-    choice: Choice,
+  private async runAction(
+    choice: InvoiceAction,
     invoice: Invoice,
     plan: Invoice[],
   ): Promise<InvoiceActionResult | undefined> {
@@ -153,7 +162,7 @@ export class InvoiceMenuService {
       case 'POS':
         return options.paidByPOS(invoice, me);
       case 'instalments':
-        return this.several(plan, invoice);
+        return this.recordSeveralInstalments(plan, invoice);
       case 'credit':
         return options.applyCreditNote(invoice, me);
       case 'rate':
@@ -165,7 +174,7 @@ export class InvoiceMenuService {
       case 'unpaid':
         return options.clearPayment(
           invoice,
-          invoice.movedFromId ? 'moved' : (takenAs[invoice.paymentType ?? 'CREDIT'] ?? 'credit'),
+          invoice.movedFromId ? 'moved' : (manualMethodByType[invoice.paymentType ?? 'CREDIT'] ?? 'credit'),
         );
       case 'receipt':
         return void (await options.emailReceipt(invoice));

@@ -34,7 +34,7 @@ import {
   markInstalmentsPaid,
 } from '../invoices.screens';
 import { ClubInvoicesService } from './club-invoices.service';
-import { baseProductOf, priceOf } from './rates';
+import { priceIdOf, productOfInvoice } from './rates';
 
 /** The result of an action on an invoice, with the updated invoices. */
 export interface InvoiceActionResult {
@@ -49,11 +49,11 @@ export interface InvoiceActionResult {
 }
 
 /** The ways to pay a club outside the app: cash, bank transfer or card terminal. */
-export type TakenAs = 'cash' | 'bacs' | 'POS';
+export type ManualPaymentMethod = 'cash' | 'bacs' | 'POS';
 
 type Collector = Pick<CurrentUser, 'userAccountId'>;
 
-const ways = {
+const MANUAL_PAYMENT_METHODS = {
   cash: { icon: 'cash-outline', prompt: 'paidCashPrompt', done: 'confirmPaidCash', type: 'CASH' },
   bacs: {
     icon: 'swap-horizontal-outline',
@@ -65,8 +65,8 @@ const ways = {
 } as const;
 
 /** The longest time for which a request blocks the screen. It continues in the background after that. */
-const SHORT = 2000;
-const LONG = 5000;
+const SHORT_WAIT_MS = 2000;
+const LONG_WAIT_MS = 5000;
 
 /** What treasurers and coaches can do with an invoice. All actions return undefined if the user cancels. */
 @Injectable({ providedIn: 'root' })
@@ -87,23 +87,23 @@ export class InvoiceOptionsService {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
-  private readonly busy = signal<ReadonlySet<number>>(new Set());
+  private readonly busyInvoiceIds = signal<ReadonlySet<number>>(new Set());
 
   /** Whether an action for this invoice is running. Lists then show a spinner instead of the amount. */
-  isWorking({ stripeInvoiceId }: Pick<Invoice, 'stripeInvoiceId'>): boolean {
-    return this.busy().has(stripeInvoiceId);
+  isActionRunning({ stripeInvoiceId }: Pick<Invoice, 'stripeInvoiceId'>): boolean {
+    return this.busyInvoiceIds().has(stripeInvoiceId);
   }
 
   paidCash(invoice: Invoice, collector: Collector) {
-    return this.take(invoice, collector, 'cash');
+    return this.recordPayment(invoice, collector, 'cash');
   }
 
   paidByBacs(invoice: Invoice, collector: Collector) {
-    return this.take(invoice, collector, 'bacs');
+    return this.recordPayment(invoice, collector, 'bacs');
   }
 
   paidByPOS(invoice: Invoice, collector: Collector) {
-    return this.take(invoice, collector, 'POS');
+    return this.recordPayment(invoice, collector, 'POS');
   }
 
   /** Asks which instalments were paid, and records them. Returns the recorded ones, even if others fail. */
@@ -111,18 +111,18 @@ export class InvoiceOptionsService {
     instalments: Invoice[],
     contact: Contact | undefined,
     collector: Collector,
-    kind: TakenAs,
+    kind: ManualPaymentMethod,
   ): Promise<InvoiceActionResult | undefined> {
     const [first] = instalments;
-    const payer = contact ?? (first && this.payer(first));
+    const payer = contact ?? (first && this.payerOf(first));
     const message = this.language.text(`teamPayments.receievedInstalments${kind}`, {
-      contact: nameOf(payer),
+      contact: fullNameOrEmpty(payer),
     });
     const invoices: Invoice[] = [];
-    const sending = this.sending<(Invoice | false)[]>(first);
+    const sending = this.createFormRequest<(Invoice | false)[]>(first);
     const save = async (chosen: Invoice[]) => {
       const answers = await sending.start(() =>
-        Promise.all(chosen.map((invoice) => this.note(invoice, collector, kind))),
+        Promise.all(chosen.map((invoice) => this.sendPayment(invoice, collector, kind))),
       );
       const noted = chosen.flatMap((invoice, at) => {
         const answer = answers[at];
@@ -149,13 +149,13 @@ export class InvoiceOptionsService {
   }
 
   applyCreditNote(listed: Invoice, currentUser: CurrentUser): Promise<InvoiceActionResult | undefined> {
-    return this.working(listed, async () => {
-      const invoice = await this.latest(listed);
+    return this.runUnlessBusy(listed, async () => {
+      const invoice = await this.reloadInvoice(listed);
       if (!invoice) return undefined;
 
-      const user = this.payer(invoice);
+      const user = this.payerOf(invoice);
       const event = invoice.invoiceEvent ?? undefined;
-      const answer = await this.credit(
+      const answer = await this.openCreditForm(
         { invoice, user, currentUser, event, fromAdmin: true },
         ({ stripeInvoiceId = -1, amount, clubIncome, notes }) => ({
           stripeInvoiceId: invoice.stripeInvoiceId,
@@ -180,7 +180,7 @@ export class InvoiceOptionsService {
    * the form asks for one.
    */
   async giveCredit(user: Contact | undefined, currentUser: CurrentUser): Promise<boolean> {
-    const answer = await this.credit(
+    const answer = await this.openCreditForm(
       { user, currentUser, fromAdmin: true },
       ({ contact, amount, notes }) => ({
         stripeInvoiceId: -1,
@@ -194,12 +194,12 @@ export class InvoiceOptionsService {
     return !!answer;
   }
 
-  private async credit(
+  private async openCreditForm(
     inputs: Omit<CreditInputs, 'save'>,
     requestOf: (wish: Credit) => Request<'recordPartPayment'>,
   ): Promise<Reply<'recordPartPayment'> | false> {
-    const sending = this.sending<Reply<'recordPartPayment'> | false>(inputs.invoice);
-    const shown = inputs.invoice && this.following(inputs.invoice);
+    const sending = this.createFormRequest<Reply<'recordPartPayment'> | false>(inputs.invoice);
+    const shown = inputs.invoice && this.trackInvoice(inputs.invoice);
     const save = async (wish: Credit) => {
       const credit = () => this.invoices.applyCreditNote(requestOf(wish), shown?.invoice());
       const isSaved = !!(await sending.start(credit));
@@ -214,27 +214,27 @@ export class InvoiceOptionsService {
   }
 
   deleteInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
-    return this.working(invoice, async () => {
+    return this.runUnlessBusy(invoice, async () => {
       const text = this.language.text(
         isCredit(invoice) ? 'teamPayments.clearPaymentcredit' : 'teamPayments.deleteInvoicePrompt',
-        this.about(invoice),
+        this.invoiceTexts(invoice),
       );
       const header = isCredit(invoice) ? undefined : 'Delete Invoice';
-      const isSure = await this.ask(text, { header, yes: 'teamPayments.delete' });
-      const gone = isSure && (await this.held(this.invoices.deleteStripeInvoice(invoice)));
+      const isSure = await this.confirmAction(text, { header, yes: 'teamPayments.delete' });
+      const gone = isSure && (await this.blockScreenDuring(this.invoices.deleteStripeInvoice(invoice)));
       return gone ? { action: 'deleted' } : undefined;
     });
   }
 
   /** Changes the amount of an invoice, with a reason. */
   editInvoice(listed: Invoice): Promise<InvoiceActionResult | undefined> {
-    return this.working(listed, async () => {
-      const invoice = await this.latest(listed);
+    return this.runUnlessBusy(listed, async () => {
+      const invoice = await this.reloadInvoice(listed);
       if (!invoice) return undefined;
 
       const { stripeInvoiceId, contact } = invoice;
-      const shown = this.following(invoice);
-      const sending = this.sending<Invoice | false>(invoice);
+      const shown = this.trackInvoice(invoice);
+      const sending = this.createFormRequest<Invoice | false>(invoice);
       const save = async (typed: ChangedAmounts) => {
         const edit = () =>
           this.invoices.editInvoice({
@@ -261,10 +261,10 @@ export class InvoiceOptionsService {
 
   /** Changes the invoice to a concession, or back to the full price. */
   changeConcession(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
-    return this.working(invoice, async () => {
+    return this.runUnlessBusy(invoice, async () => {
       if ((await this.offlineCheck.checkNow()).offline) return undefined;
 
-      const products = await this.held(this.latestProducts());
+      const products = await this.blockScreenDuring(this.getLatestProducts());
       if (!products) return undefined;
 
       const base = this.getBaseProduct(invoice, products);
@@ -272,14 +272,14 @@ export class InvoiceOptionsService {
         void this.toasts.presentToast('teamPayments.noBaseProductFound');
         return undefined;
       }
-      if (!base.concessionaryProducts.length) return void (await this.noConcessions());
+      if (!base.concessionaryProducts.length) return void (await this.explainMissingConcessions());
       return this.changeConcessionMenu(invoice, base);
     });
   }
 
   /** The product that the invoice is for, with all its prices. */
   getBaseProduct(invoice: Invoice, products: readonly Product[]): Product | undefined {
-    return baseProductOf(invoice, products);
+    return productOfInvoice(invoice, products);
   }
 
   async changeConcessionMenu(invoice: Invoice, base: Product): Promise<InvoiceActionResult | undefined> {
@@ -293,7 +293,7 @@ export class InvoiceOptionsService {
       const reason = disabled ? ` · ${this.language.text('payments.memberships.treasurerOnly')}` : '';
       return { label: label + reason, disabled };
     };
-    const contact = nameOf(this.payer(invoice));
+    const contact = fullNameOrEmpty(this.payerOf(invoice));
     const header = this.language.text('events.assignMatchFees.setRate', { contact });
     const chosen = await this.sheets.choose(header, [
       { ...rateOf(base.displayName || base.title, base.cost, base), value: 0 },
@@ -313,19 +313,19 @@ export class InvoiceOptionsService {
     invoice: Invoice,
     base: Product,
   ): Promise<InvoiceActionResult | undefined> {
-    const price = priceOf(base, stripeConcessionId);
+    const price = priceIdOf(base, stripeConcessionId);
     if (!price || price === invoice.invoiceProducts[0]?.stripeInvoiceProductId) return undefined;
 
     const { stripeInvoiceId, userAccountId, eventFixtureId, contact } = invoice;
     const request = { stripeInvoiceId, stripeInvoiceProductId: price, targetUserAccountId: userAccountId };
-    const updated = await this.held(
+    const updated = await this.blockScreenDuring(
       this.invoices.transferInvoicesProduct({
         ...request,
         notifyUser: false,
         eventFixtureId,
         before: displayedAmounts(invoice),
       }),
-      SHORT,
+      SHORT_WAIT_MS,
     );
     const changed = updated && (updated.find((one) => one.stripeInvoiceId === stripeInvoiceId) ?? updated[0]);
     return changed ? { action: 'concessionChanged', invoice: { ...changed, contact } } : undefined;
@@ -334,34 +334,43 @@ export class InvoiceOptionsService {
   /** Undoes a payment. `kind` is the way in which it was made. */
   clearPayment(
     invoice: Invoice,
-    kind: TakenAs | 'credit' | 'moved',
+    kind: ManualPaymentMethod | 'credit' | 'moved',
   ): Promise<InvoiceActionResult | undefined> {
-    return this.working(invoice, async () => {
-      const paid = { ...this.about(invoice), fmtAmount: this.format(invoice, chargedAmount(invoice)) };
-      if (!(await this.ask(this.language.text(`teamPayments.clearPayment${kind}`, paid)))) return undefined;
+    return this.runUnlessBusy(invoice, async () => {
+      const paid = {
+        ...this.invoiceTexts(invoice),
+        fmtAmount: this.formatAmount(invoice, chargedAmount(invoice)),
+      };
+      if (!(await this.confirmAction(this.language.text(`teamPayments.clearPayment${kind}`, paid))))
+        return undefined;
 
       const { stripeInvoiceId, contact } = invoice;
-      const cleared = await this.held(this.invoices.clearPayment(stripeInvoiceId), SHORT);
+      const cleared = await this.blockScreenDuring(
+        this.invoices.clearPayment(stripeInvoiceId),
+        SHORT_WAIT_MS,
+      );
       if (!cleared) return undefined;
 
-      void this.toasts.presentToast(this.language.text('teamPayments.clearedPayment', this.about(invoice)));
+      void this.toasts.presentToast(
+        this.language.text('teamPayments.clearedPayment', this.invoiceTexts(invoice)),
+      );
       return { action: 'unpaid', invoice: { ...cleared, contact } };
     });
   }
 
   /** Emails the receipt to the member or to their guardian. */
   async emailReceipt(invoice: Invoice): Promise<void> {
-    const payer = this.payer(invoice);
+    const payer = this.payerOf(invoice);
     const email = payer?.email || (payer && (await this.getGuardianEmail(payer)));
     // Some treasurers can't see email addresses. In that case, the server finds the address.
     const isHidden = !email && !this.rights().canSeeAllDetails;
     if (!email && !isHidden) return this.toasts.presentToast('No email linked to account');
 
-    const product = invoice.invoiceProducts.map((line) => lineText(line, invoice)).join(',<br/>');
+    const product = invoice.invoiceProducts.map((line) => receiptLine(line, invoice)).join(',<br/>');
     const { reference, paidTimestamp, paymentType } = invoice;
     const sent = await this.invoices.sendEmail({
       templateId: Environment.receiptTemplate,
-      name: nameOf(payer),
+      name: fullNameOrEmpty(payer),
       email: email || '',
       targetUserAccountId: invoice.userAccountId,
       dataMap: {
@@ -373,7 +382,7 @@ export class InvoiceOptionsService {
         firstName: payer?.firstName ?? '',
         lastName: payer?.lastName ?? '',
         invoice_date: this.dates.toFormat(paidTimestamp, 'd/L/y'),
-        invoice_amount: this.format(invoice, chargedAmount(invoice)),
+        invoice_amount: this.formatAmount(invoice, chargedAmount(invoice)),
         paymentMethod: paymentType ?? '',
       },
     });
@@ -393,42 +402,45 @@ export class InvoiceOptionsService {
   }
 
   /** Loads the invoice again, because another treasurer may have changed it. Returns undefined offline. */
-  private async latest(listed: Invoice): Promise<Invoice | undefined> {
+  private async reloadInvoice(listed: Invoice): Promise<Invoice | undefined> {
     if ((await this.offlineCheck.checkNow()).offline) return undefined;
     const { stripeInvoiceId, userAccountId, contact } = listed;
-    const due = await withTimeout(this.invoices.getPaymentsDue([userAccountId], true), SHORT);
+    const due = await withTimeout(this.invoices.getPaymentsDue([userAccountId], true), SHORT_WAIT_MS);
     const now = (due || []).find((one) => one.stripeInvoiceId === stripeInvoiceId);
     return now ? { ...now, contact } : listed;
   }
 
   /** The data of the invoice for a form. If the server refuses a change, `renew()` loads the latest version. */
-  private following(first: Invoice) {
+  private trackInvoice(first: Invoice) {
     const invoice = signal(first);
     return {
       invoice: invoice.asReadonly(),
-      owes: computed(() => this.language.text('teamPayments.editInvoiceMessage', this.about(invoice()))),
-      renew: async () => invoice.set((await this.latest(invoice())) ?? invoice()),
+      owes: computed(() =>
+        this.language.text('teamPayments.editInvoiceMessage', this.invoiceTexts(invoice())),
+      ),
+      renew: async () => invoice.set((await this.reloadInvoice(invoice())) ?? invoice()),
     };
   }
 
-  private take(
+  private recordPayment(
     listed: Invoice,
     collector: Collector,
-    kind: TakenAs,
+    kind: ManualPaymentMethod,
   ): Promise<InvoiceActionResult | undefined> {
-    return this.working(listed, async () => {
-      const invoice = await this.latest(listed);
+    return this.runUnlessBusy(listed, async () => {
+      const invoice = await this.reloadInvoice(listed);
       if (!invoice) return undefined;
 
-      const { icon, prompt, done, type } = ways[kind];
+      const { icon, prompt, done, type } = MANUAL_PAYMENT_METHODS[kind];
       const { contact } = invoice;
       const about = {
-        ...this.about(invoice),
-        fmtAmount: this.format(invoice, chargedAmount({ ...invoice, paymentType: type })),
+        ...this.invoiceTexts(invoice),
+        fmtAmount: this.formatAmount(invoice, chargedAmount({ ...invoice, paymentType: type })),
       };
-      if (!(await this.ask(this.language.text(`teamPayments.${prompt}`, about), { icon }))) return undefined;
+      if (!(await this.confirmAction(this.language.text(`teamPayments.${prompt}`, about), { icon })))
+        return undefined;
 
-      const paid = await this.held(this.note(invoice, collector, kind), SHORT);
+      const paid = await this.blockScreenDuring(this.sendPayment(invoice, collector, kind), SHORT_WAIT_MS);
       if (!paid) return undefined;
 
       void this.toasts.presentToast(this.language.text(`teamPayments.${done}`, about));
@@ -436,22 +448,29 @@ export class InvoiceOptionsService {
     });
   }
 
-  private note(invoice: Invoice, collector: Collector, kind: TakenAs): Promise<Invoice | false> {
+  private sendPayment(
+    invoice: Invoice,
+    collector: Collector,
+    kind: ManualPaymentMethod,
+  ): Promise<Invoice | false> {
     const { stripeInvoiceId, userAccountId: payer } = invoice;
-    const amount = chargedAmount({ ...invoice, paymentType: ways[kind].type });
+    const amount = chargedAmount({ ...invoice, paymentType: MANUAL_PAYMENT_METHODS[kind].type });
     const taken = { stripeInvoiceId, collectorId: collector.userAccountId, amount };
     if (kind === 'cash') return this.invoices.markCashPayment(taken, payer);
     return kind === 'bacs' ? this.invoices.paidByBACS(taken, payer) : this.invoices.paidByPOS(taken, payer);
   }
 
-  private async working<T>({ stripeInvoiceId }: Invoice, work: () => Promise<T>): Promise<T | undefined> {
+  private async runUnlessBusy<T>(
+    { stripeInvoiceId }: Invoice,
+    work: () => Promise<T>,
+  ): Promise<T | undefined> {
     // A second tap must not repeat the action, because somebody might pay twice.
-    if (this.busy().has(stripeInvoiceId)) return undefined;
-    this.busy.update((ids) => new Set(ids).add(stripeInvoiceId));
+    if (this.busyInvoiceIds().has(stripeInvoiceId)) return undefined;
+    this.busyInvoiceIds.update((ids) => new Set(ids).add(stripeInvoiceId));
     try {
       return await work();
     } finally {
-      this.busy.update((ids) => new Set([...ids].filter((id) => id !== stripeInvoiceId)));
+      this.busyInvoiceIds.update((ids) => new Set([...ids].filter((id) => id !== stripeInvoiceId)));
     }
   }
 
@@ -459,13 +478,13 @@ export class InvoiceOptionsService {
    * Handles the request of a form. If the user closes the form before the answer arrives, they get a message when it is
    * done.
    */
-  private sending<Answer>(invoice: Invoice | undefined) {
+  private createFormRequest<Answer>(invoice: Invoice | undefined) {
     let answer: Promise<Answer> | undefined;
     let isWaiting = false;
     return {
       start: (work: () => Promise<Answer>): Promise<Answer> => {
         isWaiting = true;
-        answer = this.sent(work).finally(() => (isWaiting = false));
+        answer = this.sendFormData(work).finally(() => (isWaiting = false));
         return answer;
       },
       end: async (): Promise<Answer | undefined> => {
@@ -474,7 +493,9 @@ export class InvoiceOptionsService {
         const done = await answer?.catch(() => undefined);
         const isDone = Array.isArray(done) ? done.some(Boolean) : !!done;
         if (wasLeft && isDone && invoice) {
-          void this.toasts.presentToast(this.language.text('teamPayments.doneLate', this.about(invoice)));
+          void this.toasts.presentToast(
+            this.language.text('teamPayments.doneLate', this.invoiceTexts(invoice)),
+          );
         }
         return done;
       },
@@ -482,13 +503,13 @@ export class InvoiceOptionsService {
   }
 
   /** Sends the data of a form. Offline, it throws an error instead of waiting for a connection. */
-  private async sent<T>(work: () => Promise<T>): Promise<T> {
+  private async sendFormData<T>(work: () => Promise<T>): Promise<T> {
     await this.loader.requireConnection();
-    return this.held(work(), LONG);
+    return this.blockScreenDuring(work(), LONG_WAIT_MS);
   }
 
   /** Blocks the screen during a request, but at most for the given time. Always waits for the answer. */
-  private async held<T>(work: Promise<T>, limit?: number): Promise<T> {
+  private async blockScreenDuring<T>(work: Promise<T>, limit?: number): Promise<T> {
     await this.loader
       .withLoader(() => work, limit)
       .catch((error: unknown) => {
@@ -497,7 +518,7 @@ export class InvoiceOptionsService {
     return work;
   }
 
-  private async ask(
+  private async confirmAction(
     message: string | Markup,
     { header, yes = 'teamPayments.confirm', icon }: { header?: string; yes?: string; icon?: string } = {},
   ): Promise<boolean> {
@@ -512,12 +533,12 @@ export class InvoiceOptionsService {
     });
     await alert.present();
     if (icon) {
-      drawAbove(alert, icon);
+      addIconAbove(alert, icon);
     }
     return (await alert.onDidDismiss()).role === 'confirm';
   }
 
-  private async noConcessions(): Promise<void> {
+  private async explainMissingConcessions(): Promise<void> {
     const isSure = await this.alerts.confirm(
       'teamPayments.noConcessions',
       'teamPayments.noConcessionsMessage',
@@ -528,29 +549,29 @@ export class InvoiceOptionsService {
     await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
   }
 
-  private async latestProducts(): Promise<Product[] | false | undefined> {
+  private async getLatestProducts(): Promise<Product[] | false | undefined> {
     const season = await this.cps.getLatestClubSeason();
     return season ? this.cps.getProducts(season.clubSeasonId) : undefined;
   }
 
-  private payer({ contact, userAccountId }: Invoice): Contact | undefined {
+  private payerOf({ contact, userAccountId }: Invoice): Contact | undefined {
     return contact ?? this.addressBook.getContactSync(userAccountId);
   }
 
-  private about(invoice: Invoice): { contact: string; ref: string; fmtAmount: string } {
-    const fmtAmount = this.format(invoice, amountDue(invoice));
-    return { contact: nameOf(this.payer(invoice)), ref: invoice.reference, fmtAmount };
+  private invoiceTexts(invoice: Invoice): { contact: string; ref: string; fmtAmount: string } {
+    const fmtAmount = this.formatAmount(invoice, amountDue(invoice));
+    return { contact: fullNameOrEmpty(this.payerOf(invoice)), ref: invoice.reference, fmtAmount };
   }
 
-  private format({ currency }: Invoice, amount: number): string {
+  private formatAmount({ currency }: Invoice, amount: number): string {
     return this.money.format(amount, currency);
   }
 }
 
-const nameOf = (contact: Pick<Contact, 'firstName' | 'lastName'> | undefined) =>
+const fullNameOrEmpty = (contact: Pick<Contact, 'firstName' | 'lastName'> | undefined) =>
   contact ? fullName(contact) : '';
 
-function lineText(
+function receiptLine(
   { title, instalmentCount = 1 }: Invoice['invoiceProducts'][number],
   invoice: Invoice,
 ): string {
@@ -559,7 +580,7 @@ function lineText(
     : title;
 }
 
-function drawAbove(alert: HTMLIonAlertElement, name: string): void {
+function addIconAbove(alert: HTMLIonAlertElement, name: string): void {
   const icon = document.createElement('ion-icon');
   icon.name = name;
   icon.style.cssText = 'display: block; margin: 0 auto 8px; font-size: 40px';

@@ -58,11 +58,11 @@ it('records a payment only once for two taps, and marks the invoice meanwhile', 
   const { asked, buy, me, options } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
   const [first, second] = [options.paidCash(invoice, me), options.paidCash(invoice, me)];
-  expect(options.isWorking(invoice)).toBe(true);
+  expect(options.isActionRunning(invoice)).toBe(true);
   expect(await second).toBeUndefined();
   expect(await first).toMatchObject({ action: 'paid', invoice: { paymentType: 'CASH' } });
   expect(asked('markCashPayment')).toHaveLength(1);
-  expect(options.isWorking(invoice)).toBe(false);
+  expect(options.isActionRunning(invoice)).toBe(false);
 });
 
 it('shows which instalments were recorded if one of them fails', async () => {
@@ -155,7 +155,7 @@ it('shows the result if the form was closed, and blocks the invoice until then',
   );
   const changing = options.editInvoice(invoice);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(options.isWorking(invoice)).toBe(true);
+  expect(options.isActionRunning(invoice)).toBe(true);
   expect(toasts).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(15_000);
   expect(await changing).toMatchObject({ action: 'edited', invoice: { amount: 6.5 } });

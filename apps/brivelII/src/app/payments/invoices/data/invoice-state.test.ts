@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { statusKey } from './invoice-state';
+import { paymentStatusKey } from './invoice-state';
 
 it.each([
   [
@@ -13,5 +13,5 @@ it.each([
   ['money that a bank collects', 'PENDING', undefined, 'payments.status.PENDING'],
   ['nothing yet', null, undefined, undefined],
 ])('shows the status of %s', (_, goCardlessStatus, stripeChargeError, key) =>
-  expect(statusKey({ goCardlessStatus, stripeChargeError, paidTimestamp: -1 })).toBe(key),
+  expect(paymentStatusKey({ goCardlessStatus, stripeChargeError, paidTimestamp: -1 })).toBe(key),
 );

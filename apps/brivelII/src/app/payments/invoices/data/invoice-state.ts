@@ -1,12 +1,12 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 
 /** In these states, the owner of the card has to do something before the bank pays. */
-const asksOwner = ['requires_payment_method', 'requires_confirmation', 'requires_action'];
+const STATUSES_WAITING_FOR_OWNER = ['requires_payment_method', 'requires_confirmation', 'requires_action'];
 
-const known = ['PENDING', 'DEFERRED', 'FAILED'];
+const TRANSLATED_STATUSES = ['PENDING', 'DEFERRED', 'FAILED'];
 
 /** Returns the translation key for the status of a payment that has begun but isn't complete. */
-export function statusKey({
+export function paymentStatusKey({
   goCardlessStatus: status,
   paidTimestamp,
   stripeChargeError,
@@ -21,7 +21,7 @@ export function statusKey({
   if (status === 'DEFERRED' && (failNotes || handlerChargeError)) return undefined;
   // The bank has refused the card, so the owner has nothing to confirm.
   if (status === 'requires_payment_method' && stripeChargeError) return 'payments.status.FAILED';
-  if (asksOwner.includes(status)) return 'payments.stripeService.requiresSca';
+  if (STATUSES_WAITING_FOR_OWNER.includes(status)) return 'payments.stripeService.requiresSca';
   if (status.includes('PAID')) return 'payments.status.PAID';
-  return known.includes(status) ? `payments.status.${status}` : status;
+  return TRANSLATED_STATUSES.includes(status) ? `payments.status.${status}` : status;
 }

@@ -40,7 +40,7 @@ export function invoiceSummary(invoice: Invoice): InvoiceSummary {
         lines.flatMap((line) => (line.concession ? line.displayName || line.concession.concessionType : [])),
       ),
     ].join(', '),
-    totals: lines.length ? pair(total(planTotal), total(cashTotal)) : pair(amount, amountCash),
+    totals: lines.length ? pair(total(planTotal), total(planTotalInCash)) : pair(amount, amountCash),
     ...(count > 1 && {
       plan: {
         number: instalmentNumber(invoice),
@@ -56,7 +56,7 @@ export function invoiceSummary(invoice: Invoice): InvoiceSummary {
   };
 }
 
-function cashTotal({ cost, costCash = cost, ...line }: InvoiceProduct): number {
+function planTotalInCash({ cost, costCash = cost, ...line }: InvoiceProduct): number {
   const { instalmentCount, instalmentCost = cost } = line;
   const { instalmentCostCash = costCash === cost ? instalmentCost : costCash } = line;
   return planTotal({ cost: costCash, instalmentCost: instalmentCostCash, instalmentCount });

@@ -2,7 +2,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { ProductDisplayOptions } from '@common/wire/payments/products';
 
 /** The rules for choosing the teams that a buyer joins. */
-export interface JoinRule {
+export interface TeamChoiceRule {
   selectMultiple: boolean;
   /** Whether the buyer also joins the group above each team. */
   joinParentGroup: boolean;
@@ -12,10 +12,10 @@ export interface JoinRule {
 }
 
 /** The rule of a product. Buyers never have to choose more teams than there still are. */
-export function joinRule(
+export function teamChoiceRule(
   displayOptions: ProductDisplayOptions | null | undefined,
   left = Number.POSITIVE_INFINITY,
-): JoinRule {
+): TeamChoiceRule {
   const { selectMultiple = false, joinParentGroup = false, ...limits } = displayOptions?.joinOnPurchase ?? {};
   const { minJoinTeams = 0, maxJoinTeams = 0 } = selectMultiple ? limits : {};
   return {
@@ -26,14 +26,14 @@ export function joinRule(
   };
 }
 
-export function keepsRule(count: number, { minJoinTeams, maxJoinTeams }: JoinRule): boolean {
+export function isAllowedTeamCount(count: number, { minJoinTeams, maxJoinTeams }: TeamChoiceRule): boolean {
   return count > 0 && count >= minJoinTeams && (maxJoinTeams < 1 || count <= maxJoinTeams);
 }
 
 /** The ids of the selected teams and, if the rule says so, of the groups above them. */
-export function joinedIds(
+export function joinedTeamIds(
   chosen: readonly Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId'>[],
-  { joinParentGroup }: JoinRule,
+  { joinParentGroup }: TeamChoiceRule,
 ): number[] {
   const ids = chosen.flatMap(({ contactLabelId, parentContactLabelId: above }) =>
     joinParentGroup && above > 0 ? [contactLabelId, above] : [contactLabelId],

@@ -7,9 +7,9 @@ import { isLive } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { teamsToJoin } from '../invoices.screens';
-import { joinedIds, joinRule } from './join-choice';
-import { type MembershipOption, optionOfInvoice } from './membership-options';
-import { baseProductOf } from './rates';
+import { joinedTeamIds, teamChoiceRule } from './join-choice';
+import { type MembershipOption, optionOfInvoiceLine } from './membership-options';
+import { productOfInvoice } from './rates';
 
 /** Finds out which teams a buyer joins with a purchase, because the payment has to name them. */
 @Injectable({ providedIn: 'root' })
@@ -23,15 +23,17 @@ export class JoinedTeamsService {
    * Adds the teams to an invoice, and asks the buyer if there are several to choose from. Returns undefined if they
    * cancel.
    */
-  async withTeams(invoice: Invoice): Promise<Invoice | undefined> {
+  async addJoinedTeams(invoice: Invoice): Promise<Invoice | undefined> {
     const [line] = invoice.invoiceProducts;
     if (!line?.boughtContactLabelIds?.length || invoice.userTeams?.length) return invoice;
 
     const products = (await this.cps.getProducts(invoice.clubSeasonId)) || [];
-    const displayOptions = baseProductOf(invoice, products)?.displayOptions ?? undefined;
-    const teams = await this.chooseTeams({ ...optionOfInvoice(line), displayOptions });
+    const displayOptions = productOfInvoice(invoice, products)?.displayOptions ?? undefined;
+    const teams = await this.chooseTeams({ ...optionOfInvoiceLine(line), displayOptions });
     if (!teams) return undefined;
-    return teams.length ? { ...invoice, userTeams: [{ userAccountId: joinerOf(invoice), teams }] } : invoice;
+    return teams.length
+      ? { ...invoice, userTeams: [{ userAccountId: joiningMemberId(invoice), teams }] }
+      : invoice;
   }
 
   /** The teams that a buyer joins at this price. If there are several, they choose. Undefined if they cancel. */
@@ -43,7 +45,7 @@ export class JoinedTeamsService {
     const offered = labels.filter((label) => isLive(label) && bought.includes(label.contactLabelId));
     // The teams of an earlier season may no longer exist, but the invoice still has to be paid.
     if (!offered.length) return bought.length > 1 ? [] : bought;
-    if (offered.length === 1) return joinedIds(offered, joinRule(option.displayOptions));
+    if (offered.length === 1) return joinedTeamIds(offered, teamChoiceRule(option.displayOptions));
 
     const chosen = await this.modals.open(teamsToJoin, {
       inModal: true,
@@ -56,6 +58,6 @@ export class JoinedTeamsService {
 }
 
 /** The member who joins the teams. It may be the payer's child. */
-function joinerOf({ stripeInvoiceItems, userAccountId }: Invoice): number {
+function joiningMemberId({ stripeInvoiceItems, userAccountId }: Invoice): number {
   return stripeInvoiceItems.find((item) => item.userAccountId > 0)?.userAccountId ?? userAccountId;
 }

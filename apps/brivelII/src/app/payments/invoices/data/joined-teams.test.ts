@@ -30,6 +30,6 @@ it.each([
   });
   const line = { boughtContactLabelIds: [1, 2] };
   const invoice = { userAccountId: 7, invoiceProducts: [line], stripeInvoiceItems: [] } as unknown as Invoice;
-  const paid = await TestBed.inject(JoinedTeamsService).withTeams(invoice);
+  const paid = await TestBed.inject(JoinedTeamsService).addJoinedTeams(invoice);
   expect(paid ? paid.userTeams?.[0]?.teams : 'turned back').toEqual(teams);
 });

@@ -35,7 +35,7 @@ it.each([false, true])(
       invoiceProducts: [{}],
       stripeInvoiceItems: [],
     } as unknown as Invoice;
-    await TestBed.inject(InvoiceMenuService).open(invoice);
+    await TestBed.inject(InvoiceMenuService).openMenu(invoice);
     expect(JSON.stringify(shown.mock.calls).includes('"credit"')).toBe(!noPayments);
     expect(TestBed.inject(TeamPaymentsService).isTreasurer()).toBe(!noPayments);
     const ball = calendar.events.find(({ title }) => title === 'Winter ball');

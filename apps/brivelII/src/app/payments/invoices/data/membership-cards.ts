@@ -11,22 +11,22 @@ export interface MembershipCard {
   endTimestamp?: number;
   season?: string;
   /** Why the card isn't valid. */
-  missing?: 'acceptance' | 'payment';
+  missingRequirement?: 'acceptance' | 'payment';
 }
 
 /** Returns a card with the member's number or, if they have none, a card for each of their memberships. */
-export function cardsOf(
+export function createMembershipCards(
   membership: ClubData['clubMembership'],
   checked?: Partial<MembershipCheck>,
   season?: Pick<ClubSeason, 'endTimestamp'>,
   waits = false,
 ): MembershipCard[] {
-  const number = written(membership?.number);
-  const expiry = written(membership?.expiry);
+  const number = trimmedOrUndefined(membership?.number);
+  const expiry = trimmedOrUndefined(membership?.expiry);
   // An unpaid membership makes the card invalid, because stewards rely on it. A date that the club has entered counts
   // without a payment.
   const owes = checked?.hasMembership === false && !checked.notRequired && !expiry;
-  if (waits || owes) return [{ number, missing: waits ? 'acceptance' : 'payment' }];
+  if (waits || owes) return [{ number, missingRequirement: waits ? 'acceptance' : 'payment' }];
 
   const titles = checked?.titles ?? [];
   if (!number && !titles.length) return [{ number, expiry }];
@@ -41,7 +41,7 @@ export function cardsOf(
 }
 
 /** Returns the text, or undefined if it is empty. Imported data have -1 for missing values. */
-function written(value: string | number | undefined): string | undefined {
+function trimmedOrUndefined(value: string | number | undefined): string | undefined {
   const text = String(value ?? '').trim();
   return text && text !== '-1' ? text : undefined;
 }

@@ -7,7 +7,7 @@ import { fullName, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import type { MembershipRow } from './membership-rows';
-import { optIn } from './membership-table';
+import { seasonAnswerOf } from './membership-table';
 import { MembershipsTableService } from './memberships-table.service';
 
 /** The texts in the table of memberships, for all columns without a special layout. */
@@ -19,7 +19,7 @@ export class MembershipCellsService {
   private readonly moneys = inject(MoneyService);
   private readonly table = inject(MembershipsTableService);
 
-  private readonly cells: Partial<Record<string, (row: MembershipRow) => string | number | undefined>> = {
+  private readonly cellTexts: Partial<Record<string, (row: MembershipRow) => string | number | undefined>> = {
     membershipId: ({ contact }) => contact.userAccountId,
     teams: ({ teams }) => teams,
     sections: ({ sections }) => sections,
@@ -27,51 +27,57 @@ export class MembershipCellsService {
     notes: ({ invoiceNotes }) => invoiceNotes,
     references: ({ references }) => references,
     seasonOptIn: (row) => {
-      const answer = optIn(row, this.table.club());
-      return answer && this.say(`optIn.${answer}`);
+      const answer = seasonAnswerOf(row, this.table.club());
+      return answer && this.translate(`optIn.${answer}`);
     },
-    active: ({ days }) =>
-      days < 0 ? '' : days > 9999 ? this.say('never') : this.say('days', { count: days }),
-    adultJunior: ({ adult }) => this.say(adult ? 'adult' : 'junior'),
-    dueDate: ({ overdue }) => this.day(overdue?.paymentDueTimestamp),
+    active: ({ daysSinceActive }) =>
+      daysSinceActive < 0
+        ? ''
+        : daysSinceActive > 9999
+          ? this.translate('never')
+          : this.translate('days', { count: daysSinceActive }),
+    adultJunior: ({ isAdult }) => this.translate(isAdult ? 'adult' : 'junior'),
+    dueDate: ({ overdue }) => this.formatDate(overdue?.paymentDueTimestamp),
     method: ({ paymentMethod }) => paymentMethod && this.language.text(`payments.types.${paymentMethod}`),
-    amount: ({ status, amountDue }) => status && this.money(amountDue),
-    total: ({ status, amountPaid }) => status && this.money(amountPaid),
-    requested: ({ requested }) => this.day(requested),
-    joined: ({ contact, joinedDays }) =>
-      isDeletedMember(contact) ? '' : this.say('days', { count: joinedDays }),
-    created: ({ contact }) => this.day(contact.address.createdTimestamp),
+    amount: ({ status, amountDue }) => status && this.formatAmount(amountDue),
+    total: ({ status, amountPaid }) => status && this.formatAmount(amountPaid),
+    requested: ({ requestedTimestamp }) => this.formatDate(requestedTimestamp),
+    joined: ({ contact, daysSinceJoined }) =>
+      isDeletedMember(contact) ? '' : this.translate('days', { count: daysSinceJoined }),
+    created: ({ contact }) => this.formatDate(contact.address.createdTimestamp),
     age: ({ age, contact }) => (age === 'unknown' ? '' : `${contact.dob} (${age})`),
-    autoPay: ({ contact }) => this.autoPay(contact),
-    invoices: ({ invoices }) => invoices.map(({ amount }) => this.money(amount)).join(', '),
+    autoPay: ({ contact }) => this.autoPayText(contact),
+    invoices: ({ invoices }) => invoices.map(({ amount }) => this.formatAmount(amount)).join(', '),
   };
 
-  text(column: string, row: MembershipRow): string {
-    return String(this.cells[column]?.(row) ?? '');
+  cellText(column: string, row: MembershipRow): string {
+    return String(this.cellTexts[column]?.(row) ?? '');
   }
 
-  private autoPay(member: Contact): string {
-    if (Environment.clubsOverideAutoPay.includes(this.table.club().club)) return this.say('hasMethod');
+  private autoPayText(member: Contact): string {
+    if (Environment.clubsOverideAutoPay.includes(this.table.club().club)) return this.translate('hasMethod');
 
     const payer = this.table.payerOf(member);
     if (payer && payer.userAccountId !== member.userAccountId) {
-      return this.say('paidByOther', { name: fullName(payer) });
+      return this.translate('paidByOther', { name: fullName(payer) });
     }
-    if (!this.table.hasPaymentMethod(member)) return this.say('noMethod');
+    if (!this.table.hasPaymentMethod(member)) return this.translate('noMethod');
 
     const limit = this.autoPays.checkUserAutoPayLimit(this.table.club(), member);
-    return limit ? this.say('limit', { amount: this.money(limit) }) : this.say('notAgreed');
+    return limit
+      ? this.translate('limit', { amount: this.formatAmount(limit) })
+      : this.translate('notAgreed');
   }
 
-  private say(name: string, values?: Record<string, unknown>): string {
+  private translate(name: string, values?: Record<string, unknown>): string {
     return this.language.text(`paymentCentre.${name}`, values);
   }
 
-  private money(amount: number): string {
+  private formatAmount(amount: number): string {
     return this.moneys.format(amount, this.table.currency());
   }
 
-  private day(time = 0): string {
+  private formatDate(time = 0): string {
     return time > 0 ? this.dates.toFormat(time, 'd MMM yy') : '';
   }
 }

@@ -30,13 +30,13 @@ export interface MembershipOption extends Pick<
 }
 
 /** The prices of a product in the club's order. Members don't see those that only treasurers can assign. */
-export function optionsOf(product: Product, adminView: boolean): MembershipOption[] {
+export function priceOptionsOf(product: Product, adminView: boolean): MembershipOption[] {
   return orderedOptions(product)
-    .map((price) => (isConcession(price) ? option(product, price) : option(product)))
+    .map((price) => (isConcession(price) ? createOption(product, price) : createOption(product)))
     .filter(({ treasurerProduct }) => adminView || !treasurerProduct);
 }
 
-function option(product: Product, row?: Concession): MembershipOption {
+function createOption(product: Product, row?: Concession): MembershipOption {
   const price = row ?? product;
   return {
     stripeProductId: price.stripeProductId,
@@ -61,7 +61,7 @@ function option(product: Product, row?: Concession): MembershipOption {
 }
 
 /** Turns a line of an invoice into an option, so that the member can still choose its teams. */
-export function optionOfInvoice(line: InvoiceProduct): MembershipOption {
+export function optionOfInvoiceLine(line: InvoiceProduct): MembershipOption {
   return {
     ...line,
     currentStripeInvoiceProductId: line.stripeInvoiceProductId,
@@ -76,7 +76,11 @@ export function optionOfInvoice(line: InvoiceProduct): MembershipOption {
 }
 
 /** Whether a member can buy the product. It has to be on sale, and for their age and one of their teams. */
-export function isOffered(product: Product, labelIds: ReadonlySet<number>, age: number | 'Unknown'): boolean {
+export function isOfferedToMember(
+  product: Product,
+  labelIds: ReadonlySet<number>,
+  age: number | 'Unknown',
+): boolean {
   const minimumAge = product.displayOptions?.minimumAge ?? -1;
   return (
     isOnSale(product) &&

@@ -3,17 +3,17 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
 import {
-  figuresOf,
   invoicesByDebtor,
   invoicesByMember,
   isInScope,
+  memberShareOf,
+  membershipFigures,
   membershipRow,
-  type MembershipRow,
-  shareOf,
+  membershipSummary,
   sortedRows,
-  summaryOfRows,
+  type MembershipRow,
 } from './membership-rows';
-import { plain, searchRows } from './row-search';
+import { searchRows, toSearchText } from './row-search';
 
 const now = Date.UTC(2026, 2, 1);
 const invoice = (fields: Partial<Invoice> = {}): Invoice =>
@@ -50,15 +50,15 @@ it.each([
   ['the money went back', [{ ...paid, refundedTimestamp: 9 }], { status: '', amountDue: 0 }],
   ['only a part stays', [{ ...paid, refundedTimestamp: 9, partPaid: 20 }], { status: '', amountPaid: 20 }],
 ])('shows the status of a membership when %s', (_, fields, figures) => {
-  expect(figuresOf(fields.map(invoice), now)).toMatchObject(figures);
+  expect(membershipFigures(fields.map(invoice), now)).toMatchObject(figures);
 });
 
 it('counts a payment as overdue only if nobody has begun to pay it', () => {
   const late = { paymentDueTimestamp: now - DAY_MS - 1 };
-  expect(figuresOf([invoice({ ...late, goCardlessStatus: 'PENDING' })], now).overdue).toBeUndefined();
-  expect(figuresOf([invoice({ paymentDueTimestamp: now - DAY_MS })], now).overdue).toBeUndefined();
-  expect(figuresOf([invoice(late)], now).overdue).toMatchObject(late);
-  expect(figuresOf([invoice(late)], now, () => true).overdue).toBeUndefined();
+  expect(membershipFigures([invoice({ ...late, goCardlessStatus: 'PENDING' })], now).overdue).toBeUndefined();
+  expect(membershipFigures([invoice({ paymentDueTimestamp: now - DAY_MS })], now).overdue).toBeUndefined();
+  expect(membershipFigures([invoice(late)], now).overdue).toMatchObject(late);
+  expect(membershipFigures([invoice(late)], now, () => true).overdue).toBeUndefined();
 });
 
 it('assigns a membership to the child, and not to the parent who pays', () => {
@@ -78,7 +78,7 @@ it('splits a family’s invoice exactly, but lists the debt for only one of them
     invoiceProducts: products as never,
     stripeInvoiceItems: [line(1, 20), line(2, 20), line(-1, 20)] as never,
   });
-  const shares = [1, 2].map((id) => shareOf(family, id));
+  const shares = [1, 2].map((id) => memberShareOf(family, id));
   const titlesOf = (one: Invoice) => one.invoiceProducts.map(({ title }) => title).join();
   expect(shares.map((one) => [one.amount, one.amountCash, titlesOf(one)])).toEqual([
     [66.67, 6.67, 'Adult'],
@@ -118,21 +118,21 @@ const member = (places: [number, string][], fields: Partial<Contact> = {}): Cont
   }) as unknown as Contact;
 
 it('lists the teams, sections and references of a member', () => {
-  const day = () => '05/03/24';
+  const formatDate = () => '05/03/24';
   const contact = member([
     [3, 'Manager'],
     [3, 'Player'],
     [4, 'Player'],
   ]);
-  const row = membershipRow(contact, [invoice(), invoice(paid)], { labels, day }, now);
+  const row = membershipRow(contact, [invoice(), invoice(paid)], { labels, formatDate }, now);
   expect(row).toMatchObject({
     teams: 'U12 Girls (M), U12 Girls, Firsts',
     // Both are listed, although one name is part of the other.
     sections: 'Seniors, Senior',
     references: 'M1 (Due: 05/03/24), M1 (PAID)',
-    joinedDays: 0.25,
+    daysSinceJoined: 0.25,
     age: 'unknown',
-    adult: true,
+    isAdult: true,
   });
 });
 
@@ -207,7 +207,7 @@ it('adds up what was paid, what is due later and what is unpaid', () => {
     row(2, { invoices: [invoice()], amountDue: 60 }),
     row(3),
   ];
-  expect(summaryOfRows(rows)).toEqual({
+  expect(membershipSummary(rows)).toEqual({
     allocatedCount: 2,
     payingCount: 1,
     notPayingCount: 1,
@@ -232,5 +232,5 @@ it.each([
     [2, 'Ana Firsts'],
   ]);
   const words = { late: (id: number) => id === 2 };
-  expect(searchRows([1, 2], tags, (id) => plain(texts.get(id) ?? ''), words)).toEqual(found);
+  expect(searchRows([1, 2], tags, (id) => toSearchText(texts.get(id) ?? ''), words)).toEqual(found);
 });

@@ -24,7 +24,7 @@ export interface MembershipFigures {
   /** How the membership was paid, or will be. */
   paymentMethod: NonNullable<Invoice['paymentType']> | '';
   /** When the invoice was created, or 0 if there is none. */
-  requested: number;
+  requestedTimestamp: number;
   invoiceNotes: string;
   /** The total of the invoices, without what was settled by credits, and how much of it has been paid. */
   amountDue: number;
@@ -41,16 +41,16 @@ export interface MembershipRow extends MembershipFigures {
   sections: string;
   references: string;
   /** The days since the member last opened the app, or -1 for former members. */
-  days: number;
-  joinedDays: number;
+  daysSinceActive: number;
+  daysSinceJoined: number;
   age: number | 'unknown';
-  adult: boolean;
+  isAdult: boolean;
 }
 
-export function figuresOf(
+export function membershipFigures(
   invoices: readonly Invoice[],
   now = Date.now(),
-  isSettled: RowTools['isSettled'] = () => false,
+  isSettled: RowOptions['isSettled'] = () => false,
 ): MembershipFigures {
   const live = invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1);
   const [first] = firstInstalments(live);
@@ -63,7 +63,7 @@ export function figuresOf(
     status: !first ? '' : paid.length === live.length ? 'Paid' : 'Assigned',
     productTitle: [...new Set(live.flatMap(({ invoiceProducts: [line] }) => line?.title ?? []))].join(', '),
     paymentMethod: taken?.paymentType ?? '',
-    requested: first?.createdTimestamp ?? 0,
+    requestedTimestamp: first?.createdTimestamp ?? 0,
     invoiceNotes: live.flatMap(({ notes }) => notes || []).join(', '),
     amountDue: sumAmounts([
       ...live.filter((invoice) => !isSettledByCredit(invoice)).map(chargedAmount),
@@ -78,7 +78,7 @@ export function figuresOf(
 export function invoicesByMember(invoices: readonly Invoice[]): Map<number, Invoice[]> {
   const byMember = new Map<number, Invoice[]>();
   for (const invoice of invoices) {
-    for (const id of concerned(invoice)) {
+    for (const id of invoicedMemberIds(invoice)) {
       const known = byMember.get(id);
       if (known) {
         known.push(invoice);
@@ -94,7 +94,7 @@ export function invoicesByMember(invoices: readonly Invoice[]): Map<number, Invo
  * The ids of the members that an invoice is for. If it names nobody, it is for the payer. Guests count as the person
  * who brings them.
  */
-export function concerned({ stripeInvoiceItems, userAccountId: payer }: Invoice): Set<number> {
+export function invoicedMemberIds({ stripeInvoiceItems, userAccountId: payer }: Invoice): Set<number> {
   const named = stripeInvoiceItems.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
   return new Set(named.length ? named : [payer]);
 }
@@ -109,7 +109,7 @@ export function invoicesByDebtor(
 ): Map<number, Invoice[]> {
   const byMember = new Map<number, Invoice[]>();
   for (const invoice of invoices) {
-    const people = [...concerned(invoice)];
+    const people = [...invoicedMemberIds(invoice)];
     const debtors = people.length > 1 ? [invoice.userAccountId, ...people] : people;
     const id = debtors.find(isListed) ?? invoice.userAccountId;
     byMember.set(id, [...(byMember.get(id) ?? []), invoice]);
@@ -118,8 +118,8 @@ export function invoicesByDebtor(
 }
 
 /** Returns an invoice with one member's share of the amounts and products. All shares add up exactly to the total. */
-export function shareOf(invoice: Invoice, userAccountId: number): Invoice {
-  const people = [...concerned(invoice)];
+export function memberShareOf(invoice: Invoice, userAccountId: number): Invoice {
+  const people = [...invoicedMemberIds(invoice)];
   if (people.length < 2 || !people.includes(userAccountId)) return invoice;
 
   const boughtFor = (id: number) =>
@@ -143,11 +143,11 @@ export function shareOf(invoice: Invoice, userAccountId: number): Invoice {
 
 const collator = new Intl.Collator();
 
-export interface RowTools {
+export interface RowOptions {
   /** The teams and sections of the season. */
   labels: ReadonlyMap<number, ContactLabel>;
   /** Formats a date for the references, such as "Due: 05/03/24". */
-  day: (time: number) => string;
+  formatDate: (time: number) => string;
   /** Whether an unpaid invoice isn't overdue, because it is paid monthly or was deferred. */
   isSettled?: (invoice: Invoice) => boolean;
 }
@@ -155,7 +155,7 @@ export interface RowTools {
 export function membershipRow(
   contact: Contact,
   invoices: Invoice[],
-  { labels, day, isSettled }: RowTools,
+  { labels, formatDate, isSettled }: RowOptions,
   now = Date.now(),
 ): MembershipRow {
   const places = contact.addressLabels.filter(isLive).flatMap((place) => {
@@ -170,8 +170,8 @@ export function membershipRow(
   return {
     contact,
     invoices,
-    ...figuresOf(
-      invoices.map((invoice) => shareOf(invoice, contact.userAccountId)),
+    ...membershipFigures(
+      invoices.map((invoice) => memberShareOf(invoice, contact.userAccountId)),
       now,
       isSettled,
     ),
@@ -181,16 +181,16 @@ export function membershipRow(
       )
       .join(', '),
     sections: [...new Set(sections)].join(', '),
-    references: invoices.map((invoice) => reference(invoice, day)).join(', '),
-    days: hasLeft ? -1 : Math.round(daysSince(contact.lastActiveTimestamp, now)),
-    joinedDays: hasLeft ? 10_000 : daysSince(contact.address.createdTimestamp, now),
+    references: invoices.map((invoice) => referenceWithStatus(invoice, formatDate)).join(', '),
+    daysSinceActive: hasLeft ? -1 : Math.round(daysSince(contact.lastActiveTimestamp, now)),
+    daysSinceJoined: hasLeft ? 10_000 : daysSince(contact.address.createdTimestamp, now),
     age: age === 'Unknown' ? 'unknown' : age,
-    adult: age === 'Unknown' || age > 17,
+    isAdult: age === 'Unknown' || age > 17,
   };
 }
 
 /** A placeholder for a former member. Only their id is still known. */
-export const deletedMember = (
+export const createFormerMember = (
   userAccountId: number,
   name: Pick<Contact, 'firstName' | 'lastName'>,
 ): Contact => ({
@@ -216,15 +216,15 @@ export const deletedMember = (
 });
 
 /** The rows for the invoices of former members. The club no longer has their names, so they are numbered. */
-export function rowsOfDeleted(
+export function formerMemberRows(
   byMember: ReadonlyMap<number, Invoice[]>,
   isMember: (userAccountId: number) => boolean,
   nameOf: (number: number) => Pick<Contact, 'firstName' | 'lastName'>,
-  tools: RowTools,
+  tools: RowOptions,
 ): MembershipRow[] {
   const gone = [...byMember].filter(([userAccountId]) => !isMember(userAccountId));
   return gone.map(([userAccountId, invoices], at) => {
-    return membershipRow(deletedMember(userAccountId, nameOf(at + 1)), invoices, tools);
+    return membershipRow(createFormerMember(userAccountId, nameOf(at + 1)), invoices, tools);
   });
 }
 
@@ -234,7 +234,7 @@ function sectionName(label: ContactLabel, labels: ReadonlyMap<number, ContactLab
   return section?.name ?? '';
 }
 
-function reference(invoice: Invoice, day: RowTools['day']): string {
+function referenceWithStatus(invoice: Invoice, day: RowOptions['formatDate']): string {
   const { reference: text, paymentDueTimestamp: due, paidTimestamp: paid } = invoice;
   if (due <= 1 && paid === -1) return text;
   const state = paid > 1 ? 'PAID' : hasBankPayment(invoice) ? 'PENDING' : `Due: ${day(due)}`;
@@ -243,7 +243,7 @@ function reference(invoice: Invoice, day: RowTools['day']): string {
 
 const isGuardian = ({ clubRole }: AddressLabel) => clubRole.name === 'Guardian';
 
-export interface Scope {
+export interface MemberScope {
   /** The ids of the selected sections, including their teams. An empty set stands for the whole club. */
   sectionIds: ReadonlySet<number>;
   excludedIds: ReadonlySet<number>;
@@ -258,7 +258,7 @@ export interface Scope {
 /** Whether the table shows a member. By default, it shows the members of the selected sections without guardians. */
 export function isInScope(
   contact: Contact,
-  { sectionIds, excludedIds, labels, excludeManagers, includeGuardians, includeTeamless }: Scope,
+  { sectionIds, excludedIds, labels, excludeManagers, includeGuardians, includeTeamless }: MemberScope,
   { registrationSettings }: Pick<ClubRecord, 'registrationSettings'>,
 ): boolean {
   const { address } = contact;
@@ -291,10 +291,10 @@ export function isInScope(
   });
 }
 
-export const segments = ['all', 'notAssigned', 'assigned', 'notPaid', 'paid', 'overdue'] as const;
-export type Segment = (typeof segments)[number];
+export const statusFilters = ['all', 'notAssigned', 'assigned', 'notPaid', 'paid', 'overdue'] as const;
+export type StatusFilter = (typeof statusFilters)[number];
 
-export const isInSegment: Record<Segment, (row: MembershipRow) => boolean> = {
+export const matchesStatusFilter: Record<StatusFilter, (row: MembershipRow) => boolean> = {
   all: () => true,
   notAssigned: ({ status }) => !status,
   assigned: ({ status }) => !!status,
@@ -303,18 +303,22 @@ export const isInSegment: Record<Segment, (row: MembershipRow) => boolean> = {
   overdue: ({ overdue }) => !!overdue,
 };
 
-export type SortKey = 'fullName' | 'joined' | 'dob' | 'active' | 'productTitle' | 'overdueDate';
+export type MembershipSortKey = 'fullName' | 'joined' | 'dob' | 'active' | 'productTitle' | 'overdueDate';
 
-const name = ({ contact: { lastName, firstName } }: MembershipRow) => `${lastName} ${firstName}`;
+const sortName = ({ contact: { lastName, firstName } }: MembershipRow) => `${lastName} ${firstName}`;
 
 /** Sorts the rows. Rows without a value come last, followed by former members. */
-export function sortedRows(rows: readonly MembershipRow[], key: SortKey, direction: 1 | -1): MembershipRow[] {
-  const value: Record<SortKey, (row: MembershipRow) => string | number> = {
-    fullName: name,
+export function sortedRows(
+  rows: readonly MembershipRow[],
+  key: MembershipSortKey,
+  direction: 1 | -1,
+): MembershipRow[] {
+  const value: Record<MembershipSortKey, (row: MembershipRow) => string | number> = {
+    fullName: sortName,
     productTitle: ({ productTitle }) => productTitle,
-    joined: ({ joinedDays }) => joinedDays,
-    active: ({ days }) => days,
-    dob: ({ contact: { dob }, age }) => (age === 'unknown' ? 0 : dayNumber(dob)),
+    joined: ({ daysSinceJoined }) => daysSinceJoined,
+    active: ({ daysSinceActive }) => daysSinceActive,
+    dob: ({ contact: { dob }, age }) => (age === 'unknown' ? 0 : sortableDate(dob)),
     overdueDate: ({ overdue }) => overdue?.paymentDueTimestamp ?? -1,
   };
   const of = value[key];
@@ -330,7 +334,7 @@ export function sortedRows(rows: readonly MembershipRow[], key: SortKey, directi
 }
 
 /** Turns a date such as "31/12/2009" into a number that can be sorted. */
-function dayNumber(dob: string | null | undefined): number {
+function sortableDate(dob: string | null | undefined): number {
   const [day = 0, month = 0, year = 0] = (dob ?? '').split('/').map(Number);
   return year * 10_000 + month * 100 + day;
 }
@@ -347,7 +351,7 @@ export interface MembershipSummary {
   moneyDue: number;
 }
 
-export function summaryOfRows(rows: readonly MembershipRow[]): MembershipSummary {
+export function membershipSummary(rows: readonly MembershipRow[]): MembershipSummary {
   const allocated = rows.filter(({ invoices }) =>
     invoices.some(({ refundedTimestamp }) => refundedTimestamp < 1),
   );
@@ -367,22 +371,22 @@ export function summaryOfRows(rows: readonly MembershipRow[]): MembershipSummary
 
 /** The names of the products in the table, for its filter. */
 export function productTitles(rows: readonly MembershipRow[]): string[] {
-  return [...new Set(rows.flatMap(firstTitles))].sort(collator.compare);
+  return [...new Set(rows.flatMap(productTitlesOf))].sort(collator.compare);
 }
 
 /** Filters the rows by product. With `noProducts`, it returns the members without one. */
-export function withProducts(
+export function filterByProducts(
   rows: readonly MembershipRow[],
   titles: readonly string[],
   noProducts: boolean,
 ): MembershipRow[] {
   if (noProducts) return rows.filter(({ invoices }) => !invoices.length);
   return titles.length
-    ? rows.filter((row) => firstTitles(row).some((title) => titles.includes(title)))
+    ? rows.filter((row) => productTitlesOf(row).some((title) => titles.includes(title)))
     : [...rows];
 }
 
-const firstTitles = ({ invoices, contact }: MembershipRow) =>
+const productTitlesOf = ({ invoices, contact }: MembershipRow) =>
   firstInstalments(invoices).flatMap(
-    (invoice) => shareOf(invoice, contact.userAccountId).invoiceProducts[0]?.title ?? [],
+    (invoice) => memberShareOf(invoice, contact.userAccountId).invoiceProducts[0]?.title ?? [],
   );

@@ -16,8 +16,8 @@ import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contac
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForChild, isForSale, liveLabelIds } from '../../products/data/offered-products';
-import { ClubInvoicesService, onlyFor } from './club-invoices.service';
-import { membershipOf } from './membership-status';
+import { ClubInvoicesService, filterForMembers } from './club-invoices.service';
+import { checkMembership } from './membership-status';
 import { SettlementService } from './settlement.service';
 
 /** Finds out whether members have paid for their membership this season. */
@@ -37,7 +37,7 @@ export class MembershipStatusService {
     const sections = labels
       .filter(({ contactLabelId }) => own.has(contactLabelId))
       .flatMap((label) => this.getParentSection(label, labels)?.contactLabelId ?? []);
-    const [checked] = await this.check([contact], new Set([...own, ...sections]));
+    const [checked] = await this.addMembershipChecks([contact], new Set([...own, ...sections]));
     if (checked?.checkedMembership) return checked.checkedMembership;
 
     const isUnknown = (await this.cps.getLatestClubSeason()) !== null;
@@ -52,7 +52,7 @@ export class MembershipStatusService {
     contacts: Contact[],
     { contactLabelIds = [] }: { contactLabelIds?: number[] } = {},
   ): Promise<Contact[]> {
-    return this.check(contacts, contactLabelIds.length ? new Set(contactLabelIds) : undefined);
+    return this.addMembershipChecks(contacts, contactLabelIds.length ? new Set(contactLabelIds) : undefined);
   }
 
   getParentSection(label: ContactLabel, labels: ContactLabel[]): ContactLabel | undefined {
@@ -63,7 +63,7 @@ export class MembershipStatusService {
    * Returns a function that says whose payments the user can see: those of their family, and of the teams that they
    * manage. For anybody else, such as a guest at a match, the membership would wrongly look unpaid.
    */
-  private async toldOf(): Promise<(contact: Contact) => boolean> {
+  private async createPaymentVisibilityCheck(): Promise<(contact: Contact) => boolean> {
     const { canManagePayments, noPayments } = this.rights.rights();
     if (canManagePayments) return () => true;
 
@@ -82,7 +82,10 @@ export class MembershipStatusService {
     };
   }
 
-  private async check(contacts: Contact[], teams: ReadonlySet<number> | undefined): Promise<Contact[]> {
+  private async addMembershipChecks(
+    contacts: Contact[],
+    teams: ReadonlySet<number> | undefined,
+  ): Promise<Contact[]> {
     const clubSeason = await this.cps.getLatestClubSeason();
     if (!clubSeason) return contacts;
 
@@ -93,11 +96,11 @@ export class MembershipStatusService {
       this.invoices.getMembershipInvoiceReport({
         clubSeasonId,
         invoiceSearchField: 'created',
-        ...onlyFor(contacts),
+        ...filterForMembers(contacts),
       }),
       this.cps.getSeasonRequiredProducts(clubSeasonId),
-      this.toldOf(),
-      this.settlement.gotAutoPay(club, contacts),
+      this.createPaymentVisibilityCheck(),
+      this.settlement.loadAutoPayData(club, contacts),
     ]);
     if (!all || !invoices || !required) return contacts;
 
@@ -122,7 +125,7 @@ export class MembershipStatusService {
       const held = byMember.get(contact.userAccountId) ?? [];
       const checkedMembership =
         held.length || isTold(contact)
-          ? membershipOf(held, isRequired, isSettled, { clubSeason, products })
+          ? checkMembership(held, isRequired, isSettled, { clubSeason, products })
           : { hasMembership: false, notRequired: true, isUnknown: true };
       return { ...contact, checkedMembership };
     });

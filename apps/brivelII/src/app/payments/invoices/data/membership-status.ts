@@ -18,18 +18,18 @@ export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
   );
 }
 
-interface Season {
+interface SeasonProducts {
   clubSeason: ClubSeason;
   /** The memberships that the club sells in this season. */
   products: readonly Product[];
 }
 
 /** Finds out from a member's invoices whether they have a membership for the season. */
-export function membershipOf(
+export function checkMembership(
   invoices: readonly Invoice[],
   isRequired: boolean,
   isSettled: (invoice: Invoice) => boolean,
-  { clubSeason, products }: Season,
+  { clubSeason, products }: SeasonProducts,
 ): MembershipCheck {
   const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
   const late = standing.filter((invoice) => isOwed(invoice) && isPastDue(invoice) && !isSettled(invoice));

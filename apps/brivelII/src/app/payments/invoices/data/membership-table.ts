@@ -1,12 +1,12 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { birthdayOrEmpty, fullName } from '@common/members';
 import type { ClubRecord } from '@common/wire/session';
-import { type CentreColumns, columnsOf } from './centre-columns';
-import type { MembershipRow, SortKey } from './membership-rows';
+import { type TableColumns, createColumns } from './centre-columns';
+import type { MembershipRow, MembershipSortKey } from './membership-rows';
 
 /** The columns, in the order that downloads use. */
-export const membershipColumns = (): CentreColumns =>
-  columnsOf({
+export const membershipColumns = (): TableColumns =>
+  createColumns({
     membershipId: [1, 0, 80],
     profile: [1, 1, 44],
     action: [0, 1, 40],
@@ -32,7 +32,7 @@ export const membershipColumns = (): CentreColumns =>
   });
 
 /** Hides some columns on tablets, to leave room for the amounts. */
-export const onTablets = (columns: CentreColumns): CentreColumns =>
+export const withTabletColumns = (columns: TableColumns): TableColumns =>
   Object.fromEntries(
     Object.entries(columns).map(([key, column]) => [
       key,
@@ -41,7 +41,7 @@ export const onTablets = (columns: CentreColumns): CentreColumns =>
   );
 
 /** The order of the columns on the screen. "dueDate" is only shown with the filter for overdue payments. */
-export const shownOrder = [
+export const columnDisplayOrder = [
   'membershipId',
   'action',
   'profile',
@@ -67,7 +67,7 @@ export const shownOrder = [
   'invoices',
 ];
 
-export const sortKeys: Partial<Record<string, SortKey>> = {
+export const sortKeyOfColumn: Partial<Record<string, MembershipSortKey>> = {
   joined: 'joined',
   fullName: 'fullName',
   age: 'dob',
@@ -77,7 +77,7 @@ export const sortKeys: Partial<Record<string, SortKey>> = {
 };
 
 /** Whether a member wants to stay for the season for which the club asks. */
-export function optIn(
+export function seasonAnswerOf(
   { contact: { address } }: MembershipRow,
   { requireOptInSeasonId: season = 0 }: Pick<ClubRecord, 'requireOptInSeasonId'>,
 ): 'in' | 'out' | undefined {
@@ -90,22 +90,22 @@ export function optIn(
 }
 
 /** The content of a cell in a download. Pictures and checkboxes are left out. */
-export function cellOf(
+export function downloadCell(
   key: string,
   row: MembershipRow,
   club: ClubRecord,
   dates: Pick<DateTimeService, 'toFormat'>,
   text: (key: string) => string,
 ): string | number | undefined {
-  const { contact, days, age } = row;
+  const { contact, daysSinceActive, age } = row;
   const day = (time: number) => (time > 0 ? dates.toFormat(time, 'dd/MM/yy') : '');
   const cells: Record<string, () => string | number> = {
     membershipId: () => contact.userAccountId,
     fullName: () => fullName(contact),
     teams: () => row.teams,
-    seasonOptIn: () => (optIn(row, club) === 'in' ? text('Yes') : text('No')),
-    active: () => (days !== 0 && days < 1000 ? days : ''),
-    adultJunior: () => text(`paymentCentre.${row.adult ? 'adult' : 'junior'}`),
+    seasonOptIn: () => (seasonAnswerOf(row, club) === 'in' ? text('Yes') : text('No')),
+    active: () => (daysSinceActive !== 0 && daysSinceActive < 1000 ? daysSinceActive : ''),
+    adultJunior: () => text(`paymentCentre.${row.isAdult ? 'adult' : 'junior'}`),
     sections: () => row.sections,
     product: () => row.productTitle,
     notes: () => row.invoiceNotes,
@@ -113,8 +113,8 @@ export function cellOf(
     references: () => row.references,
     amount: () => row.amountDue.toFixed(2),
     total: () => row.amountPaid.toFixed(2),
-    requested: () => day(row.requested),
-    joined: () => row.joinedDays,
+    requested: () => day(row.requestedTimestamp),
+    joined: () => row.daysSinceJoined,
     created: () => day(contact.address.createdTimestamp),
     age: () =>
       [birthdayOrEmpty(contact.dob), age === 'unknown' ? '' : age]

@@ -15,7 +15,7 @@ import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service'
 import { membersCenterColumns } from './centre-columns';
 import type { MembershipRow } from './membership-rows';
 import { productTitles } from './membership-rows';
-import { cellOf } from './membership-table';
+import { downloadCell } from './membership-table';
 import { type MembershipsTableService, NO_PRODUCT } from './memberships-table.service';
 import { PaymentCenterService } from './payment-center.service';
 
@@ -48,7 +48,7 @@ export const membershipTools: MembershipTool[] = [
         inputs: titles.map((value) => ({
           type: 'checkbox',
           value,
-          checked: table.products().includes(value),
+          checked: table.productFilter().includes(value),
           label: value === NO_PRODUCT ? app.get(LanguageService).text('paymentCentre.noProducts') : value,
         })),
         buttons: [
@@ -60,8 +60,8 @@ export const membershipTools: MembershipTool[] = [
       const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
       if (role !== 'ok') return;
 
-      table.products.set(data?.values ?? []);
-      const products = table.productNames();
+      table.productFilter.set(data?.values ?? []);
+      const products = table.productFilterText();
       if (products) {
         const said = app.get(LanguageService).text('paymentCentre.filteredBy', { products });
         void app.get(ToastService).presentToast(said);
@@ -81,10 +81,10 @@ export const membershipTools: MembershipTool[] = [
     icon: 'download-outline',
     run: async (table, app) => {
       const [dates, language] = [app.get(DateTimeService), app.get(LanguageService)];
-      const [columns, club, rows] = [table.columns(), table.club(), table.shown()];
+      const [columns, club, rows] = [table.columns(), table.club(), table.visibleRows()];
       const [known] = rows;
       const cell = (key: string, row: MembershipRow) =>
-        cellOf(key, row, club, dates, (word) => language.text(word));
+        downloadCell(key, row, club, dates, (word) => language.text(word));
       const keys = Object.keys(columns).filter(
         (key) => columns[key]?.visible && known && cell(key, known) !== undefined,
       );
@@ -100,7 +100,7 @@ export const membershipTools: MembershipTool[] = [
     action: 'downloadWizard',
     icon: 'documents-outline',
     run: async (table, app) => {
-      const rows = table.shown();
+      const rows = table.visibleRows();
       await app.get(ModalService).open(
         downloadWizard,
         {
@@ -118,16 +118,17 @@ export const membershipTools: MembershipTool[] = [
     action: 'sendNotifications',
     icon: 'megaphone-outline',
     run: async (table, app) => {
-      if (!table.ticked().size) return app.get(ToastService).presentToast('paymentCentre.chooseFirst');
-      table.isWriting.set(true);
+      if (!table.selectedMemberIds().size)
+        return app.get(ToastService).presentToast('paymentCentre.chooseFirst');
+      table.isWritingMessage.set(true);
       return table.pane.show(broadcastPane, {
         sendType: 'broadcast',
         showChoice: true,
         isModal: false,
         adminSource: 'paymentsCenter',
         callBack: () => {
-          table.isWriting.set(false);
-          table.tick([]);
+          table.isWritingMessage.set(false);
+          table.selectMembers([]);
           void table.pane.clear();
         },
       });
@@ -151,15 +152,15 @@ export const membershipTools: MembershipTool[] = [
         header: 'paymentCentre.search.title',
         message: more.reduce((all, key) => markup`${all}<br/><br/>${text(key)}`, markup`${text('explain')}`),
         buttons: [
-          ...(table.searchHelp() ? [] : [{ text: 'paymentCentre.search.showHelp', role: 'show' }]),
+          ...(table.showsSearchHelp() ? [] : [{ text: 'paymentCentre.search.showHelp', role: 'show' }]),
           { text: 'Ok', role: 'cancel' },
         ],
       });
       await alert.present();
       if ((await alert.onDidDismiss()).role !== 'show') return;
 
-      table.searchList.set([]);
-      table.typed.set('');
+      table.searchTags.set([]);
+      table.typedSearch.set('');
       await app.get(PaymentCenterService).updateSavedSearchHelp(true);
     },
   },

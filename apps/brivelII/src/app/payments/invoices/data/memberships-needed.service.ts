@@ -7,7 +7,7 @@ import type { Product } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForChild, liveLabelIds } from '../../products/data/offered-products';
 import { ClubInvoicesService } from './club-invoices.service';
-import { isOffered } from './membership-options';
+import { isOfferedToMember } from './membership-options';
 import { MembershipStatusService } from './membership-status.service';
 
 /** Somebody who doesn't have a membership for this season yet. */
@@ -35,7 +35,7 @@ export class MembershipsNeededService {
   private readonly memberships = inject(MembershipStatusService);
 
   /** Returns false if a request fails. */
-  async of(family: Contact[]): Promise<MembershipsNeeded | false> {
+  async getMembershipsNeeded(family: Contact[]): Promise<MembershipsNeeded | false> {
     const none = { people: [], hasMembership: false };
     const season = await this.cps.getLatestClubSeason();
     if (!season) return season === null && none;
@@ -76,7 +76,7 @@ export class MembershipsNeededService {
       if (checkedMembership?.hasMembership || asked.has(id) || isDeclined(contact)) return [];
 
       const labels = liveLabelIds(addressLabels, clubLabels);
-      const offered = memberships.filter((product) => isOffered(product, labels, ageOf(dob)));
+      const offered = memberships.filter((product) => isOfferedToMember(product, labels, ageOf(dob)));
       const rows = required.stripeProductLabels.filter(({ contactLabelId }) => labels.has(contactLabelId));
       const places = addressLabels?.filter(isLive) ?? [];
       const isPlayer = places.some(({ clubRole }) => clubRole.isPlayer);

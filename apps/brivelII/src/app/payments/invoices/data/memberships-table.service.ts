@@ -38,32 +38,32 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { type CentreColumns, withStored } from './centre-columns';
+import { type TableColumns, withStoredVisibility } from './centre-columns';
 import { ClubInvoicesService } from './club-invoices.service';
 import {
+  filterByProducts,
+  formerMemberRows,
   invoicesByMember,
   isInScope,
-  isInSegment,
+  matchesStatusFilter,
   membershipRow,
   type MembershipRow,
-  rowsOfDeleted,
-  type Segment,
+  type MembershipSortKey,
+  membershipSummary,
   sortedRows,
-  type SortKey,
-  summaryOfRows,
-  withProducts,
+  type StatusFilter,
 } from './membership-rows';
-import { membershipColumns, onTablets } from './membership-table';
+import { membershipColumns, withTabletColumns } from './membership-table';
 import { PaymentCenterService } from './payment-center.service';
-import { plain, searchRows, type SearchWords } from './row-search';
+import { type SearchKeywords, searchRows, toSearchText } from './row-search';
 import { SettlementService } from './settlement.service';
 
-const TABLE = 'paymentsCenter';
-const WITH_METHOD = 'hasPaymentMethod';
+const COLUMNS_STORAGE_KEY = 'paymentsCenter';
+const PAYMENT_METHOD_KEYWORD = 'hasPaymentMethod';
 
 /** Whether a search term is a keyword. All other terms are searched for in the rows. */
 export const isMembershipKeyword = (tag: string): boolean =>
-  isKeyword(tag) || tag.trim().replace('!', '') === WITH_METHOD;
+  isKeyword(tag) || tag.trim().replace('!', '') === PAYMENT_METHOD_KEYWORD;
 
 /** The entry in the filter for members without a product. */
 export const NO_PRODUCT = 'No Products';
@@ -102,100 +102,103 @@ export class MembershipsTableService {
 
   /** All members, including former ones, or undefined while they load. */
   readonly members = toSignal(this.centre.getMembers());
-  private readonly byId = computed(
+  private readonly membersById = computed(
     () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
   );
   /**
    * The selected sections. An empty list stands for the whole club, and undefined means that nothing was selected yet.
    */
-  readonly sections = toSignal(this.centre.getCurrentClubSection());
-  private readonly filters = signal<Record<MembershipFilter, boolean>>({
+  readonly selectedSections = toSignal(this.centre.getCurrentClubSection());
+  private readonly memberFilters = signal<Record<MembershipFilter, boolean>>({
     showDeleted: false,
     excludeManagers: false,
     excludeGuardians: true,
   });
 
-  private readonly seasonList = resource({
+  private readonly seasonsResource = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.cps.getAllClubSeasons({ remembered: true }),
   });
   /** All seasons, beginning with the latest. */
   readonly seasons = computed(() =>
-    [...((this.seasonList.hasValue() && this.seasonList.value()) || [])].sort(
+    [...((this.seasonsResource.hasValue() && this.seasonsResource.value()) || [])].sort(
       (one, other) => other.startTimestamp - one.startTimestamp,
     ),
   );
   readonly season = signal<ClubSeason | undefined>(undefined);
-  private readonly report = signal<Invoice[] | undefined>(undefined);
-  readonly hasFailed = signal(false);
+  private readonly seasonInvoices = signal<Invoice[] | undefined>(undefined);
+  readonly hasLoadingFailed = signal(false);
   /** Whether the table can't be shown, because the invoices or the members couldn't be loaded. */
-  readonly isLost = computed(() => this.hasFailed() || (!this.members() && this.centre.membersFailed()));
+  readonly isUnavailable = computed(
+    () => this.hasLoadingFailed() || (!this.members() && this.centre.membersFailed()),
+  );
 
-  private readonly known = signal<CentreColumns>(membershipColumns());
+  private readonly allColumns = signal<TableColumns>(membershipColumns());
   /** If the user has chosen the columns, none are hidden on a tablet, and the table scrolls sideways. */
-  private readonly areChosen = signal(false);
+  private readonly hasChosenColumns = signal(false);
   private readonly isNarrow = toSignal(inject(ResolutionService).isTooNarrowForLargeText, {
     requireSync: true,
   });
   readonly columns = computed(() =>
-    this.isNarrow() && !this.areChosen() ? onTablets(this.known()) : this.known(),
+    this.isNarrow() && !this.hasChosenColumns() ? withTabletColumns(this.allColumns()) : this.allColumns(),
   );
-  readonly segment = signal<Segment>('all');
-  readonly sort = signal<SortKey>('fullName');
-  readonly direction = signal<1 | -1>(1);
-  readonly searchList = signal<string[]>([]);
-  readonly typed = signal('');
+  readonly statusFilter = signal<StatusFilter>('all');
+  readonly sortKey = signal<MembershipSortKey>('fullName');
+  readonly sortDirection = signal<1 | -1>(1);
+  readonly searchTags = signal<string[]>([]);
+  readonly typedSearch = signal('');
   /** The names of the products in the filter. An empty list stands for all. */
-  readonly products = signal<string[]>([]);
-  readonly ticked = signal<ReadonlySet<number>>(new Set());
+  readonly productFilter = signal<string[]>([]);
+  readonly selectedMemberIds = signal<ReadonlySet<number>>(new Set());
   /** The id of the member who is open in the pane. */
-  readonly selected = signal(0);
+  readonly openMemberId = signal(0);
   /** While the user writes a message, the selection only decides who gets it. */
-  readonly isWriting = signal(false);
+  readonly isWritingMessage = signal(false);
 
-  private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   /**
    * The ids of the selected sections, or an empty list for the whole club. A section's treasurer only sees the payments
    * of their own sections.
    */
   private readonly sectionIds = computed(() => {
-    const chosen = (this.sections() ?? []).map(({ contactLabelId }) => contactLabelId);
+    const chosen = (this.selectedSections() ?? []).map(({ contactLabelId }) => contactLabelId);
     if (chosen.length || this.rights().canManagePayments) return chosen;
-    return [...treasurerLabelIds(this.me().addressLabels, this.labels())];
+    return [...treasurerLabelIds(this.currentUser().addressLabels, this.labels())];
   });
   /** Whether the filters may hide members, so that an empty table doesn't mean an empty club. */
   readonly isNarrowed = computed(
     () =>
-      this.sectionIds().length + this.centre.regExclusionGroups.length > 0 || this.filters().excludeManagers,
+      this.sectionIds().length + this.centre.regExclusionGroups.length > 0 ||
+      this.memberFilters().excludeManagers,
   );
-  private readonly inScope = computed(() => {
+  private readonly membersInScope = computed(() => {
     const [labels, club, season] = [this.labels(), this.club(), this.season()];
     const ids = (list: { contactLabelId: number }[]) => list.map(({ contactLabelId }) => contactLabelId);
     const scope = {
       sectionIds: withDescendantLabels(this.sectionIds(), labels),
       excludedIds: withDescendantLabels(ids(this.centre.regExclusionGroups), labels),
       labels,
-      excludeManagers: this.filters().excludeManagers,
-      includeGuardians: !this.filters().excludeGuardians,
+      excludeManagers: this.memberFilters().excludeManagers,
+      includeGuardians: !this.memberFilters().excludeGuardians,
       // For an archived season, today's members without a team don't matter.
       includeTeamless: !this.isNarrowed() && !(season && isArchivedSeason(season)),
     };
-    const asked = invoicesByMember(this.report() ?? []);
+    const asked = invoicesByMember(this.seasonInvoices() ?? []);
     // Everybody with an invoice is included, such as parents with a membership or people who haven't been accepted yet.
     const isAsked = (member: Contact) =>
       !this.isNarrowed() && asked.has(member.userAccountId) && !isDeletedMember(member);
     return (this.members() ?? []).filter((member) => isInScope(member, scope, club) || isAsked(member));
   });
-  private readonly writing = computed(() => ({
+  private readonly rowOptions = computed(() => ({
     labels: this.labels(),
-    day: (time: number) => this.dates.toFormat(time, 'dd/MM/yy'),
+    formatDate: (time: number) => this.dates.toFormat(time, 'dd/MM/yy'),
     isSettled: (invoice: Invoice) =>
       this.settlement.isAutoPayable(invoice, this.club()) ||
       this.settlement.isDeferred({ ...invoice }, this.club()),
   }));
   /** All rows, or undefined while data is loading. */
   readonly rows = computed<MembershipRow[] | undefined>(() => {
-    const report = this.report();
+    const report = this.seasonInvoices();
     // An empty list of teams is fine, because a new club has none.
     if (!report || !this.members() || !this.allLabels()) return undefined;
 
@@ -203,45 +206,47 @@ export class MembershipsTableService {
     // Today's section treasurers may not know the sections of an archived season. They then only see members with
     // invoices.
     const isSure = this.rights().canManagePayments || this.sectionIds().length > 0;
-    const rows = this.inScope()
+    const rows = this.membersInScope()
       .filter(({ userAccountId }) => isSure || byMember.has(userAccountId))
-      .map((member) => membershipRow(member, byMember.get(member.userAccountId) ?? [], this.writing()));
-    return this.filters().showDeleted ? [...rows, ...this.deleted()] : rows;
+      .map((member) => membershipRow(member, byMember.get(member.userAccountId) ?? [], this.rowOptions()));
+    return this.memberFilters().showDeleted ? [...rows, ...this.formerMembers()] : rows;
   });
   /** The rows of former members. Their section is unknown, so they only appear for the whole club. */
-  private readonly deleted = computed<MembershipRow[]>(() => {
-    const report = this.report();
+  private readonly formerMembers = computed<MembershipRow[]>(() => {
+    const report = this.seasonInvoices();
     const isWholeClub = !this.sectionIds().length && !this.centre.regExclusionGroups.length;
     if (!report || !this.members() || !isWholeClub) return [];
 
     const isMember = (id: number) => {
-      const known = this.byId().get(id);
+      const known = this.membersById().get(id);
       return !!known && !isDeletedMember(known);
     };
     const nameOf = (number: number) => ({
       firstName: this.language.text('paymentCentre.deletedName'),
       lastName: this.language.text('paymentCentre.deletedMemberNo', { number }),
     });
-    return rowsOfDeleted(invoicesByMember(report), isMember, nameOf, this.writing());
+    return formerMemberRows(invoicesByMember(report), isMember, nameOf, this.rowOptions());
   });
   /** The former members who are missing from the totals. The page mentions them. */
-  readonly leftOut = computed(() => (this.filters().showDeleted ? [] : this.deleted()));
+  readonly hiddenFormerMembers = computed(() =>
+    this.memberFilters().showDeleted ? [] : this.formerMembers(),
+  );
 
-  readonly productNames = computed(() =>
-    this.products()
+  readonly productFilterText = computed(() =>
+    this.productFilter()
       .map((title) => (title === NO_PRODUCT ? this.language.text('paymentCentre.noProducts') : title))
       .join(', '),
   );
-  private readonly ofProducts = computed(() => {
-    const chosen = this.products();
-    return withProducts(
+  private readonly rowsWithProducts = computed(() => {
+    const chosen = this.productFilter();
+    return filterByProducts(
       this.rows() ?? [],
       chosen.filter((title) => title !== NO_PRODUCT),
       chosen.includes(NO_PRODUCT),
     );
   });
-  readonly sums = computed(() => {
-    const { moneyReceived, moneyDue, moneyInvoicedNotPaid } = summaryOfRows(this.ofProducts());
+  readonly totals = computed(() => {
+    const { moneyReceived, moneyDue, moneyInvoicedNotPaid } = membershipSummary(this.rowsWithProducts());
     return [
       { key: 'received', amount: moneyReceived },
       { key: 'instalments', amount: moneyDue },
@@ -249,32 +254,36 @@ export class MembershipsTableService {
       { key: 'total', amount: sumAmounts([moneyReceived, moneyDue, moneyInvoicedNotPaid]) },
     ];
   });
-  readonly overdueCount = computed(() => this.ofProducts().filter(isInSegment.overdue).length);
-  private readonly sorted = computed(() =>
-    sortedRows(this.ofProducts().filter(isInSegment[this.segment()]), this.sort(), this.direction()),
+  readonly overdueCount = computed(() => this.rowsWithProducts().filter(matchesStatusFilter.overdue).length);
+  private readonly sortedRows = computed(() =>
+    sortedRows(
+      this.rowsWithProducts().filter(matchesStatusFilter[this.statusFilter()]),
+      this.sortKey(),
+      this.sortDirection(),
+    ),
   );
-  private readonly texts = new WeakMap<MembershipRow, string>();
-  private readonly tags = computed(() => [...this.searchList(), this.typed()]);
-  private readonly signed = resource({
+  private readonly searchTexts = new WeakMap<MembershipRow, string>();
+  private readonly searchTerms = computed(() => [...this.searchTags(), this.typedSearch()]);
+  private readonly signedFormMemberIds = resource({
     // Only administrators can see who has signed forms.
     params: shallowEqualComputed(
-      () => (this.isAdministrator() && asksForForms(this.tags()) && this.club().club) || undefined,
+      () => (this.isAdministrator() && asksForForms(this.searchTerms()) && this.club().club) || undefined,
     ),
     loader: async () => (await this.forms.whoSigned()) || new Set<number>(),
   });
-  readonly shown = computed(() =>
-    searchRows(this.sorted(), this.tags(), (row) => this.textOf(row), this.words()),
+  readonly visibleRows = computed(() =>
+    searchRows(this.sortedRows(), this.searchTerms(), (row) => this.searchTextOf(row), this.searchKeywords()),
   );
   /** The keywords for the search. They are the same as for the list of all members. */
-  private readonly words = computed<SearchWords<MembershipRow>>(() => {
-    const rows = new Map(this.sorted().map((row) => [row.contact, row]));
+  private readonly searchKeywords = computed<SearchKeywords<MembershipRow>>(() => {
+    const rows = new Map(this.sortedRows().map((row) => [row.contact, row]));
     const written = (member: Contact) => {
       const row = rows.get(member);
-      return row ? this.textOf(row) : '';
+      return row ? this.searchTextOf(row) : '';
     };
     const { addressBookId, requireOptInSeasonId: seasonId = 0 } = this.club();
-    const signed = this.signed.hasValue() ? this.signed.value() : undefined;
-    const keywords = keywordsOf(this.tags(), {
+    const signed = this.signedFormMemberIds.hasValue() ? this.signedFormMemberIds.value() : undefined;
+    const keywords = keywordsOf(this.searchTerms(), {
       labels: this.labels(),
       addressBookId,
       seasonId,
@@ -284,25 +293,29 @@ export class MembershipsTableService {
     const ofRows = Object.entries(keywords).map(([word, test]): [string, (row: MembershipRow) => boolean] => [
       word,
       // For former members, only the text of the row can be searched.
-      ({ contact }) => (isDeletedMember(contact) ? written(contact).includes(plain(word)) : test(contact)),
+      ({ contact }) =>
+        isDeletedMember(contact) ? written(contact).includes(toSearchText(word)) : test(contact),
     ]);
-    return { ...Object.fromEntries(ofRows), [WITH_METHOD]: ({ contact }) => this.hasPaymentMethod(contact) };
+    return {
+      ...Object.fromEntries(ofRows),
+      [PAYMENT_METHOD_KEYWORD]: ({ contact }) => this.hasPaymentMethod(contact),
+    };
   });
   /** Identifies the current filters and search terms. */
-  readonly view = computed(() =>
-    [this.segment(), ...this.products(), ...this.searchList(), this.typed()].join('\n'),
+  readonly filterKey = computed(() =>
+    [this.statusFilter(), ...this.productFilter(), ...this.searchTags(), this.typedSearch()].join('\n'),
   );
-  readonly suggestions = computed<SearchSuggestion[]>(() => {
-    const typed = this.typed();
-    if (!this.searchHelp() && !typed.trim()) return [];
+  readonly searchSuggestions = computed<SearchSuggestion[]>(() => {
+    const typed = this.typedSearch();
+    if (!this.showsSearchHelp() && !typed.trim()) return [];
 
-    const word = plain(typed);
+    const word = toSearchText(typed);
     const columns = this.columns();
     const groups = [...this.labels().values()].map(({ name }) => name);
-    const methods = this.usesAutoPay() ? [WITH_METHOD, `!${WITH_METHOD}`] : [];
+    const methods = this.usesAutoPay() ? [PAYMENT_METHOD_KEYWORD, `!${PAYMENT_METHOD_KEYWORD}`] : [];
     const keywords = [
       ...methods
-        .filter((value) => plain(value).startsWith(word))
+        .filter((value) => toSearchText(value).startsWith(word))
         .map((value) => ({
           value,
           explain: `paymentCentre.search.with${value.startsWith('!') ? 'out' : ''}Method`,
@@ -313,29 +326,31 @@ export class MembershipsTableService {
       ),
     ];
     const teams = [...this.labels().values()].filter(
-      ({ displayTeam, name }) => displayTeam && word && plain(name).includes(word),
+      ({ displayTeam, name }) => displayTeam && word && toSearchText(name).includes(word),
     );
-    const names = [...new Set(teams.map(({ name }) => name))].slice(0, MOST_TEAMS);
-    const tags = new Set(this.searchList());
+    const names = [...new Set(teams.map(({ name }) => name))].slice(0, MAX_SUGGESTED_TEAMS);
+    const tags = new Set(this.searchTags());
     // A keyword finds the exact team. As normal text, “Men’s 1sts” would also find “Women’s 1sts”.
     return [...keywords, ...names.map((name) => ({ value: `ingroup: ${name}` }))].filter(
       ({ value }) => !tags.has(value),
     );
   });
 
-  private readonly helpMarks = toSignal(inject(UserAttributesService).hasAttribute('adminSearchHelp'));
+  private readonly searchHelpAttributes = toSignal(
+    inject(UserAttributesService).hasAttribute('adminSearchHelp'),
+  );
   /** Whether to show help for the search. The user can hide it. */
-  readonly searchHelp = computed(() => {
+  readonly showsSearchHelp = computed(() => {
     const { dravoVoucherId } = this.club();
-    const marks = this.helpMarks() || [];
+    const marks = this.searchHelpAttributes() || [];
     return !marks.some((mark) => mark.dravoVoucherId === dravoVoucherId && mark.value !== 'true');
   });
 
   /** Prepares the table: checks for monthly payments, and restores the columns that the user has chosen. */
-  async enter(): Promise<void> {
+  async prepareTable(): Promise<void> {
     const club = this.club();
-    const stored = await this.centre.getStoredColumns(TABLE, club);
-    const columns = withStored(membershipColumns(), stored);
+    const stored = await this.centre.getStoredColumns(COLUMNS_STORAGE_KEY, club);
+    const columns = withStoredVisibility(membershipColumns(), stored);
     this.usesAutoPay.set(await this.autoPay.checkClubAutoPay(club));
     if (this.usesAutoPay()) {
       columns['autoPay'] = { optional: false, visible: true, width: 200 };
@@ -351,68 +366,68 @@ export class MembershipsTableService {
         columns[key] = { ...columns[key], visible: true };
       }
     }
-    this.known.set(columns);
-    this.areChosen.set(!!stored);
+    this.allColumns.set(columns);
+    this.hasChosenColumns.set(!!stored);
   }
 
-  setColumns(columns: CentreColumns): void {
-    this.known.set(columns);
-    this.areChosen.set(true);
-    void this.centre.setStoredColumns(TABLE, columns, this.club());
+  setColumns(columns: TableColumns): void {
+    this.allColumns.set(columns);
+    this.hasChosenColumns.set(true);
+    void this.centre.setStoredColumns(COLUMNS_STORAGE_KEY, columns, this.club());
   }
 
   /** Opens another season. The selected sections and products are reset, because they belong to a season. */
-  show(season: ClubSeason): void {
+  changeSeason(season: ClubSeason): void {
     this.centre.regExclusionGroups = [];
     this.centre.setCurrentClubSection([]);
-    this.products.set([]);
-    this.report.set(undefined);
-    void this.open(season);
+    this.productFilter.set([]);
+    this.seasonInvoices.set(undefined);
+    void this.openSeason(season);
   }
 
-  begin(season: ClubSeason): void {
-    this.seasonList.reload();
-    void this.open(season);
+  openNewSeason(season: ClubSeason): void {
+    this.seasonsResource.reload();
+    void this.openSeason(season);
   }
 
-  open(season: ClubSeason): Promise<void> {
+  openSeason(season: ClubSeason): Promise<void> {
     this.season.set(season);
-    return this.load();
+    return this.loadInvoices();
   }
 
-  setTags(tags: readonly string[]): void {
+  setSearchTags(tags: readonly string[]): void {
     const phrases = tags.filter((tag) => !isMembershipKeyword(tag));
-    this.searchList.set([...tags.filter(isMembershipKeyword), ...phrases]);
+    this.searchTags.set([...tags.filter(isMembershipKeyword), ...phrases]);
   }
 
-  sortBy(key: SortKey): void {
-    if (this.sort() === key) {
-      this.direction.update((direction) => (direction === 1 ? -1 : 1));
+  sortBy(key: MembershipSortKey): void {
+    if (this.sortKey() === key) {
+      this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
     }
-    this.sort.set(key);
+    this.sortKey.set(key);
   }
 
-  setSegment(segment: Segment): void {
-    this.segment.set(segment);
+  setStatusFilter(segment: StatusFilter): void {
+    this.statusFilter.set(segment);
     if (segment === 'overdue') {
       this.sortBy('overdueDate');
-    } else if (this.sort() === 'overdueDate') {
-      this.sort.set('fullName');
+    } else if (this.sortKey() === 'overdueDate') {
+      this.sortKey.set('fullName');
     }
   }
 
   /** Changes one of the filters for members. */
-  narrow(by: MembershipFilter, value: boolean): void {
-    this.filters.update((filters) => ({ ...filters, [by]: value }));
+  setMemberFilter(by: MembershipFilter, value: boolean): void {
+    this.memberFilters.update((filters) => ({ ...filters, [by]: value }));
   }
 
-  tick(ids: readonly number[]): void {
-    this.ticked.set(new Set(ids));
-    this.cps.setSelectedUsers(this.tickedRows());
+  selectMembers(ids: readonly number[]): void {
+    this.selectedMemberIds.set(new Set(ids));
+    this.cps.setSelectedUsers(this.getSelectedRows());
   }
 
-  private tickedRows(): MembershipRow[] {
-    const ids = this.ticked();
+  private getSelectedRows(): MembershipRow[] {
+    const ids = this.selectedMemberIds();
     return (this.rows() ?? []).filter(({ contact }) => ids.has(contact.userAccountId));
   }
 
@@ -421,47 +436,47 @@ export class MembershipsTableService {
   }
 
   /** Loads the invoices of the season. Later calls only load the changes, unless `full` is set. */
-  async load(full = false): Promise<void> {
+  async loadInvoices(full = false): Promise<void> {
     const season = this.season();
     if (!season) return;
 
     this.centre.currentSeason = season;
     const filter = { clubSeasonId: season.clubSeasonId, invoiceSearchField: 'created' };
-    const invoices = await this.invoices.getMembershipInvoiceReport(filter, full || !this.report());
+    const invoices = await this.invoices.getMembershipInvoiceReport(filter, full || !this.seasonInvoices());
     if (season !== this.season()) return;
 
-    this.hasFailed.set(!invoices);
+    this.hasLoadingFailed.set(!invoices);
     if (!invoices) {
       await this.alerts.showMessage('Error Loading Data', 'paymentCentre.notLoaded');
       return;
     }
 
     this.centre.backUpInvoices = invoices;
-    this.report.set(invoices);
+    this.seasonInvoices.set(invoices);
   }
 
   /** Loads the changes after a payment was recorded in the pane. */
-  async refresh(): Promise<void> {
-    if (this.report()) {
-      await this.load();
+  async refreshInvoices(): Promise<void> {
+    if (this.seasonInvoices()) {
+      await this.loadInvoices();
     }
   }
 
   /** The person who makes the monthly payments for a member. This can be the member. */
   payerOf({ userAccountId, address }: Contact): Contact | undefined {
-    return this.byId().get(address.autoPayerId || userAccountId);
+    return this.membersById().get(address.autoPayerId || userAccountId);
   }
 
   hasPaymentMethod(member: Contact): boolean {
     return !!this.payerOf(member)?.address.clubData?.autoPay?.paymentMethod;
   }
 
-  private textOf(row: MembershipRow): string {
-    const known = this.texts.get(row);
+  private searchTextOf(row: MembershipRow): string {
+    const known = this.searchTexts.get(row);
     if (known !== undefined) return known;
 
     const { contact, teams, sections, productTitle, references, invoiceNotes, status } = row;
-    const text = plain(
+    const text = toSearchText(
       [
         fullName(contact),
         contact.email,
@@ -474,10 +489,10 @@ export class MembershipsTableService {
         String(contact.userAccountId),
       ].join('\n'),
     );
-    this.texts.set(row, text);
+    this.searchTexts.set(row, text);
     return text;
   }
 }
 
 /** More suggestions would cover the table. */
-const MOST_TEAMS = 8;
+const MAX_SUGGESTED_TEAMS = 8;

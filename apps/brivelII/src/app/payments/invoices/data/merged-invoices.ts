@@ -4,19 +4,19 @@ import type { Invoice } from '@common/wire/payments/invoices';
  * Applies the latest changes to a list of invoices. Empty values in a change are ignored, except for undone payments
  * and for amounts, which can be 0.
  */
-export function mergedInvoices(known: readonly Invoice[], changes: readonly Invoice[]): Invoice[] {
+export function mergeInvoiceChanges(known: readonly Invoice[], changes: readonly Invoice[]): Invoice[] {
   const changed = new Map(changes.map((invoice) => [invoice.stripeInvoiceId, invoice]));
   const old = new Set(known.map(({ stripeInvoiceId }) => stripeInvoiceId));
   const renewed = known.map((invoice) => {
     const change = changed.get(invoice.stripeInvoiceId);
-    return change ? renew(invoice, change) : invoice;
+    return change ? mergeInvoice(invoice, change) : invoice;
   });
   return [...renewed, ...changes.filter(({ stripeInvoiceId }) => !old.has(stripeInvoiceId))].filter(
     ({ deletedTimestamp = -1 }) => deletedTimestamp < 1,
   );
 }
 
-function renew(invoice: Invoice, change: Invoice): Invoice {
+function mergeInvoice(invoice: Invoice, change: Invoice): Invoice {
   const said = Object.fromEntries(Object.entries(change).filter(([, value]) => !!value));
   const isUndone = invoice.paidTimestamp > -1 && change.paidTimestamp === -1;
   const { amount, amountCash, partPaid } = change;

@@ -20,7 +20,7 @@ export class OpenPlanService {
   private readonly money = inject(MoneyService);
 
   /** The instalments that aren't due yet. Those that are already due still have to be paid. */
-  toCome(invoices: readonly Invoice[]): Invoice[] {
+  upcomingInstalments(invoices: readonly Invoice[]): Invoice[] {
     return invoices.filter(
       (invoice) =>
         isOwed(invoice) &&
@@ -30,8 +30,8 @@ export class OpenPlanService {
   }
 
   /** Offers to cancel the remaining instalments. Returns whether any were cancelled. */
-  async offerEnd(member: Contact, invoices: readonly Invoice[]): Promise<boolean> {
-    const toCome = this.toCome(invoices);
+  async offerToCancelInstalments(member: Contact, invoices: readonly Invoice[]): Promise<boolean> {
+    const toCome = this.upcomingInstalments(invoices);
     const [next] = toCome;
     if (!next) return false;
 

@@ -11,13 +11,13 @@ type Person = Pick<Contact, 'userAccountId'> & Partial<Pick<Contact, 'firstName'
 
 /** Asks the user whether members should be notified of a new invoice, and names those who can't be reached. */
 @Injectable({ providedIn: 'root' })
-export class PayersToldService {
+export class PayerNotificationService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
 
   /** Returns undefined if the user cancels. */
-  async ask(people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
+  async askWhetherToNotify(people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
     const [only] = people;
     if (!only) return { notify: false };
 

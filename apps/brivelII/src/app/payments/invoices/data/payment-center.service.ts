@@ -23,13 +23,13 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { filter, type Observable } from 'rxjs';
 import { clubSections } from '../invoices.screens';
-import { type CentreColumns, membersCenterColumns, ticked } from './centre-columns';
-import { centreMember, type CentreMember } from './centre-member';
+import { membersCenterColumns, withSelectedColumns, type TableColumns } from './centre-columns';
+import { createTableMember, type TableMember } from './centre-member';
 
 /** A table whose columns the user can choose. */
 export interface PageWithColumns {
-  columns: () => CentreColumns;
-  setColumns: (columns: CentreColumns) => void;
+  columns: () => TableColumns;
+  setColumns: (columns: TableColumns) => void;
 }
 
 /** What all tables of members share: the selected sections, the columns and the season. */
@@ -39,29 +39,29 @@ export class PaymentCenterService {
   private readonly alerts = inject(AlertsService);
   private readonly attributes = inject(UserAttributesService);
   private readonly clubs = inject(ClubService);
-  private readonly everybody = inject(ClubMembersService);
+  private readonly clubMembers = inject(ClubMembersService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly notifications = inject(NotificationService);
   private readonly contactUtils = inject(ContactUtilsService);
-  private readonly access = inject(RightsService);
-  private readonly rights = this.access.rights;
+  private readonly rightsService = inject(RightsService);
+  private readonly rights = this.rightsService.rights;
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  readonly membersFailed = this.everybody.membersFailed;
-  private readonly newUser = this.clubs.createClubState<Contact>();
+  readonly membersFailed = this.clubMembers.membersFailed;
+  private readonly newUserState = this.clubs.createClubState<Contact>();
   /** Emits members who have just joined, or were accepted or activated. */
-  readonly newUsers: Observable<Contact | undefined> = this.newUser;
+  readonly newUsers: Observable<Contact | undefined> = this.newUserState;
 
-  private readonly clubSection = this.clubs.createClubState<ContactLabel[]>();
-  private readonly exclusions = this.clubs.createClubState<ContactLabel[]>();
-  private readonly shownSections = toSignal(this.clubSection);
-  readonly excludedSections = toSignal(this.exclusions);
+  private readonly selectedSections = this.clubs.createClubState<ContactLabel[]>();
+  private readonly excludedSectionsState = this.clubs.createClubState<ContactLabel[]>();
+  private readonly shownSections = toSignal(this.selectedSections);
+  readonly excludedSections = toSignal(this.excludedSectionsState);
   /** The text of the button for choosing sections. The selection applies to all tables. */
-  readonly sectionChoice = computed(() => {
+  readonly sectionButtonText = computed(() => {
     const [shown, excluded] = [this.shownSections(), this.excludedSections()].map((sections) =>
       sections?.map(({ name }) => name).join(', '),
     );
@@ -70,15 +70,15 @@ export class PaymentCenterService {
   });
   private readonly season = this.clubs.createClubState<ClubSeason>();
   private readonly invoices = this.clubs.createClubState<Invoice[]>();
-  private follows = false;
+  private isTrackingNewMembers = false;
 
   /** The sections whose players are excluded from the tables. */
   get regExclusionGroups(): ContactLabel[] {
-    return this.exclusions.value ?? [];
+    return this.excludedSectionsState.value ?? [];
   }
 
   set regExclusionGroups(sections: ContactLabel[]) {
-    this.exclusions.next(sections);
+    this.excludedSectionsState.next(sections);
   }
 
   /** The season that the tables show. */
@@ -104,18 +104,18 @@ export class PaymentCenterService {
    * itself.
    */
   getMembers(noLoad = false): Observable<Contact[] | undefined> {
-    this.follow();
-    this.newUser.next(undefined);
-    return this.everybody.getMembers(noLoad);
+    this.trackNewMembers();
+    this.newUserState.next(undefined);
+    return this.clubMembers.getMembers(noLoad);
   }
 
   loadMembers(): Promise<void> {
-    return this.everybody.loadMembers();
+    return this.clubMembers.loadMembers();
   }
 
   /** Clears the cached members, so that they are loaded again. */
   clearMembers(): void {
-    this.everybody.clearMembers();
+    this.clubMembers.clearMembers();
   }
 
   /** Returns a copy of a member with additional data for the tables, such as their family and teams. */
@@ -124,8 +124,8 @@ export class PaymentCenterService {
     { addressBookId }: Pick<ClubRecord, 'addressBookId'>,
     members: ReadonlyMap<number, Contact>,
     labels: ContactLabel[] = this.labels.flattenLabelTree(),
-  ): CentreMember {
-    return centreMember(
+  ): TableMember {
+    return createTableMember(
       member,
       addressBookId,
       (id) => members.get(id),
@@ -133,7 +133,7 @@ export class PaymentCenterService {
     );
   }
 
-  membersCenterColumns(): CentreColumns {
+  membersCenterColumns(): TableColumns {
     return membersCenterColumns();
   }
 
@@ -143,7 +143,7 @@ export class PaymentCenterService {
     table: string,
     prefix = 'paymentsCenter',
     isDownload = false,
-  ): Promise<CentreColumns | undefined> {
+  ): Promise<TableColumns | undefined> {
     const columns = page.columns();
     const names = await this.alerts.chooseSeveral(
       `manageClub.paymentsCenter.selectColumns${isDownload ? 'ForDownload' : ''}`,
@@ -160,7 +160,7 @@ export class PaymentCenterService {
     );
     if (!names) return isDownload ? columns : undefined;
 
-    const chosen = ticked(columns, names);
+    const chosen = withSelectedColumns(columns, names);
     if (!isDownload) {
       page.setColumns(chosen);
     }
@@ -173,7 +173,7 @@ export class PaymentCenterService {
 
   async setStoredColumns(
     table: string,
-    columns: CentreColumns,
+    columns: TableColumns,
     { club }: Pick<ClubRecord, 'club'>,
   ): Promise<void> {
     // If the device is full, the selection isn't stored, but the table still works.
@@ -201,9 +201,9 @@ export class PaymentCenterService {
   }
 
   /** The sections of which the user is the treasurer. The club's treasurers get all of them. */
-  async getClubSectionsIKeep(): Promise<ContactLabel[]> {
+  async getClubSectionsAsTreasurer(): Promise<ContactLabel[]> {
     const labels = await firstDefinedValue(this.labels.getTeamsIManage([], true, undefined, true));
-    const kept = (await this.access.hasAnyRight('canManagePayments'))
+    const kept = (await this.rightsService.hasAnyRight('canManagePayments'))
       ? undefined
       : treasurerLabelIds(this.account.getCurrentUser().addressLabels, labelsById(labels));
     return labels.filter(
@@ -220,10 +220,10 @@ export class PaymentCenterService {
    * members can also exclude sections. Without `canExclude`, the excluded ones stay as they are.
    */
   async clubSectionMenu(isAboutMoney = false, canExclude = true): Promise<boolean> {
-    const sections = await (isAboutMoney ? this.getClubSectionsIKeep() : this.getClubSectionsIManage());
+    const sections = await (isAboutMoney ? this.getClubSectionsAsTreasurer() : this.getClubSectionsIManage());
     if (sections.length < 2) return false;
 
-    const chosen = this.clubSection.value ?? [];
+    const chosen = this.selectedSections.value ?? [];
     const excluded = canExclude ? this.regExclusionGroups : [];
     const choice = await this.modals.open(
       clubSections,
@@ -234,7 +234,7 @@ export class PaymentCenterService {
       if (canExclude) {
         this.regExclusionGroups = choice.excluded;
       }
-      this.clubSection.next(choice.chosen);
+      this.selectedSections.next(choice.chosen);
     }
     return true;
   }
@@ -243,25 +243,25 @@ export class PaymentCenterService {
    * The selected sections. An empty list stands for the whole club, and undefined means that nothing was selected yet.
    */
   getCurrentClubSection(): Observable<ContactLabel[] | undefined> {
-    return this.clubSection;
+    return this.selectedSections;
   }
 
   setCurrentClubSection(sections: ContactLabel | ContactLabel[]): void {
-    this.clubSection.next([sections].flat());
+    this.selectedSections.next([sections].flat());
   }
 
   /** Keeps the list of members up to date for administrators. */
-  private follow(): void {
-    if (this.follows || !this.rights().clubAdmin) return;
+  private trackNewMembers(): void {
+    if (this.isTrackingNewMembers || !this.rights().clubAdmin) return;
 
-    this.follows = true;
+    this.isTrackingNewMembers = true;
     const here = ({ addressBookId }: Contact) => addressBookId === this.clubs.getCurrentClub().addressBookId;
     const settings = () => this.clubs.getCurrentClub().registrationSettings ?? {};
     const isActive = ({ address }: Contact) => address.inactive === -1;
     this.wss.pushes('activateUser').subscribe(({ contact }) => {
       if (settings().newMembersInactive && here(contact) && isActive(contact)) {
-        this.arrive(contact, 'paymentCenter.memberActivated');
-        runInBackground(this.everybody.admit(contact), 'The payment center');
+        this.announceNewMember(contact, 'paymentCenter.memberActivated');
+        runInBackground(this.clubMembers.admit(contact), 'The payment center');
       }
     });
     this.notifications.registeredUserBehaviour
@@ -269,22 +269,22 @@ export class PaymentCenterService {
       .subscribe((contact) => {
         const { newMembersInactive, waitingRoom } = settings();
         if (newMembersInactive || waitingRoom || !here(contact) || !isActive(contact)) return;
-        this.arrive(contact, 'paymentCenter.memberRegistered');
-        runInBackground(this.everybody.change(contact), 'The payment center');
+        this.announceNewMember(contact, 'paymentCenter.memberRegistered');
+        runInBackground(this.clubMembers.change(contact), 'The payment center');
       });
     this.wss.pushes('acceptedUser').subscribe(({ contact }) => {
       if (!here(contact) || contact.address.acceptedById <= 0) return;
-      this.arrive(contact, 'paymentCenter.memberAccepted', 'paymentCenter.memberAccepted');
-      runInBackground(this.everybody.admit(contact), 'The payment center');
+      this.announceNewMember(contact, 'paymentCenter.memberAccepted', 'paymentCenter.memberAccepted');
+      runInBackground(this.clubMembers.admit(contact), 'The payment center');
     });
   }
 
-  private arrive(contact: Contact, known: string, unknown = 'paymentCenter.memberJoined'): void {
+  private announceNewMember(contact: Contact, known: string, unknown = 'paymentCenter.memberJoined'): void {
     const { firstName, lastName, userAccountId } = contact;
-    const before = this.everybody.list?.find((member) => member.userAccountId === userAccountId);
+    const before = this.clubMembers.list?.find((member) => member.userAccountId === userAccountId);
     void this.toasts.presentToast(fullName({ firstName, lastName }), before ? known : unknown);
-    if (this.everybody.list) {
-      this.newUser.next(contact);
+    if (this.clubMembers.list) {
+      this.newUserState.next(contact);
     }
   }
 }

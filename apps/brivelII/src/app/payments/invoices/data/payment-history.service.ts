@@ -22,19 +22,19 @@ import type { PaymentsDueSummary } from './payments-due';
 import { SettlementService } from './settlement.service';
 
 /** A monthly statement, and the member that it is for. */
-export interface MembersStatement {
+export interface MemberStatement {
   statement: AutoPayStatement;
   targetUser?: Contact;
 }
 
-export interface MembersOutstanding extends Outstanding {
+export interface NextStatement extends Outstanding {
   user: Contact;
   thisMonth: number;
   nextMonth: number;
 }
 
 /** A member's deferred payments of one type, such as all that will be collected by card. */
-export interface PutOff {
+export interface DeferredPayments {
   userAccountId: number;
   paymentType: 'STRIPE' | 'GOCARDLESS';
   /** The club's account that receives the direct debit. */
@@ -63,7 +63,7 @@ export class PaymentHistoryService {
   private readonly settlement = inject(SettlementService);
 
   /** Returns the id of the officer who answers questions about monthly payments, or 0 if there is none any more. */
-  async whoAnswers({ autoPayManagerId = 0 }: Pick<ClubRecord, 'autoPayManagerId'>): Promise<number> {
+  async getAutoPayOfficerId({ autoPayManagerId = 0 }: Pick<ClubRecord, 'autoPayManagerId'>): Promise<number> {
     // Users can't open a chat with themselves.
     const isOther = autoPayManagerId > 0 && autoPayManagerId !== this.account.getCurrentUser().userAccountId;
     const [member] = isOther ? await this.addressBook.getMissingContact(autoPayManagerId) : [];
@@ -75,7 +75,9 @@ export class PaymentHistoryService {
    * Returns the paid invoices, beginning with the latest, and those that are being processed. After a failed request,
    * it returns false and shows a message.
    */
-  async invoices(target: number): Promise<{ invoices: Invoice[]; pendingInvoices: Invoice[] } | false> {
+  async getPaidAndPendingInvoices(
+    target: number,
+  ): Promise<{ invoices: Invoice[]; pendingInvoices: Invoice[] } | false> {
     const [history, due] = await Promise.all([
       this.clubInvoices.getPaymentsHistory(target, []),
       this.paymentUtils.getPaymentsDue(target),
@@ -89,39 +91,37 @@ export class PaymentHistoryService {
   }
 
   /** Returns the monthly statements that were paid or couldn't be collected. Throws an error if the request fails. */
-  async pastStatements(target: number): Promise<MembersStatement[]> {
+  async getPastStatements(target: number): Promise<MemberStatement[]> {
     const [paid, failed] = await Promise.all([
-      this.statements(target, { onlyPaid: true }),
-      this.statements(target, { onlyFailed: true }),
+      this.requestStatements(target, { onlyPaid: true }),
+      this.requestStatements(target, { onlyFailed: true }),
     ]);
     const all = new Map([...paid, ...failed].map((one) => [one.autoPayStatementId, one]));
-    return this.withMembers([...all.values()].sort((one, other) => other.linked - one.linked));
+    return this.addMembers([...all.values()].sort((one, other) => other.linked - one.linked));
   }
 
   /**
    * Returns the monthly statements that will be collected next, and those that have failed. Throws an error if the
    * request fails.
    */
-  async openStatements(target: number) {
+  async getOpenStatements(target: number) {
     const [pending, failed] = await Promise.all([
-      this.statements(target, { onlyPending: true }),
-      this.statements(target, { onlyFailed: true }),
+      this.requestStatements(target, { onlyPending: true }),
+      this.requestStatements(target, { onlyFailed: true }),
     ]);
     return {
-      failedAutoPay: await this.withMembers(failed.filter((one) => hasFailed(one) && hasOpenLines(one))),
-      autoPayPending: await this.withMembers(
-        pending.filter((one) => !(one.failed >= 1) && hasOpenLines(one)),
-      ),
+      failedAutoPay: await this.addMembers(failed.filter((one) => hasFailed(one) && hasOpenLines(one))),
+      autoPayPending: await this.addMembers(pending.filter((one) => !(one.failed >= 1) && hasOpenLines(one))),
     };
   }
 
   /**
    * Calculates the next monthly statement for each member of a family. The server creates it on the first of the month.
    */
-  async outstanding(
+  async getNextStatements(
     { upcomingInvoices, onlyDueInvoices }: PaymentsDueSummary,
     pending: readonly AutoPayStatement[],
-  ): Promise<MembersOutstanding[]> {
+  ): Promise<NextStatement[]> {
     const club = this.clubs.getCurrentClub();
     if (!club.autoPayLimit) return [];
 
@@ -151,7 +151,7 @@ export class PaymentHistoryService {
   }
 
   /** Returns a member's deferred payments, or false if the request fails. */
-  async putOff(target: number): Promise<PutOff[] | false> {
+  async getDeferredPayments(target: number): Promise<DeferredPayments[] | false> {
     const club = this.clubs.getCurrentClub();
     const due = await this.paymentUtils.getPaymentsDue(target);
     if (!due) return false;
@@ -159,7 +159,7 @@ export class PaymentHistoryService {
     const invoices = [...due.onlyDueInvoices, ...due.upcomingInvoices].filter((invoice) =>
       this.settlement.isDeferred(invoice, club),
     );
-    const groups = new Map<string, PutOff>();
+    const groups = new Map<string, DeferredPayments>();
     for (const invoice of invoices) {
       const { deferredById = 0, userAccountId: owner, goCardlessMandateId = 0, deferred = 0 } = invoice;
       const [line] = invoice.invoiceProducts;
@@ -181,8 +181,8 @@ export class PaymentHistoryService {
       const isInstalment = (line?.instalmentCount ?? 1) > 1 && invoice.paymentDueTimestamp > Date.now();
       groups.set(key, {
         ...known,
-        dueDate: earlier(known.dueDate, days > 0 && deferred > 0 ? deferred + days * DAY_MS : -1),
-        nextInstalment: earlier(known.nextInstalment, isInstalment ? invoice.paymentDueTimestamp : -1),
+        dueDate: earlierTime(known.dueDate, days > 0 && deferred > 0 ? deferred + days * DAY_MS : -1),
+        nextInstalment: earlierTime(known.nextInstalment, isInstalment ? invoice.paymentDueTimestamp : -1),
         invoices: [...known.invoices, invoice],
       });
     }
@@ -201,7 +201,7 @@ export class PaymentHistoryService {
     return line?.stripeProductTypeId === ProductType.Credit;
   }
 
-  private async statements(
+  private async requestStatements(
     target: number,
     { onlyPending = false, onlyPaid = false, onlyFailed = false },
   ): Promise<AutoPayStatement[]> {
@@ -212,7 +212,7 @@ export class PaymentHistoryService {
     return this.autoPay.getAutoPay(target, true, false, onlyPending, onlyPaid, onlyFailed);
   }
 
-  private withMembers(statements: AutoPayStatement[]): Promise<MembersStatement[]> {
+  private addMembers(statements: AutoPayStatement[]): Promise<MemberStatement[]> {
     return Promise.all(
       statements.map(async (statement) => {
         const [targetUser] = await this.addressBook.getMissingContact(statement.userAccountId);
@@ -223,6 +223,6 @@ export class PaymentHistoryService {
 }
 
 /** The earlier of two times, where -1 means that there is none. */
-function earlier(one: number, other: number): number {
+function earlierTime(one: number, other: number): number {
   return one === -1 || other === -1 ? Math.max(one, other) : Math.min(one, other);
 }

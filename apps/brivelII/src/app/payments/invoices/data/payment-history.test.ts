@@ -8,7 +8,7 @@ it('doesn’t name an officer for questions who has left or no longer handles pa
   enter('saltmarsh');
   const history = TestBed.inject(PaymentHistoryService);
   const [treasurer, player] = ['Bo Li', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
-  const asks = (autoPayManagerId: number) => history.whoAnswers({ autoPayManagerId });
+  const asks = (autoPayManagerId: number) => history.getAutoPayOfficerId({ autoPayManagerId });
   expect(await asks(treasurer!)).toBe(treasurer);
   expect(await asks(player!)).toBe(0);
   expect(await asks(userAccountId)).toBe(0);

@@ -72,7 +72,7 @@ export class PaymentLinksService {
     const email = member.email || (await this.options.getGuardianEmail(member));
     // Some administrators can't see email addresses. In that case, the server finds the address.
     const isKnown = email || !this.rights().canSeeAllDetails;
-    return isKnown ? this.sendPaymentLinkEmail(member, email, this.link()) : undefined;
+    return isKnown ? this.sendPaymentLinkEmail(member, email, this.paymentsPageUrl()) : undefined;
   }
 
   async sendPaymentLinkEmail(contact: Contact, email: string, theLink: string): Promise<boolean> {
@@ -96,7 +96,7 @@ export class PaymentLinksService {
     return !!sent;
   }
 
-  private link(): string {
+  private paymentsPageUrl(): string {
     return `${Environment.webAppBaseAddress}/payments?clubCode=${encodeURIComponent(this.clubs.getCurrentClub().club)}`;
   }
 }

@@ -35,16 +35,16 @@ import {
 } from '../../products/data/offered-products';
 import { ClubInvoicesService } from './club-invoices.service';
 import {
+  createPaymentsDueSummary,
   guestsOf,
-  isForOthers,
+  isEventInvoiceForOthers,
   type PaymentsDueSummary,
-  type Settled,
-  showsPayer,
-  summaryOf,
+  type SettledFilter,
+  shouldShowPayer,
 } from './payments-due';
 import { SettlementService } from './settlement.service';
 
-export type PaymentWay = 'card' | 'debit';
+export type PaymentMethod = 'card' | 'debit';
 /** Whether the payment succeeded. With 'reload', the page also has to load its data again. */
 export type PaymentResult = boolean | 'reload';
 
@@ -57,14 +57,14 @@ export class PaymentUtilsService {
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly contacts = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly labels = inject(ContactLabelService);
   private readonly settlement = inject(SettlementService);
-  private readonly cards = inject(StripeAccountService);
+  private readonly cardAccounts = inject(StripeAccountService);
   private readonly debits = inject(GoCardlessService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
-  private readonly paying = new Map<number, Promise<PaymentResult>>();
+  private readonly runningPayments = new Map<number, Promise<PaymentResult>>();
   private readonly paymentSuccess = new BehaviorSubject<PaymentResult | undefined>(undefined);
 
   /** Emits the result of the last payment, or undefined while one is in progress. */
@@ -82,11 +82,13 @@ export class PaymentUtilsService {
    */
   payNow(invoice: Invoice, needsReload = false): Promise<PaymentResult> {
     const { stripeInvoiceId } = invoice;
-    const running = this.paying.get(stripeInvoiceId);
+    const running = this.runningPayments.get(stripeInvoiceId);
     if (running) return running;
 
-    const payment = this.pay(invoice, needsReload).finally(() => this.paying.delete(stripeInvoiceId));
-    this.paying.set(stripeInvoiceId, payment);
+    const payment = this.pay(invoice, needsReload).finally(() =>
+      this.runningPayments.delete(stripeInvoiceId),
+    );
+    this.runningPayments.set(stripeInvoiceId, payment);
     return payment;
   }
 
@@ -94,8 +96,8 @@ export class PaymentUtilsService {
    * Pays several invoices at once, and publishes the result. With `needsReload`, the page always has to load its data
    * again.
    */
-  async payBy(
-    way: PaymentWay | undefined,
+  async payInvoices(
+    way: PaymentMethod | undefined,
     invoices: Invoice[],
     needsReload: boolean,
     userTeams?: Invoice['userTeams'],
@@ -109,7 +111,7 @@ export class PaymentUtilsService {
       const outcome = !owed.length
         ? { needsReload }
         : way === 'card'
-          ? await this.cards.checkCardsAndPay(owed, userAccountId, userTeams, needsReload)
+          ? await this.cardAccounts.checkCardsAndPay(owed, userAccountId, userTeams, needsReload)
           : way === 'debit' &&
             (await this.debits.checkMandateAndPay(owed, userAccountId, userTeams, needsReload));
       if (outcome) {
@@ -123,15 +125,15 @@ export class PaymentUtilsService {
   }
 
   /** Whether this can be paid in the app. */
-  takesPayments(of: ReceivingAccounts): boolean {
+  canBePaidInApp(of: ReceivingAccounts): boolean {
     return isPayableInApp(of, this.clubs.getCurrentClub());
   }
 
   /** Asks for confirmation if the member will have to pay the club directly. */
-  async mayOrder(of: ReceivingAccounts & Pick<Price, 'cost'>): Promise<boolean> {
+  async confirmOrder(of: ReceivingAccounts & Pick<Price, 'cost'>): Promise<boolean> {
     return (
       !of.cost ||
-      this.takesPayments(of) ||
+      this.canBePaidInApp(of) ||
       this.alerts.confirm('payNow.direct', 'payNow.directText', 'payNow.order')
     );
   }
@@ -142,7 +144,7 @@ export class PaymentUtilsService {
    */
   async getPaymentsDue(
     target: number | number[] = 0,
-    { settled = 'shown' as Settled, force = false } = {},
+    { settled = 'shown' as SettledFilter, force = false } = {},
   ): Promise<PaymentsDueSummary | false> {
     const club = this.clubs.getCurrentClub();
     const [invoices, seasons] = await Promise.all([
@@ -151,19 +153,19 @@ export class PaymentUtilsService {
     ]);
     if (!invoices) return false;
 
-    await this.settlement.gotAutoPay(club, invoices);
+    await this.settlement.loadAutoPayData(club, invoices);
     const marked = this.sortDependents(await this.sortGuests(invoices), target);
     const rules = {
       isSettled: (invoice: Invoice) => this.settlement.isSettledOnline(invoice, club),
       isDeferred: (invoice: Invoice) => this.settlement.isDeferred(invoice, club),
       isAutoPayable: (invoice: Invoice) => this.settlement.isAutoPayable(invoice, club),
     };
-    return summaryOf(marked, seasons || [], rules, settled);
+    return createPaymentsDueSummary(marked, seasons || [], rules, settled);
   }
 
   /** Adds the names of the people that an event's invoice is for, if it isn't only for the payer. */
   async sortGuests(invoices: Invoice[]): Promise<Invoice[]> {
-    const shared = invoices.filter(isForOthers);
+    const shared = invoices.filter(isEventInvoiceForOthers);
     const ids = shared
       .flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems)
       .map((item) => item.userAccountId);
@@ -172,7 +174,7 @@ export class PaymentUtilsService {
     );
     const find = (id: number) => members.find((member) => member?.userAccountId === id);
     return invoices.map((invoice) =>
-      isForOthers(invoice) ? { ...invoice, guestsPaidFor: guestsOf(invoice, find) } : invoice,
+      isEventInvoiceForOthers(invoice) ? { ...invoice, guestsPaidFor: guestsOf(invoice, find) } : invoice,
     );
   }
 
@@ -181,7 +183,7 @@ export class PaymentUtilsService {
     const { addressBookId } = this.clubs.getCurrentClub();
     return invoices.map((invoice) => {
       const contact = this.addressBook.getContactSync(invoice.userAccountId);
-      const isShown = !invoice.guestsPaidFor && !!contact && showsPayer(contact, target, addressBookId);
+      const isShown = !invoice.guestsPaidFor && !!contact && shouldShowPayer(contact, target, addressBookId);
       return isShown ? { ...invoice, showRelative: { contact } } : invoice;
     });
   }
@@ -202,13 +204,13 @@ export class PaymentUtilsService {
   ): Promise<Product[]> {
     const products = await this.cps.getProducts(clubSeasonId);
     const club = this.clubs.getCurrentClub();
-    return offeredBeside(products || [], invoiceProduct, this.labelIdsOf(buyer), club);
+    return offeredBeside(products || [], invoiceProduct, this.buyerLabelIds(buyer), club);
   }
 
   /** Returns the donations that are offered on the page of payments. */
   async getDonationProducts({ addressLabels }: Pick<Contact, 'addressLabels'>): Promise<Product[]> {
-    const labelIds = this.placesOf(addressLabels);
-    return (await this.latestProducts()).filter(
+    const labelIds = this.currentLabelIds(addressLabels);
+    return (await this.getLatestProducts()).filter(
       (product) =>
         isOnSale(product) &&
         product.stripeProductTypeId === ProductType.Donation &&
@@ -221,7 +223,7 @@ export class PaymentUtilsService {
     { addressLabels }: Pick<Contact, 'addressLabels'>,
     place: ProductPlace,
   ): Promise<boolean> {
-    return hasCards(await this.latestProducts(), this.placesOf(addressLabels), place);
+    return hasCards(await this.getLatestProducts(), this.currentLabelIds(addressLabels), place);
   }
 
   /**
@@ -232,35 +234,35 @@ export class PaymentUtilsService {
     userAccountId: number,
     stripeProductIds: number[],
   ): Promise<Invoice | false | undefined> {
-    const invoices = await this.heldInvoices(userAccountId, stripeProductIds);
+    const invoices = await this.getProductInvoices(userAccountId, stripeProductIds);
     return invoices && (invoices.find(isPaid) ?? invoices[0] ?? false);
   }
 
   /** Returns which of these members have one of the products, or undefined if the request fails. */
-  async whoHasProduct(
+  async findMembersWithProduct(
     people: number[],
     stripeProductIds: number[],
   ): Promise<ReadonlySet<number> | undefined> {
-    const held = await this.heldBy(people, stripeProductIds);
+    const held = await this.getProductInvoicesByMember(people, stripeProductIds);
     return held && new Set(held.keys());
   }
 
   /** Returns the products to offer a member and their children in this place, without passes that they already have. */
   async getProductsToDisplay(contact: Contact, place: ProductPlace): Promise<Product[]> {
-    const products = await this.latestProducts();
+    const products = await this.getLatestProducts();
     const children = await Promise.all(
       dependantIdsOf(contact, contact.addressBookId).map((id) => this.findContact(id)),
     );
     const offered = new Map<number, Product>();
     for (const { userAccountId, addressLabels } of [contact, ...children.flatMap((child) => child ?? [])]) {
       // A pass for a team is for its members, and not for their parents.
-      const admitted = this.placesOf(addressLabels?.filter((label) => !isForChild(label)));
-      const own = offeredTo(products, this.placesOf(addressLabels), place).filter(
+      const admitted = this.currentLabelIds(addressLabels?.filter((label) => !isForChild(label)));
+      const own = offeredTo(products, this.currentLabelIds(addressLabels), place).filter(
         (product) => product.stripeProductTypeId !== ProductType.Pass || isFor(product, admitted),
       );
       const passes = own.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
       const ids = passes.map(({ stripeProductId }) => stripeProductId);
-      const held = passes.length ? await this.heldInvoices(userAccountId, ids) : [];
+      const held = passes.length ? await this.getProductInvoices(userAccountId, ids) : [];
       const lines = held?.flatMap(({ invoiceProducts }) => invoiceProducts) ?? [];
       const isHeld = ({ stripeProductId, concessionaryProducts }: Product) =>
         lines.some((line) =>
@@ -279,19 +281,19 @@ export class PaymentUtilsService {
   }
 
   private async pay(invoice: Invoice, needsReload: boolean): Promise<PaymentResult> {
-    const way = isPaid(invoice) ? undefined : await this.chooseWay(invoice);
-    return this.payBy(way, [invoice], needsReload, invoice.userTeams);
+    const way = isPaid(invoice) ? undefined : await this.choosePaymentMethod(invoice);
+    return this.payInvoices(way, [invoice], needsReload, invoice.userTeams);
   }
 
-  private async chooseWay(invoice: Invoice): Promise<PaymentWay | undefined> {
-    const ways = this.waysOf(invoice);
+  private async choosePaymentMethod(invoice: Invoice): Promise<PaymentMethod | undefined> {
+    const ways = this.paymentMethodsFor(invoice);
     if (!ways.length) {
       void this.toasts.presentToastWithOptions('payNow.noAccount');
     }
-    return this.askWay(ways.includes('card'), ways.includes('debit'));
+    return this.askForPaymentMethod(ways.includes('card'), ways.includes('debit'));
   }
 
-  private waysOf(of: ReceivingAccounts): PaymentWay[] {
+  private paymentMethodsFor(of: ReceivingAccounts): PaymentMethod[] {
     const accounts = receivingAccounts(of, this.clubs.getCurrentClub());
     return [
       ...(accounts.stripeConnectedAccountId ? (['card'] as const) : []),
@@ -300,7 +302,7 @@ export class PaymentUtilsService {
   }
 
   /** Returns the type of payment. The user is only asked if both are possible. */
-  async askWay(takesCards: boolean, takesDebits: boolean): Promise<PaymentWay | undefined> {
+  async askForPaymentMethod(takesCards: boolean, takesDebits: boolean): Promise<PaymentMethod | undefined> {
     if (!takesCards || !takesDebits) return takesCards ? 'card' : takesDebits ? 'debit' : undefined;
     return this.sheets.ask('payNow.header', { card: 'payNow.card', debit: 'payNow.debit' });
   }
@@ -308,11 +310,11 @@ export class PaymentUtilsService {
   /**
    * Returns the invoices that show that a member has a product, including payments in progress, but no refunded ones.
    */
-  private async heldInvoices(
+  private async getProductInvoices(
     userAccountId: number,
     stripeProductIds: number[],
   ): Promise<Invoice[] | undefined> {
-    const held = await this.heldBy([userAccountId], stripeProductIds);
+    const held = await this.getProductInvoicesByMember([userAccountId], stripeProductIds);
     return held && (held.get(userAccountId) ?? []);
   }
 
@@ -320,12 +322,12 @@ export class PaymentUtilsService {
    * Returns these invoices by member. Members without any are missing. After a failed request, it returns undefined and
    * shows a message.
    */
-  private async heldBy(
+  private async getProductInvoicesByMember(
     people: number[],
     stripeProductIds: number[],
   ): Promise<Map<number, Invoice[]> | undefined> {
     const club = this.clubs.getCurrentClub();
-    await this.settlement.gotAutoPay(
+    await this.settlement.loadAutoPayData(
       club,
       people.map((userAccountId) => ({ userAccountId })),
     );
@@ -352,21 +354,21 @@ export class PaymentUtilsService {
     return new Map(held.filter(([, invoices]) => invoices.length));
   }
 
-  private async latestProducts(): Promise<Product[]> {
+  private async getLatestProducts(): Promise<Product[]> {
     const season = await this.cps.getLatestClubSeason();
     return (season && (await this.cps.getProducts(season.clubSeasonId))) || [];
   }
 
-  private placesOf(addressLabels: readonly AddressLabel[] | undefined): Set<number> {
+  private currentLabelIds(addressLabels: readonly AddressLabel[] | undefined): Set<number> {
     return liveLabelIds(addressLabels, this.labels.getSeasonContactLabelsById(0));
   }
 
-  private labelIdsOf(
+  private buyerLabelIds(
     buyer: { contactLabelIds: number[] } | { userAccountId: number; contactLabels: ContactLabel[] },
   ): Set<number> {
     if ('contactLabelIds' in buyer) return new Set(buyer.contactLabelIds);
     const contact = this.addressBook.getContactSync(buyer.userAccountId) ?? this.account.getCurrentUser();
-    return buyingLabelIds(this.contacts.getUserContactLabels(contact, buyer.contactLabels));
+    return buyingLabelIds(this.contactUtils.getUserContactLabels(contact, buyer.contactLabels));
   }
 
   private async findContact(userAccountId: number): Promise<Contact | undefined> {

@@ -64,7 +64,7 @@ it('offers passes to a family until all of them have one', async () => {
   expect(await offers()).toEqual(['10-session training pass', '5-session training pass']);
   // If the request fails, it isn't known whether they have a pass.
   trouble('getUsersHaveProduct', { refuse: 'Not today' });
-  expect(await utils.whoHasProduct([me().userAccountId], [6])).toBeUndefined();
+  expect(await utils.findMembersWithProduct([me().userAccountId], [6])).toBeUndefined();
   const family = ['Noor', 'Sami', 'Laila'].map((name) => world.personNamed(`${name} Haddad`).userAccountId);
   for (const [index, userAccountId] of family.entries()) {
     expect(await offers()).toContain('10-session training pass');
@@ -73,7 +73,7 @@ it('offers passes to a family until all of them have one', async () => {
     expect(await offers()).toHaveLength(2);
     const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
     ledgerOf(world)('saltmarsh').change(invoice!.stripeInvoiceId, paid, treasurer);
-    TestBed.inject(ClubInvoicesService).invoicesChanged();
+    TestBed.inject(ClubInvoicesService).refreshInvoices();
     if (!index) {
       expect(await utils.userHasProduct(userAccountId, [6])).toMatchObject(paid);
     }

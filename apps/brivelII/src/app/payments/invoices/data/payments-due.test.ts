@@ -4,8 +4,8 @@ import type { MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
-import { membershipOf } from './membership-status';
-import { guestsOf, type Settled, summaryOf } from './payments-due';
+import { checkMembership } from './membership-status';
+import { createPaymentsDueSummary, guestsOf, type SettledFilter } from './payments-due';
 
 const invoice = (stripeInvoiceId: number, hours: number, fields: Partial<Invoice> = {}): Invoice =>
   ({
@@ -28,18 +28,18 @@ const ids = (invoices: Invoice[]) => invoices.map(({ stripeInvoiceId }) => strip
 
 it('doesn’t count a credit as a payment due', () => {
   const credit = { invoiceProducts: [{ stripeProductTypeId: ProductType.Credit }] } as Partial<Invoice>;
-  const summary = summaryOf([invoice(1, -1, credit)], [], rules);
+  const summary = createPaymentsDueSummary([invoice(1, -1, credit)], [], rules);
   expect([ids(summary.dueInvoices), summary.paymentsDueCountNotPending]).toEqual([[1], 0]);
 });
 
-it.each<[Settled, number[], number[]]>([
+it.each<[SettledFilter, number[], number[]]>([
   ['shown', [1, 2], [4, 3]],
   ['hidden', [1], [3]],
   ['only', [2, 4], [4]],
 ])('lists payments due when settled ones are %s', (settled, due, upcoming) => {
   const status = { goCardlessStatus: 'PENDING' };
   const invoices = [invoice(1, -1), invoice(2, -2, status), invoice(3, 9), invoice(4, 5, status)];
-  const summary = summaryOf(invoices, [], rules, settled);
+  const summary = createPaymentsDueSummary(invoices, [], rules, settled);
   expect([ids(summary.dueInvoices), ids(summary.upcomingInvoices)]).toEqual([due, upcoming]);
   expect(ids(summary.onlyDueInvoices)).toEqual([1, 2]);
   expect([summary.paymentsDueCount, summary.paymentsDueCountNotPending]).toEqual([due.length, 1]);
@@ -52,7 +52,7 @@ it.each<[string, Partial<Invoice>[], boolean]>([
   ['nothing due', [], false],
 ])('finds out whether invoices can be paid together: %s', (_, fields, together) => {
   const invoices = fields.map((one, at) => invoice(at + 1, -1, one));
-  expect(summaryOf(invoices, [], rules).sameSellerAccounts).toBe(together);
+  expect(createPaymentsDueSummary(invoices, [], rules).sameSellerAccounts).toBe(together);
 });
 
 it.each([
@@ -61,13 +61,14 @@ it.each([
   [{ paidTimestamp: 5 }, undefined],
 ])('marks a later instalment while the first one is %j', (first, isMarked) => {
   const plan = [invoice(1, -1, first), invoice(2, 9, { firstInstalmentInvoiceId: 1 })];
-  expect(summaryOf(plan, [], rules).upcomingInvoices[0]?.firstInvoiceNotPaid).toBe(isMarked);
+  expect(createPaymentsDueSummary(plan, [], rules).upcomingInvoices[0]?.firstInvoiceNotPaid).toBe(isMarked);
 });
 
 it('reports deferred payments, unless they are paid monthly', () => {
   const later = { deferred: 5, goCardlessStatus: 'DEFERRED' };
   const has = (fields: Partial<Invoice>) =>
-    summaryOf([invoice(1, -1, { ...later, ...fields })], [], rules).outstandingDeferredPayments;
+    createPaymentsDueSummary([invoice(1, -1, { ...later, ...fields })], [], rules)
+      .outstandingDeferredPayments;
   expect([has({}), has({ notes: 'monthly' }), has({ paidTimestamp: 9 })]).toEqual([true, false, false]);
 });
 
@@ -92,5 +93,8 @@ it.each<[string, Partial<Invoice>[], Partial<MembershipCheck>]>([
   const own = fields.map((one, at) => invoice(at + 1, -25, { invoiceProducts: [line] as never, ...one }));
   const products = [{ stripeProductId: 1, concessionaryProducts: [{ stripeProductId: 11 }] }] as Product[];
   const season = { clubSeason: {} as ClubSeason, products };
-  expect(membershipOf(own, true, rules.isSettled, season)).toMatchObject({ ...expected, notRequired: false });
+  expect(checkMembership(own, true, rules.isSettled, season)).toMatchObject({
+    ...expected,
+    notRequired: false,
+  });
 });

@@ -23,7 +23,7 @@ export interface PaymentsDueSummary {
 }
 
 /** Whether to include invoices that were paid or deferred or are being paid: all of them, none, or only those. */
-export type Settled = 'shown' | 'hidden' | 'only';
+export type SettledFilter = 'shown' | 'hidden' | 'only';
 
 export interface InvoiceRules {
   isSettled: (invoice: Invoice) => boolean;
@@ -31,11 +31,11 @@ export interface InvoiceRules {
   isAutoPayable: (invoice: Invoice) => boolean;
 }
 
-export function summaryOf(
+export function createPaymentsDueSummary(
   invoices: readonly Invoice[],
   clubSeasons: readonly ClubSeason[],
   rules: InvoiceRules,
-  settled: Settled = 'shown',
+  settled: SettledFilter = 'shown',
 ): PaymentsDueSummary {
   const now = Date.now();
   const seasons = new Map(clubSeasons.map((season) => [season.clubSeasonId, season]));
@@ -74,15 +74,15 @@ export function summaryOf(
         rules.isDeferred(invoice) &&
         !rules.isAutoPayable(invoice),
     ),
-    sameSellerAccounts: accounts.size === 1 && !dueInvoices.some(needsTeams),
+    sameSellerAccounts: accounts.size === 1 && !dueInvoices.some(needsTeamChoice),
   };
 }
 
-const needsTeams = ({ userTeams, invoiceProducts: [first] }: Invoice) =>
+const needsTeamChoice = ({ userTeams, invoiceProducts: [first] }: Invoice) =>
   !userTeams && !!first?.boughtContactLabelIds?.length;
 
 /** Whether an event's invoice is for anybody besides the payer. */
-export const isForOthers = ({ invoiceEvent, stripeInvoiceItems, userAccountId }: Invoice) =>
+export const isEventInvoiceForOthers = ({ invoiceEvent, stripeInvoiceItems, userAccountId }: Invoice) =>
   !!invoiceEvent &&
   (stripeInvoiceItems.length > 1 || stripeInvoiceItems.some((item) => item.userAccountId !== userAccountId));
 
@@ -98,7 +98,7 @@ export function guestsOf(
 }
 
 /** Whether a list shows the payer of each invoice, because it may contain those of a whole family. */
-export function showsPayer(
+export function shouldShowPayer(
   payer: Pick<Contact, 'userAccountId' | 'dependants'>,
   target: number | number[],
   addressBookId: number,

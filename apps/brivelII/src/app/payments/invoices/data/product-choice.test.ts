@@ -1,7 +1,7 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
-import { productsFor } from './product-choice';
+import { productsForEvent } from './product-choice';
 
 const [juniors, seniors, under12] = [1, 2, 3];
 
@@ -13,6 +13,6 @@ it('offers for a match the fees for the section of its team', () => {
     { contactLabelId: juniors },
     { contactLabelId: under12, parentContactLabelId: juniors },
   ] as ContactLabel[];
-  const offered = productsFor(fees, 1000, { contactLabelIds: [under12] }, labels);
+  const offered = productsForEvent(fees, 1000, { contactLabelIds: [under12] }, labels);
   expect(offered.map(({ title }) => title)).toEqual(['Juniors', 'Everybody', 'Team']);
 });

@@ -8,7 +8,7 @@ import { isFor, withLabelsAbove } from '../../products/data/offered-products';
  * The products that an event can sell: those for its teams, and those that it already sells. An event without teams can
  * sell all products of this type.
  */
-export function productsFor(
+export function productsForEvent(
   products: readonly Product[],
   productTypeId: number,
   { contactLabelIds, stripeProductIds = [] }: Partial<EventFixture>,

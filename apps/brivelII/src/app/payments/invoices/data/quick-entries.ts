@@ -8,7 +8,7 @@ import type { Refusal } from './refusals';
 export type FeeKind =
   'matchFee' | 'social' | 'training' | 'fine' | 'memberships' | 'passes' | 'fixed' | 'donation';
 
-export interface QuickEntry {
+export interface QuickLink {
   kind: FeeKind;
   icon: string;
   /** The type of product that the club needs for this. Match fees don't always need one. */
@@ -19,7 +19,7 @@ export interface QuickEntry {
   onlyAdministrators?: boolean;
 }
 
-export const quickEntries: QuickEntry[] = [
+export const quickLinks: QuickLink[] = [
   {
     kind: 'matchFee',
     icon: 'football-outline',
@@ -72,17 +72,17 @@ export const quickEntries: QuickEntry[] = [
   },
 ];
 
-export interface QuickRights {
+export interface QuickLinkRights {
   isManager: boolean;
   isAdministrator: boolean;
 }
 
 /** Returns the reason why somebody can't use an entry, or undefined if they can. */
-export function refusalOf(
-  { productType, refusal, onlyAdministrators }: QuickEntry,
+export function refusalReason(
+  { productType, refusal, onlyAdministrators }: QuickLink,
   wish: 'review' | 'charge',
   productTypes: ReadonlySet<number>,
-  { isManager, isAdministrator }: QuickRights,
+  { isManager, isAdministrator }: QuickLinkRights,
 ): Refusal | undefined {
   if (!(onlyAdministrators ? isAdministrator : isManager)) return 'product-user';
   if (!productTypes.has(productType)) return refusal;
@@ -92,17 +92,17 @@ export function refusalOf(
 export type EventPurpose = 'fine' | 'ticket' | 'matchFee' | 'matchReport';
 
 /** Tickets are mostly sold before an event. Everything else is done after it. */
-const AHEAD = 14 * DAY_MS;
-export const LOOKS_BACK = 28 * DAY_MS;
+const TICKET_PERIOD_MS = 14 * DAY_MS;
+export const MAX_EVENT_AGE_MS = 28 * DAY_MS;
 
-export function isFitting(
+export function isEventFor(
   event: Pick<EventFixture, 'startDate' | 'matchTime' | 'eventType'>,
   purpose: EventPurpose,
   now = Date.now(),
 ): boolean {
   const { startDate, eventType } = event;
   if (purpose === 'ticket')
-    return eventType !== 'Fixture' && isUpcoming(event, now) && startDate < now + AHEAD;
+    return eventType !== 'Fixture' && isUpcoming(event, now) && startDate < now + TICKET_PERIOD_MS;
   if (purpose !== 'fine' && eventType !== 'Fixture') return false;
-  return startDate < now && startDate > now - LOOKS_BACK;
+  return startDate < now && startDate > now - MAX_EVENT_AGE_MS;
 }

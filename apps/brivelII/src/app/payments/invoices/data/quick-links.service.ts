@@ -17,7 +17,7 @@ import { distinctUntilChanged, map, type Observable } from 'rxjs';
 import { productEditor } from '../../products/products.screens';
 import { eventSelector, paymentRequest, sorryPage, teamChooser } from '../invoices.screens';
 import type { EventPurpose, FeeKind } from './quick-entries';
-import { type Refusal, refusal } from './refusals';
+import { createRefusal, type Refusal } from './refusals';
 import { TeamPaymentsService } from './team-payments.service';
 
 /** Opens the shortcuts for charging members and reviewing payments. */
@@ -49,18 +49,18 @@ export class QuickLinksService {
   }
 
   /** Opens the shortcuts. With a type of product, it directly shows the products that can be sold. */
-  async open(productTarget?: ProductType): Promise<void> {
+  async openQuickLinks(productTarget?: ProductType): Promise<void> {
     await this.modals.open(paymentRequest, { productTarget }, { ...sidePanel, stack: true });
   }
 
   /** Opens the page that charges members for this type of fee. */
-  async charge(kind: FeeKind): Promise<void> {
+  async openChargePage(kind: FeeKind): Promise<void> {
     await this.modals.open(paymentRequest, { charged: kind }, { ...sidePanel, stack: true });
   }
 
   /** Lets the user choose an event. If they have several teams, they first choose a team. */
   async chooseEvent(stack: IonNav, purpose: EventPurpose): Promise<void> {
-    const userTeams = await (purpose === 'fine' ? this.chargedTeams() : this.managedTeams());
+    const userTeams = await (purpose === 'fine' ? this.getTeamsToCharge() : this.getManagedTeams());
     const [myTeam, another] = userTeams;
     if (!myTeam) return this.toasts.presentToast('chooseTeam.none');
     if (!another) return void (await stack.push(await eventSelector(), { myTeam, purpose }));
@@ -78,19 +78,19 @@ export class QuickLinksService {
       currentClub,
       currentUser: this.account.getCurrentUser(),
       navId: 'quickLinksNav',
-      myTeams: await this.managedTeams(),
+      myTeams: await this.getManagedTeams(),
     });
   }
 
   /** The teams whose members the user can fine. A section's treasurer can do this without managing the teams. */
-  private async chargedTeams(): Promise<ContactLabel[]> {
-    const teams = await this.managedTeams(true);
+  private async getTeamsToCharge(): Promise<ContactLabel[]> {
+    const teams = await this.getManagedTeams(true);
     const charged = new Set(this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId));
     return teams.filter(({ contactLabelId }) => charged.has(contactLabelId));
   }
 
   /** The teams that the user manages. Administrators get all of them. */
-  private async managedTeams(seesAll = this.rights().clubAdmin): Promise<ContactLabel[]> {
+  private async getManagedTeams(seesAll = this.rights().clubAdmin): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const managed = await firstDefinedValue(
       this.labels.getTeamsIManage(addressLabels, false, undefined, seesAll),
@@ -103,7 +103,7 @@ export class QuickLinksService {
    * missing product.
    */
   async noAccess(kind: Refusal, title = '', isSold = false): Promise<boolean> {
-    const refused = { ...refusal(kind, title, this.rights().canManagePayments), isSold };
+    const refused = { ...createRefusal(kind, title, this.rights().canManagePayments), isProductSold: isSold };
     if ((await this.modals.open(sorryPage, { refused }, bottomSheet)) !== 'product') return false;
     return !!(await this.modals.open(productEditor, { productInput: refused.product }, sidePanel));
   }

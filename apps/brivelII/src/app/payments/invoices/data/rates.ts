@@ -2,7 +2,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 
 /** Finds the product of an invoice. The invoice can be for its full price or for a concession. */
-export function baseProductOf(
+export function productOfInvoice(
   { invoiceProducts: [line] }: Pick<Invoice, 'invoiceProducts'>,
   products: readonly Product[],
 ): Product | undefined {
@@ -13,7 +13,7 @@ export function baseProductOf(
 }
 
 /** Returns the id of the price for a concession, or of the full price for 0. */
-export function priceOf(base: Product, stripeConcessionId: number): number | undefined {
+export function priceIdOf(base: Product, stripeConcessionId: number): number | undefined {
   if (!stripeConcessionId) return base.currentStripeInvoiceProductId;
   return base.concessionaryProducts.find(
     ({ concession, deletedTimestamp }) =>

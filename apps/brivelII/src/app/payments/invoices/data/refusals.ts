@@ -17,28 +17,28 @@ export type Refusal =
   | 'membership-admin'
   | 'match-fee-admin';
 
-export interface Refused {
+export interface RefusalDetails {
   kind: Refusal;
   /** What the user wanted to do, such as "Allocate fines" or "Ticket". */
   title: string;
   /** The type of product that a treasurer can create to solve the problem. */
   product?: ProductInput;
   /** Whether the club sells this product, so that only the right to see its payments is missing. */
-  isSold?: boolean;
+  isProductSold?: boolean;
 }
 
 /** Returns the key of the explanation. */
-export function reasonOf(
-  { kind, product, isSold }: Refused,
+export function explanationKey(
+  { kind, product, isProductSold }: RefusalDetails,
   isManager: boolean,
 ): 'missing' | 'user' | 'administrator' | 'review' | 'manager' {
   if (product) return 'missing';
   if (kind === 'manager-create') return 'administrator';
   if (kind === 'product-user') return isManager ? 'administrator' : 'user';
-  return isSold ? 'review' : 'manager';
+  return isProductSold ? 'review' : 'manager';
 }
 
-const products: Partial<Record<Refusal, ProductInput>> = {
+const missingProducts: Partial<Record<Refusal, ProductInput>> = {
   'donations-admin': 'donation',
   'tickets-admin': 'ticket',
   'ticket-admin': 'ticket',
@@ -49,6 +49,6 @@ const products: Partial<Record<Refusal, ProductInput>> = {
   'match-fee-admin': 'matchFee',
 };
 
-export function refusal(kind: Refusal, title: string, canManagePayments: boolean): Refused {
-  return { kind, title, product: canManagePayments ? products[kind] : undefined };
+export function createRefusal(kind: Refusal, title: string, canManagePayments: boolean): RefusalDetails {
+  return { kind, title, product: canManagePayments ? missingProducts[kind] : undefined };
 }

@@ -7,14 +7,14 @@ import {
   accountsReferenceOf,
   dailySubTotals,
   filteredInvoices,
-  netOf,
+  netAmountOf,
   type PayoutDays,
   type ReportFilter,
   type ReportInvoice,
   reportTotals,
-  spreadAmounts,
-  taxOf,
-  totalsByKind,
+  spreadsheetAmounts,
+  totalsByProductType,
+  vatOwedFor,
 } from './report-rows';
 
 const contact = { firstName: 'Noor', lastName: 'Haddad' } as Contact;
@@ -79,7 +79,7 @@ it('counts money only once if it was moved to another invoice, and its fee as we
     transFee: 1,
     moneyReceived: 11,
   });
-  expect(all.map(spreadAmounts).map(({ amount, refunds }) => [amount, refunds])).toEqual([
+  expect(all.map(spreadsheetAmounts).map(({ amount, refunds }) => [amount, refunds])).toEqual([
     [0, 0],
     [12, 0],
   ]);
@@ -91,7 +91,7 @@ it('adds up payments by type of product, and tickets by type of event', () => {
   const ticket = { invoiceProducts: [{ stripeProductTypeId: 1020 }] as never, clubSeasonId: 7, ...paid };
   const of = (eventType: string) => ({ invoiceEvent: { eventType } as never });
   const both = { invoiceProducts: [{ stripeProductTypeId: 1000 }, { stripeProductTypeId: 1040 }] as never };
-  const totals = totalsByKind([
+  const totals = totalsByProductType([
     invoice({ ...ticket, ...of('Social') }),
     invoice({ ...ticket, ...of('Social') }),
     invoice({ ...ticket, ...of('Training') }),
@@ -187,10 +187,10 @@ it('exports amounts that add up to the total, with separate credits and refunds'
     invoice(),
   ];
   const sum = (key: 'amount' | 'credits' | 'refunds') =>
-    all.map(spreadAmounts).reduce((total, row) => total + row[key], 0);
+    all.map(spreadsheetAmounts).reduce((total, row) => total + row[key], 0);
   const { moneyReceived, totalCount, totalPaidCount, totalVat } = reportTotals(all, () => false);
-  expect(sumAmounts(all.map(netOf))).toBe(moneyReceived);
-  expect(sumAmounts(all.map(taxOf))).toBe(totalVat);
+  expect(sumAmounts(all.map(netAmountOf))).toBe(moneyReceived);
+  expect(sumAmounts(all.map(vatOwedFor))).toBe(totalVat);
   expect([sum('amount'), sum('credits'), sum('refunds')]).toEqual([totalCount, -12, -12]);
   expect(totalPaidCount).toBe(22);
 });

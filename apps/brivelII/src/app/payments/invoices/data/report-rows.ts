@@ -41,7 +41,7 @@ export const paymentFilters = [
 ];
 export type PaymentFilter = (typeof paymentFilters)[number];
 
-const passes: Record<PaymentFilter, (invoice: Invoice) => boolean> = {
+const matchesPaymentFilter: Record<PaymentFilter, (invoice: Invoice) => boolean> = {
   all: () => true,
   cashOnly: ({ paymentType }) => paymentType === 'CASH',
   bacsOnly: ({ paymentType }) => paymentType === 'BACS',
@@ -64,15 +64,15 @@ export interface ReportFilter {
 /** Applies the filter. For refunds, all other filters are ignored. */
 export function filteredInvoices<One extends Invoice>(invoices: readonly One[], filter: ReportFilter): One[] {
   const { payment, accountId, products, productTypeIds } = filter;
-  if (payment === 'refunded') return invoices.filter(passes.refunded);
+  if (payment === 'refunded') return invoices.filter(matchesPaymentFilter.refunded);
   const ids = new Set(products.flatMap(soldIds));
   return invoices.filter((invoice) => {
-    const kinds = kindsOf(invoice);
+    const kinds = productTypeIdsOf(invoice);
     const account = payment === 'stripe' ? invoice.stripeConnectedAccountId : invoice.goCardlessAccountId;
     const isOfAccount =
       !accountId || (payment !== 'stripe' && payment !== 'goCardless') || account === accountId;
     return (
-      passes[payment](invoice) &&
+      matchesPaymentFilter[payment](invoice) &&
       isOfAccount &&
       (!ids.size || productIdsOf(invoice).some((id) => ids.has(id))) &&
       (!productTypeIds.length || kinds.some((kind) => productTypeIds.includes(kind)))
@@ -104,7 +104,7 @@ export function reportTotals(
   const asked = invoices.filter((invoice) => invoice.paymentType !== 'CREDIT' && !invoice.isMoved);
   const paid = asked.filter((invoice) => isPaid(invoice) && invoice.paidTimestamp > 0);
   const refunded = asked.filter(isRefunded);
-  const back = invoices.filter(isBack);
+  const back = invoices.filter(isRefundedOrMoved);
   const sum = (some: readonly Invoice[], of: (invoice: Invoice) => number | undefined) =>
     sumAmounts(some.map((invoice) => of(invoice) ?? 0));
   // Fees aren't returned for refunds.
@@ -121,10 +121,10 @@ export function reportTotals(
     invoicePaidCount: paid.length,
     refundedTotal: sum(refunded, chargedAmount),
     transFee: sumAmounts([stripeFee, brivelFee]),
-    moneyReceived: sum([...paid, ...back], netOf),
+    moneyReceived: sum([...paid, ...back], netAmountOf),
     totalStripeFee: stripeFee,
     totalBrivelFees: brivelFee,
-    totalVat: sumAmounts(invoices.map(taxOf)),
+    totalVat: sumAmounts(invoices.map(vatOwedFor)),
     ...(late.length && {
       deferred: {
         total: sum(late, ({ amount }) => amount),
@@ -136,7 +136,7 @@ export function reportTotals(
 }
 
 /** What the club has sold of one type of product in a season. Tickets are divided by type of event. */
-export interface KindTotals {
+export interface ProductTypeTotals {
   stripeProductTypeId: number;
   clubSeasonId: number;
   eventType?: EventType;
@@ -151,43 +151,43 @@ export interface KindTotals {
  * Adds up the paid invoices by type of product, and subtracts the fees for refunds. Invoices with several types are
  * left out.
  */
-export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
+export function totalsByProductType(invoices: readonly Invoice[]): ProductTypeTotals[] {
   const groups = new Map<string, Invoice[]>();
   for (const invoice of invoices) {
-    const kinds = kindsOf(invoice);
-    const isCounted = isPaymentReceived(invoice) || (isBack(invoice) && netOf(invoice) < 0);
+    const kinds = productTypeIdsOf(invoice);
+    const isCounted = isPaymentReceived(invoice) || (isRefundedOrMoved(invoice) && netAmountOf(invoice) < 0);
     if (kinds.length !== 1 || !isCounted || invoice.paidTimestamp < 1) continue;
-    const key = [kinds[0], invoice.clubSeasonId, ticketFor(invoice)].join();
+    const key = [kinds[0], invoice.clubSeasonId, ticketEventType(invoice)].join();
     groups.set(key, [...(groups.get(key) ?? []), invoice]);
   }
-  const totals = [...groups.values()].map((some): KindTotals => {
+  const totals = [...groups.values()].map((some): ProductTypeTotals => {
     const [first] = some as [Invoice];
-    const eventType = ticketFor(first);
+    const eventType = ticketEventType(first);
     const kept = some.filter(isPaymentReceived);
     return {
-      stripeProductTypeId: kindsOf(first)[0] ?? 0,
+      stripeProductTypeId: productTypeIdsOf(first)[0] ?? 0,
       clubSeasonId: first.clubSeasonId,
       ...(eventType && { eventType }),
       items: kept.length,
       amount: sumAmounts(kept.map(chargedAmount)),
       fee: sumAmounts(some.flatMap(({ stripeFee = 0, brivelFee = 0 }) => [stripeFee, brivelFee])),
-      net: sumAmounts(some.map(netOf)),
+      net: sumAmounts(some.map(netAmountOf)),
     };
   });
   return totals.sort((one, other) => other.amount - one.amount);
 }
 
 /** The types of products in an invoice. A part payment counts as the product that it pays for. */
-const kindsOf = ({ invoiceProducts, creditedTypeId }: Invoice) => [
+const productTypeIdsOf = ({ invoiceProducts, creditedTypeId }: Invoice) => [
   ...new Set(invoiceProducts.map(({ stripeProductTypeId }) => creditedTypeId ?? stripeProductTypeId)),
 ];
 const productIdsOf = ({ invoiceProducts, creditedProductId }: Invoice) =>
   invoiceProducts.map(({ stripeProductId }) => creditedProductId ?? stripeProductId);
-const ticketFor = (invoice: Invoice) =>
-  kindsOf(invoice)[0] === ProductType.Ticket ? invoice.invoiceEvent?.eventType : undefined;
+const ticketEventType = (invoice: Invoice) =>
+  productTypeIdsOf(invoice)[0] === ProductType.Ticket ? invoice.invoiceEvent?.eventType : undefined;
 
 /** Whether the member has left the club or hasn't been accepted yet. Treasurers can't see such people. */
-export const concernsDeleted = ({ eventFixtureId, contact }: ReportInvoice): boolean =>
+export const isForHiddenMember = ({ eventFixtureId, contact }: ReportInvoice): boolean =>
   eventFixtureId < 1 && (!contact || isDeletedMember(contact));
 
 export type ReportSort =
@@ -234,21 +234,23 @@ export function accountsReferenceOf(
 }
 
 /** Whether the money has left the invoice, because it was refunded or moved to another one. */
-const isBack = ({ refundedTimestamp }: Invoice) => refundedTimestamp > -1;
-const isRefunded = (invoice: Invoice) => isBack(invoice) && !invoice.isMoved;
+const isRefundedOrMoved = ({ refundedTimestamp }: Invoice) => refundedTimestamp > -1;
+const isRefunded = (invoice: Invoice) => isRefundedOrMoved(invoice) && !invoice.isMoved;
 const isCreditNote = (invoice: Invoice) => invoice.paymentType === 'CREDIT' && !isRefunded(invoice);
-const isByHand = (invoice: Invoice) =>
-  ['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && !isBack(invoice);
+const isCollectedByHand = (invoice: Invoice) =>
+  ['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && !isRefundedOrMoved(invoice);
 
 /** The amount that the club keeps. For refunds this is negative, because fees aren't returned. */
-export const netOf = (invoice: Invoice): number =>
-  isBack(invoice) ? -sumAmounts([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0]) : (invoice.clubIncome ?? 0);
+export const netAmountOf = (invoice: Invoice): number =>
+  isRefundedOrMoved(invoice)
+    ? -sumAmounts([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0])
+    : (invoice.clubIncome ?? 0);
 
 /** The VAT that the club owes for an invoice. Credits and refunds reduce it. */
-export function taxOf(invoice: Invoice): number {
+export function vatOwedFor(invoice: Invoice): number {
   const { paymentType, invoiceProducts, amount, amountVat = 0 } = invoice;
   if (paymentType === 'CREDIT') return -fromMinorUnits(toMinorUnits((invoiceProducts[0]?.vat ?? 0) * amount));
-  if (isBack(invoice)) return -amountVat;
+  if (isRefundedOrMoved(invoice)) return -amountVat;
   return isPaid(invoice) && invoice.paidTimestamp > 0 ? amountVat : 0;
 }
 
@@ -256,7 +258,7 @@ export function taxOf(invoice: Invoice): number {
  * The amounts for a spreadsheet, with credits and refunds in separate columns. The amounts add up to the total of the
  * report.
  */
-export function spreadAmounts(row: ReportRow): { amount: number; credits: number; refunds: number } {
+export function spreadsheetAmounts(row: ReportRow): { amount: number; credits: number; refunds: number } {
   if (isSubTotal(row)) {
     const { totalAmount, credits, refunds } = row;
     return { amount: sumAmounts([totalAmount, -credits]), credits: -credits, refunds: -refunds };
@@ -297,7 +299,7 @@ export function dailySubTotals(
         totalStripeFee: sum(({ stripeFee }) => stripeFee),
         totalVatAmount: sum(({ amountVat }) => amountVat),
         invoicePaidCount: some.filter(({ isMoved }) => !isMoved).length,
-        byHand: sumAmounts(some.filter(isByHand).map(chargedAmount)),
+        byHand: sumAmounts(some.filter(isCollectedByHand).map(chargedAmount)),
         credits: sumAmounts(some.filter(isCreditNote).map(chargedAmount)),
         refunds: sumAmounts(some.filter(isRefunded).map(chargedAmount)),
         expected: end.plus({ days: payoutDays - 1 }).toMillis(),

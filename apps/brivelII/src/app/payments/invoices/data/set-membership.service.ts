@@ -14,13 +14,13 @@ import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
-import { statusKey } from './invoice-state';
+import { paymentStatusKey } from './invoice-state';
 import type { MembershipOption } from './membership-options';
-import { PayersToldService } from './payers-told.service';
+import { PayerNotificationService } from './payers-told.service';
 
 /** If there are more members than this, the question shows their number instead of their names. */
-const MOST_NAMES = 7;
-const PAUSE = 300;
+const MAX_LISTED_NAMES = 7;
+const PAUSE_BETWEEN_MEMBERS_MS = 300;
 
 type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'> &
   Partial<Pick<Contact, 'addressLabels'>>;
@@ -36,19 +36,23 @@ export class SetMembershipService {
   private readonly money = inject(MoneyService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
-  private readonly told = inject(PayersToldService);
+  private readonly payerNotifications = inject(PayerNotificationService);
 
   /** Asks for confirmation, and whether to notify the members. Returns undefined if the user cancels. */
-  async ask(option: MembershipOption, people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
-    if (!(await this.alerts.confirm(undefined, this.sentence(option, people), 'Ok'))) return undefined;
-    return this.told.ask(people);
+  async confirmAssignment(
+    option: MembershipOption,
+    people: readonly Person[],
+  ): Promise<{ notify: boolean } | undefined> {
+    if (!(await this.alerts.confirm(undefined, this.confirmationQuestion(option, people), 'Ok')))
+      return undefined;
+    return this.payerNotifications.askWhetherToNotify(people);
   }
 
   /**
    * Assigns a membership to one member. It replaces one that isn't paid yet. Returns false if that isn't possible,
    * which shows a message.
    */
-  async setFor(
+  async assignToMember(
     option: MembershipOption,
     person: Person,
     { clubSeasonId, notify, invoices = [] }: { clubSeasonId: number; notify: boolean; invoices?: Invoice[] },
@@ -56,11 +60,11 @@ export class SetMembershipService {
     const open = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
     if (!open.length) {
       // Somebody else may have assigned another membership meanwhile.
-      const made = await this.give(option, person, clubSeasonId, notify);
-      if (!made || !hadPaid(option, made)) return made;
-      return (await this.askAsWell(option, person, made, notify)) || made;
+      const made = await this.assignNewMembership(option, person, clubSeasonId, notify);
+      if (!made || !hasAlreadyPaid(option, made)) return made;
+      return (await this.offerSecondMembership(option, person, made, notify)) || made;
     }
-    if (open.some((invoice) => invoice.goCardlessStatus && !isFailed(invoice))) {
+    if (open.some((invoice) => invoice.goCardlessStatus && !hasPaymentFailed(invoice))) {
       await this.alerts.showMessage('payments.memberships.processing', 'payments.memberships.processingText');
       return false;
     }
@@ -83,7 +87,7 @@ export class SetMembershipService {
    * Assigns a membership to several members. Returns the new invoices of those for whom it worked. `shown` contains the
    * invoices that the user has seen in the list. Other unpaid memberships are only replaced after a confirmation.
    */
-  async setForAll(
+  async assignToMembers(
     option: MembershipOption,
     people: readonly Person[],
     clubSeasonId: number,
@@ -94,36 +98,36 @@ export class SetMembershipService {
     const failed: string[] = [];
     const others: string[] = [];
     const paid: Invoice[][] = [];
-    const unseen: Asked[] = [];
+    const unseen: MemberInvoices[] = [];
     const say = (key: string, values: Record<string, unknown>) =>
       this.language.text(`payments.memberships.${key}`, values);
     await this.progress.each('payments.memberships.setting', people, async (person) => {
-      const asked = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
+      const asked = await this.requestInvoices(option, person.userAccountId, clubSeasonId, notify);
       const name = fullName(person);
-      const rate = asked && people.length > 1 && rateOf(option, asked);
-      const isUnseen = asked && isAnotherDue(option, asked) && !shown.has(asked[0]!.stripeInvoiceId);
+      const rate = asked && people.length > 1 && keptConcession(option, asked);
+      const isUnseen = asked && isOtherMembershipDue(option, asked) && !shown.has(asked[0]!.stripeInvoiceId);
       // Members with a concession keep it. When users select many members, they probably don't want to charge students
       // the full price.
-      const invoices = asked && !rate && !isUnseen ? await this.turnInto(option, asked, notify) : asked;
+      const invoices = asked && !rate && !isUnseen ? await this.changeToOption(option, asked, notify) : asked;
       if (isUnseen) {
         unseen.push({ person, invoices: asked });
       } else if (!invoices) {
         failed.push(name);
-      } else if (hadPaid(option, invoices)) {
+      } else if (hasAlreadyPaid(option, invoices)) {
         paid.push(invoices);
-        others.push(say(paidKey(invoices), { name }));
+        others.push(say(paymentTextKey(invoices), { name }));
       } else if (rate) {
         others.push(say('keepsRate', { name, rate }));
       } else {
         made.set(person.userAccountId, invoices);
       }
       if (person !== people.at(-1)) {
-        await wait(PAUSE);
+        await wait(PAUSE_BETWEEN_MEMBERS_MS);
       }
     });
-    if (unseen.length && (await this.askInstead(option, unseen))) {
+    if (unseen.length && (await this.confirmReplacement(option, unseen))) {
       for (const { person, invoices } of unseen) {
-        const changed = await this.turnInto(option, invoices, notify);
+        const changed = await this.changeToOption(option, invoices, notify);
         if (changed) {
           made.set(person.userAccountId, changed);
         } else {
@@ -133,7 +137,7 @@ export class SetMembershipService {
     }
     const [person] = people;
     if (person && people.length === 1 && paid[0]) {
-      const invoices = await this.askAsWell(option, person, paid[0], notify);
+      const invoices = await this.offerSecondMembership(option, person, paid[0], notify);
       if (!invoices) return made;
       made.set(person.userAccountId, invoices);
       others.length = 0;
@@ -154,7 +158,7 @@ export class SetMembershipService {
    * Offers to assign another membership to somebody who has already paid for one, such as a trial month. Returns false
    * if they already have this one.
    */
-  private async askAsWell(
+  private async offerSecondMembership(
     option: MembershipOption,
     person: Person,
     held: Invoice[],
@@ -164,19 +168,19 @@ export class SetMembershipService {
     const titles = held.flatMap(({ invoiceProducts }) => invoiceProducts.map((line) => line.title));
     if (titles.includes(option.title)) {
       const plan = held.filter(({ invoiceProducts }) => invoiceProducts[0]?.title === option.title);
-      if (isCutShort(plan)) return this.askForRest(option, person, plan, notify);
+      if (hasCancelledInstalments(plan)) return this.offerRemainingInstalments(option, person, plan, notify);
       await this.alerts.showMessage(
         undefined,
-        this.language.text(`payments.memberships.${paidKey(held)}`, { name }),
+        this.language.text(`payments.memberships.${paymentTextKey(held)}`, { name }),
       );
       return false;
     }
 
-    const values = { name, held: [...new Set(titles)].join(', '), title: titleOf(option) };
+    const values = { name, held: [...new Set(titles)].join(', '), title: optionTitle(option) };
     const question = this.language.text('payments.memberships.asWell', values);
     if (!(await this.alerts.confirm(undefined, question, 'Ok'))) return false;
 
-    const made = await this.charge(option, person.userAccountId, notify);
+    const made = await this.createInvoices(option, person.userAccountId, notify);
     return made && [...held, ...made];
   }
 
@@ -184,7 +188,7 @@ export class SetMembershipService {
    * Offers to charge the remaining instalments. They were cancelled if the member was declined after the first one, and
    * accepted later.
    */
-  private async askForRest(
+  private async offerRemainingInstalments(
     option: MembershipOption,
     person: Person,
     plan: Invoice[],
@@ -198,40 +202,45 @@ export class SetMembershipService {
     });
     if (!(await this.alerts.confirm(undefined, question, 'Ok'))) return false;
     const { clubSeasonId } = plan[0]!;
-    return this.confirm(option, person.userAccountId, clubSeasonId, notify, true);
+    return this.requestInvoices(option, person.userAccountId, clubSeasonId, notify, true);
   }
 
-  private async give(
+  private async assignNewMembership(
     option: MembershipOption,
     person: Person,
     clubSeasonId: number,
     notify: boolean,
   ): Promise<Invoice[] | false> {
-    const invoices = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
+    const invoices = await this.requestInvoices(option, person.userAccountId, clubSeasonId, notify);
     if (!invoices) return false;
-    const isSure = !isAnotherDue(option, invoices) || (await this.askInstead(option, [{ person, invoices }]));
-    return isSure && this.turnInto(option, invoices, notify);
+    const isSure =
+      !isOtherMembershipDue(option, invoices) ||
+      (await this.confirmReplacement(option, [{ person, invoices }]));
+    return isSure && this.changeToOption(option, invoices, notify);
   }
 
   /** Asks whether to replace a membership that somebody else may have just assigned. */
-  private askInstead(option: MembershipOption, asked: readonly Asked[]): Promise<boolean> {
+  private confirmReplacement(option: MembershipOption, asked: readonly MemberInvoices[]): Promise<boolean> {
     const list = asked
       .map(
         ({ person, invoices: [first] }) => `${fullName(person)}: “${first?.invoiceProducts[0]?.title ?? ''}”`,
       )
       .join('\n');
-    const question = this.language.text('payments.memberships.otherAsked', { list, title: titleOf(option) });
+    const question = this.language.text('payments.memberships.otherAsked', {
+      list,
+      title: optionTitle(option),
+    });
     return this.alerts.confirm(undefined, question, 'Ok');
   }
 
   /** Changes unpaid invoices to this membership and its current price. */
-  private async turnInto(
+  private async changeToOption(
     option: MembershipOption,
     invoices: Invoice[],
     notifyUser: boolean,
   ): Promise<Invoice[] | false> {
     const [first] = invoices;
-    if (!first || isPriced(option, first) || invoices.some(isSettled)) return invoices;
+    if (!first || hasCurrentPrice(option, first) || invoices.some(isSettled)) return invoices;
     return this.invoices.transferInvoicesProduct({
       stripeInvoiceId: first.stripeInvoiceId,
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
@@ -241,7 +250,7 @@ export class SetMembershipService {
     });
   }
 
-  private charge(
+  private createInvoices(
     { currentStripeInvoiceProductId: stripeInvoiceProductId }: MembershipOption,
     userAccountId: number,
     sendNotification: boolean,
@@ -256,7 +265,7 @@ export class SetMembershipService {
     });
   }
 
-  private async confirm(
+  private async requestInvoices(
     option: MembershipOption,
     userAccountId: number,
     clubSeasonId: number,
@@ -264,7 +273,8 @@ export class SetMembershipService {
     asksForRest = false,
   ): Promise<Invoice[] | false> {
     const { currentStripeInvoiceProductId, stripeProductTypeId } = option;
-    if (stripeProductTypeId !== ProductType.Membership) return this.charge(option, userAccountId, notifyUser);
+    if (stripeProductTypeId !== ProductType.Membership)
+      return this.createInvoices(option, userAccountId, notifyUser);
     const answer = await this.invoices.confirmMembership({
       confirmMembershipJson: [{ userAccountId, stripeInvoiceProductId: currentStripeInvoiceProductId }],
       notifyUser,
@@ -274,25 +284,25 @@ export class SetMembershipService {
     return answer && (answer[userAccountId] ?? false);
   }
 
-  private sentence(option: MembershipOption, people: readonly Person[]): Markup {
+  private confirmationQuestion(option: MembershipOption, people: readonly Person[]): Markup {
     const isPass = option.stripeProductTypeId === ProductType.Pass;
     const productTypeName = this.language.text(`payments.memberships.${isPass ? 'pass' : 'membership'}`);
     const text = (key: string, values: object) =>
       this.language.text(`payments.memberships.${key}`, {
-        productTitle: titleOf(option),
+        productTitle: optionTitle(option),
         productTypeName,
-        price: this.price(option),
+        price: this.formattedPrice(option),
         ...values,
       });
     // The names are inserted afterwards, because they contain markup and the rest is escaped.
     const [before = '', after = ''] = text(people.length > 1 ? 'multiSetSentence' : 'setSentence', {
-      [people.length > 1 ? 'memberList' : 'fullName']: HERE,
-    }).split(HERE);
-    return markup`${before}${this.names(people)}${after}${this.instalments(option)}`;
+      [people.length > 1 ? 'memberList' : 'fullName']: NAMES_PLACEHOLDER,
+    }).split(NAMES_PLACEHOLDER);
+    return markup`${before}${this.memberNames(people)}${after}${this.instalmentsText(option)}`;
   }
 
-  private names(people: readonly Person[]): Markup {
-    if (people.length > MOST_NAMES) {
+  private memberNames(people: readonly Person[]): Markup {
+    if (people.length > MAX_LISTED_NAMES) {
       // The selection may include members without a team, such as volunteers.
       const teamless = people.filter(({ addressLabels }) => !addressLabels?.some(isLive)).length;
       return markup`${this.language.text('payments.memberships.members', { count: people.length, teamless })}`;
@@ -305,28 +315,28 @@ export class SetMembershipService {
     );
   }
 
-  private instalments(option: MembershipOption): string {
+  private instalmentsText(option: MembershipOption): string {
     const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = option;
     if (count < 2) return '';
 
     const days = option.displayOptions?.fixedInstalmentDates ?? [];
     const dates = days.map((day) => this.dates.toFormat(day, 'd MMM yyyy')).join(', ');
-    const values = { total: this.price(option), count, period, unit, dates };
+    const values = { total: this.formattedPrice(option), count, period, unit, dates };
     return ` ${this.language.text(`payments.memberships.${dates ? 'planOnDates' : 'plan'}`, values)}`;
   }
 
-  private price(option: MembershipOption): string {
+  private formattedPrice(option: MembershipOption): string {
     return this.money.format(planTotal(option), this.clubs.getCurrentClub().currency);
   }
 }
 
 /** A member with their existing invoices. */
-interface Asked {
+interface MemberInvoices {
   person: Person;
   invoices: Invoice[];
 }
 
-const isAnotherDue = ({ title }: MembershipOption, [first]: Invoice[]) =>
+const isOtherMembershipDue = ({ title }: MembershipOption, [first]: Invoice[]) =>
   !!first && !isSettled(first) && first.invoiceProducts.every((line) => line.title !== title);
 
 const isSettled = (invoice: Invoice) => invoice.paidTimestamp > -1 || hasBankPayment(invoice);
@@ -334,39 +344,40 @@ const isSettled = (invoice: Invoice) => invoice.paidTimestamp > -1 || hasBankPay
 const instalmentCount = ([first]: readonly Invoice[]) => first?.invoiceProducts[0]?.instalmentCount ?? 1;
 
 /** Whether some instalments were paid and the club has cancelled the others. */
-const isCutShort = (plan: readonly Invoice[]) => plan.every(isSettled) && plan.length < instalmentCount(plan);
+const hasCancelledInstalments = (plan: readonly Invoice[]) =>
+  plan.every(isSettled) && plan.length < instalmentCount(plan);
 
 /** Whether the invoice has the current price of the option, because the club may have changed it. */
-const isPriced = (option: MembershipOption, { stripeInvoiceItems }: Invoice) =>
+const hasCurrentPrice = (option: MembershipOption, { stripeInvoiceItems }: Invoice) =>
   stripeInvoiceItems.every(
     ({ stripeInvoiceProduct: { stripeInvoiceProductId: id } }) => id === option.currentStripeInvoiceProductId,
   );
 
-const isAnother = ({ stripeProductId }: MembershipOption, { stripeInvoiceItems }: Invoice) =>
+const isForOtherProduct = ({ stripeProductId }: MembershipOption, { stripeInvoiceItems }: Invoice) =>
   stripeInvoiceItems.every(
     ({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId !== stripeProductId,
   );
 
 /** The name of the member's current concession, if they would now get the same membership at the full price. */
-function rateOf({ concession, title }: MembershipOption, [first]: Invoice[]): string | undefined {
+function keptConcession({ concession, title }: MembershipOption, [first]: Invoice[]): string | undefined {
   const line = first?.invoiceProducts[0];
   if (concession || line?.title !== title || !line.concession) return undefined;
   return line.displayName || line.concession.concessionType;
 }
 
 /** The key of the text: paid, or still being processed by the bank. */
-const paidKey = ([first]: Invoice[]) => (first && first.paidTimestamp > -1 ? 'hasPaid' : 'isPaying');
+const paymentTextKey = ([first]: Invoice[]) => (first && first.paidTimestamp > -1 ? 'hasPaid' : 'isPaying');
 
-const isFailed = (invoice: Invoice) => statusKey(invoice) === 'payments.status.FAILED';
+const hasPaymentFailed = (invoice: Invoice) => paymentStatusKey(invoice) === 'payments.status.FAILED';
 
 /** Whether the member had paid before. A free membership counts as paid at once, so it must be another one. */
-const hadPaid = (option: MembershipOption, [first]: Invoice[]) =>
-  !!first && isSettled(first) && (amountDue(first) > 0 || isAnother(option, first));
+const hasAlreadyPaid = (option: MembershipOption, [first]: Invoice[]) =>
+  !!first && isSettled(first) && (amountDue(first) > 0 || isForOtherProduct(option, first));
 
-const HERE = '\u0001';
+const NAMES_PLACEHOLDER = '\u0001';
 
 /** The name of the membership, with the concession if there is one. */
-function titleOf({ title, displayName, concession }: MembershipOption): string {
+function optionTitle({ title, displayName, concession }: MembershipOption): string {
   const option = concession && (displayName || concession.concessionType);
   return option ? `${title}, ${option}` : title;
 }

@@ -9,7 +9,7 @@ import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger'
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { optionsOf } from './membership-options';
+import { priceOptionsOf } from './membership-options';
 import { MembershipStatusService } from './membership-status.service';
 import { SetMembershipService } from './set-membership.service';
 
@@ -28,7 +28,7 @@ async function setUp() {
   if (!season) throw new Error('The club has no season');
   const products = (await cps.getProducts(season.clubSeasonId, false, true)) || [];
   const adult = products.find(({ title }) => title === 'Adult membership')!;
-  const option = optionsOf(adult, true).find(
+  const option = priceOptionsOf(adult, true).find(
     ({ stripeProductId }) => stripeProductId === adult.stripeProductId,
   )!;
   return { world, option, season };
@@ -56,7 +56,7 @@ it('replaces the unpaid memberships of several members', async () => {
   expect(memberships(userAccountId)).toEqual([['Junior membership', 95]]);
   const person = { userAccountId, firstName: 'Urszula', lastName: 'Sharma' };
   const set = (shown?: Set<number>) =>
-    TestBed.inject(SetMembershipService).setForAll(option, [person], season.clubSeasonId, false, shown);
+    TestBed.inject(SetMembershipService).assignToMembers(option, [person], season.clubSeasonId, false, shown);
   // Somebody else may have just assigned this one. It wasn't in the list, so it is only replaced after a confirmation.
   const asked = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   await set();
@@ -83,7 +83,7 @@ it('updates unpaid invoices to a new price, and notifies the members', async () 
   expect(invoice.userAccountId).toBe(person.userAccountId);
   const setting = TestBed.inject(SetMembershipService);
   const { length } = world.outbox.letters;
-  const set = () => setting.setForAll({ ...option, ...mended }, [person], season.clubSeasonId, true);
+  const set = () => setting.assignToMembers({ ...option, ...mended }, [person], season.clubSeasonId, true);
   await set();
   // The invoice already has the new price, so no second email is sent.
   await set();
@@ -104,12 +104,12 @@ it('keeps the concessions of students when many members get the full price', asy
   const person = { userAccountId, firstName: 'Saoirse', lastName: 'Llewellyn' };
   const others = [person, world.personNamed('Maëlle Kowalczyk')];
   const setting = TestBed.inject(SetMembershipService);
-  const made = await setting.setForAll(option, others, season.clubSeasonId, false);
+  const made = await setting.assignToMembers(option, others, season.clubSeasonId, false);
   expect(made.has(userAccountId)).toBe(false);
   expect(ledger.find(stripeInvoiceId).amount).toBe(90);
   expect(told).toHaveBeenCalledOnce();
   // A single member is changed to the full price.
-  await setting.setForAll(option, [person], season.clubSeasonId, false);
+  await setting.assignToMembers(option, [person], season.clubSeasonId, false);
   expect(ledger.find(stripeInvoiceId).amount).toBe(180);
 });
 
@@ -129,7 +129,7 @@ it('counts the members for whom the answer got lost', async () => {
   ];
   const setting = TestBed.inject(SetMembershipService);
   vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue(undefined);
-  const made = await setting.setForAll(option, [person, stranger], season.clubSeasonId, false);
+  const made = await setting.assignToMembers(option, [person, stranger], season.clubSeasonId, false);
   expect([...made.keys()]).toEqual([userAccountId]);
 });
 
@@ -141,7 +141,7 @@ it('assigns a free membership, and names those who have paid for another one', a
   const setting = TestBed.inject(SetMembershipService);
   const told = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue(undefined);
   const person = world.personNamed('Maëlle Kowalczyk');
-  const made = await setting.setForAll(option, [person], season.clubSeasonId, false);
+  const made = await setting.assignToMembers(option, [person], season.clubSeasonId, false);
   expect(made.size).toBe(1);
   const contact = { userAccountId: person.userAccountId, addressLabels: [] } as Partial<Contact> as Contact;
   const check = () => TestBed.inject(MembershipStatusService).checkMembershipStatusNow(contact, []);
@@ -151,7 +151,7 @@ it('assigns a free membership, and names those who have paid for another one', a
   const paid = { amount: 95, paymentType: 'BACS' } as const;
   ledgerOf(world)('saltmarsh').change(stripeInvoiceId, paid, { userId: person.userAccountId });
   expect(told).not.toHaveBeenCalled();
-  await setting.setFor(option, person, { clubSeasonId: season.clubSeasonId, notify: false });
+  await setting.assignToMember(option, person, { clubSeasonId: season.clubSeasonId, notify: false });
   expect(told).toHaveBeenCalledOnce();
 });
 
@@ -167,8 +167,8 @@ it('says that a payment is still being processed by the bank', async () => {
   const told = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue(undefined);
   const setting = TestBed.inject(SetMembershipService);
   const others = [person, world.personNamed('Maëlle Kowalczyk')];
-  await setting.setForAll(option, others, season.clubSeasonId, false);
-  await setting.setFor(option, person, { clubSeasonId: season.clubSeasonId, notify: false });
+  await setting.assignToMembers(option, others, season.clubSeasonId, false);
+  await setting.assignToMember(option, person, { clubSeasonId: season.clubSeasonId, notify: false });
   const text = 'payments.memberships.isPaying';
   expect(told.mock.calls.map(([, said]) => said)).toEqual([text, text]);
 });
@@ -180,8 +180,9 @@ it('assigns a full membership after a paid trial month, if the treasurer confirm
   const ledger = ledgerOf(world)('saltmarsh');
   const person = world.personNamed('Maëlle Kowalczyk');
   const setting = TestBed.inject(SetMembershipService);
-  const give = (wanted: typeof option) => setting.setForAll(wanted, [person], season.clubSeasonId, false);
-  const first = (await give(optionsOf(trial, true)[0]!)).get(person.userAccountId)![0]!;
+  const give = (wanted: typeof option) =>
+    setting.assignToMembers(wanted, [person], season.clubSeasonId, false);
+  const first = (await give(priceOptionsOf(trial, true)[0]!)).get(person.userAccountId)![0]!;
   const paid = { paymentType: 'CASH', paidTimestamp: Date.now(), paidById: person.userAccountId } as const;
   ledger.change(first.stripeInvoiceId, paid, { userId: person.userAccountId });
 

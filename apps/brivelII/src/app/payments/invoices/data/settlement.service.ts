@@ -11,9 +11,9 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { DeferredService } from '../../accounts/data/deferred.service';
 
 /** The longest time to wait for the data about monthly payments, so that the list of payments isn't delayed. */
-const PATIENCE = 5000;
+const AUTO_PAY_TIMEOUT_MS = 5000;
 /** After this time, the requested members should be in the address book. */
-const ARRIVES = 1000;
+const MEMBERS_TIMEOUT_MS = 1000;
 
 /** Finds out which invoices nobody has to pay now. Call `gotAutoPay()` first when checking many invoices. */
 @Injectable({ providedIn: 'root' })
@@ -27,9 +27,9 @@ export class SettlementService {
    * Loads the data that the checks below need, and returns whether the user has agreed to monthly payments. With
    * `invoices`, it only loads their members, and otherwise the whole address book.
    */
-  gotAutoPay(club: ClubRecord, invoices?: readonly Pick<Invoice, 'userAccountId'>[]): Promise<boolean> {
+  loadAutoPayData(club: ClubRecord, invoices?: readonly Pick<Invoice, 'userAccountId'>[]): Promise<boolean> {
     const members = invoices?.map(({ userAccountId }) => userAccountId);
-    return withTimeout(this.takesPart(club, members), PATIENCE, false);
+    return withTimeout(this.checkAutoPayConsent(club, members), AUTO_PAY_TIMEOUT_MS, false);
   }
 
   /** Whether the monthly payment will include the invoice. */
@@ -46,11 +46,11 @@ export class SettlementService {
     return hasBankPayment(invoice) || this.isDeferred(invoice, club);
   }
 
-  private async takesPart(club: ClubRecord, members?: readonly number[]): Promise<boolean> {
+  private async checkAutoPayConsent(club: ClubRecord, members?: readonly number[]): Promise<boolean> {
     if (!(await this.autoPay.checkClubAutoPay(club))) return false;
     // Without their records, no member seems to have agreed.
     if (members) {
-      await this.know(members);
+      await this.loadMembersAndPayers(members);
     } else {
       await this.addressBook.whole();
     }
@@ -61,15 +61,15 @@ export class SettlementService {
   }
 
   /** Loads the members, because on a new device they may arrive later. */
-  private async know(members: readonly number[]): Promise<void> {
-    await this.find(members);
+  private async loadMembersAndPayers(members: readonly number[]): Promise<void> {
+    await this.loadMissingMembers(members);
     // The people who pay for these members are needed as well.
-    await this.find(
+    await this.loadMissingMembers(
       members.flatMap((id) => this.addressBook.getContactSync(id, true)?.address.autoPayerId || []),
     );
   }
 
-  private async find(members: readonly number[]): Promise<void> {
+  private async loadMissingMembers(members: readonly number[]): Promise<void> {
     const isMissing = (id: number) => id > 0 && !this.addressBook.getContactSync(id, true);
     const missing = [...new Set(members)].filter(isMissing);
     if (!missing.length) return;
@@ -77,6 +77,6 @@ export class SettlementService {
     await this.addressBook.getMissingContactList(missing);
     const found = this.addressBook.viewAddressBook.pipe(filter(() => !missing.some(isMissing)));
     // Some members may have left or be hidden from the user. Their invoices don't need them.
-    await firstValueFrom(race(found, timer(ARRIVES)));
+    await firstValueFrom(race(found, timer(MEMBERS_TIMEOUT_MS)));
   }
 }

@@ -4,7 +4,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
  * Returns the id of the member whose name is shown on an invoice: the payer, or the only person that it is for. Returns
  * undefined if that is obvious.
  */
-export function shownMember(
+export function memberShownOnInvoice(
   { userAccountId: payer, stripeInvoiceItems: [line, another] }: Invoice,
   {
     target,

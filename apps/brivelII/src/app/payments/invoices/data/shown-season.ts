@@ -6,16 +6,16 @@ import type { Loadable } from '@common/loadable';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 
-export interface ShownSeason {
+export interface SeasonChoice {
   seasons: Signal<ClubSeason[]>;
   /** The selected season, or null if the club has none. */
   season: Signal<Loadable<ClubSeason | null>>;
-  show: (season: ClubSeason) => void;
-  again: () => void;
+  selectSeason: (season: ClubSeason) => void;
+  reloadSeasons: () => void;
 }
 
 /** The season that a page shows: at first the current one, until the user selects another. */
-export function shownSeason(): ShownSeason {
+export function createSeasonChoice(): SeasonChoice {
   const cps = inject(ClubProductsService);
   const club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   const code = computed(() => club().club);
@@ -36,7 +36,7 @@ export function shownSeason(): ShownSeason {
       const known = loading.isLoading() ? undefined : loading.value();
       return chosen() ?? (known && known.current);
     }),
-    show: (season) => chosen.set(season),
-    again: () => loading.reload(),
+    selectSeason: (season) => chosen.set(season),
+    reloadSeasons: () => loading.reload(),
   };
 }

@@ -16,8 +16,8 @@ import { firstValueFrom } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { DeferredService } from '../../accounts/data/deferred.service';
 import { ClubInvoicesService } from './club-invoices.service';
-import type { Holder } from './holders';
-import { concerned, deletedMember, invoicesByDebtor, invoicesByMember } from './membership-rows';
+import type { MemberWithInvoices } from './holders';
+import { createFormerMember, invoicedMemberIds, invoicesByDebtor, invoicesByMember } from './membership-rows';
 import { type FeeFilter, TeamPaymentsService, WHOLE_CLUB } from './team-payments.service';
 
 /** The payments of one member. */
@@ -34,12 +34,12 @@ export interface MemberFees {
   amountPaid: number;
 }
 
-const kinds: Record<Exclude<FeeFilter, 'all'>, number> = {
+const productTypeOfFilter: Record<Exclude<FeeFilter, 'all'>, number> = {
   matchFee: ProductType.MatchFee,
   ticket: ProductType.Ticket,
   membership: ProductType.Membership,
 };
-export const kindOf = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId;
+export const productTypeOf = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId;
 
 /** Loads the payments of a team's members, or of the whole club. */
 @Injectable({ providedIn: 'root' })
@@ -62,7 +62,7 @@ export class TeamFeesService {
     return contactLabelId === WHOLE_CLUB && this.teamPayments.isTreasurer();
   }
 
-  async members(
+  async getMembers(
     contactLabelId: number,
     isMeant: (role: ClubRole) => boolean = () => true,
   ): Promise<Contact[]> {
@@ -72,7 +72,7 @@ export class TeamFeesService {
     const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
     if (this.isWholeClub(contactLabelId)) return live;
 
-    const labels = this.labelsOf(contactLabelId);
+    const labels = this.teamLabelIds(contactLabelId);
     return live.filter(({ addressLabels }) =>
       addressLabels.some(
         (place) => isLive(place) && labels.has(place.contactLabelId) && isMeant(place.clubRole),
@@ -81,7 +81,7 @@ export class TeamFeesService {
   }
 
   /** The ids of a team and everything below it, or of all the user's teams. */
-  private labelsOf(contactLabelId: number): ReadonlySet<number> {
+  private teamLabelIds(contactLabelId: number): ReadonlySet<number> {
     const own = this.teamPayments.teamsIManage().map((team) => team.contactLabelId);
     const asked = contactLabelId === WHOLE_CLUB ? own : [contactLabelId];
     return new Set(
@@ -90,8 +90,8 @@ export class TeamFeesService {
   }
 
   /** Returns a function that says whether somebody is in the team only as a guardian. */
-  private guardiansIn(contactLabelId: number): (member: Contact) => boolean {
-    const labels = this.labelsOf(contactLabelId);
+  private createGuardianCheck(contactLabelId: number): (member: Contact) => boolean {
+    const labels = this.teamLabelIds(contactLabelId);
     return ({ addressLabels }) =>
       !addressLabels.some(
         (place) => isLive(place) && labels.has(place.contactLabelId) && place.clubRole.name !== 'Guardian',
@@ -99,13 +99,13 @@ export class TeamFeesService {
   }
 
   /** Returns the fees of one type, or all. Returns false if a request fails. */
-  async fees(
+  async getMemberFees(
     contactLabelId: number,
     kind?: ProductTypeRecord['key'],
     type?: number,
     force = false,
   ): Promise<MemberFees[] | false> {
-    const members = await this.members(contactLabelId);
+    const members = await this.getMembers(contactLabelId);
     const club = this.clubs.getCurrentClub();
     const ids = members.map(({ userAccountId }) => userAccountId);
     if (!ids.length) return [];
@@ -117,11 +117,14 @@ export class TeamFeesService {
     ]);
     if (!due || !history) return false;
 
-    const isGuardian = this.isWholeClub(contactLabelId) ? () => false : this.guardiansIn(contactLabelId);
+    const isGuardian = this.isWholeClub(contactLabelId)
+      ? () => false
+      : this.createGuardianCheck(contactLabelId);
     const guardians = new Set(members.filter(isGuardian).map(({ userAccountId }) => userAccountId));
     // Leaves out what a guardian owes to other teams, because this team's coach shouldn't see that.
     const fits = (invoice: Invoice) =>
-      (!type || kindOf(invoice) === type) && [...concerned(invoice)].some((id) => !guardians.has(id));
+      (!type || productTypeOf(invoice) === type) &&
+      [...invoicedMemberIds(invoice)].some((id) => !guardians.has(id));
     // Instalments are only included when they are due.
     const listed = new Set(ids);
     // A family's invoice is only listed for one person.
@@ -129,7 +132,9 @@ export class TeamFeesService {
     const isDue = (invoice: Invoice) =>
       invoice.paymentDueTimestamp <= Date.now() && !this.deferred.isPutOff(invoice, club);
     const isWhole = this.isWholeClub(contactLabelId);
-    const others = isWhole ? await this.ofOthers([...due, ...history.stripeInvoices], type) : [];
+    const others = isWhole
+      ? await this.getInvoicesOfFormerMembers([...due, ...history.stripeInvoices], type)
+      : [];
     if (!others) return false;
 
     const open = byPerson([
@@ -145,7 +150,7 @@ export class TeamFeesService {
         firstName: this.language.text('paymentCentre.deletedName'),
         lastName: this.language.text('paymentCentre.deletedMemberNo', { number: at + 1 }),
       };
-      people.set(id, this.addressBook.getContactSync(id) ?? deletedMember(id, name));
+      people.set(id, this.addressBook.getContactSync(id) ?? createFormerMember(id, name));
     }
     return [...people.values()].map((contact) => {
       const invoices = open.get(contact.userAccountId) ?? [];
@@ -154,8 +159,8 @@ export class TeamFeesService {
         contact,
         invoices,
         paidInvoices,
-        ...this.amounts(invoices, 'all'),
-        amountPaid: sum(paidInvoices),
+        ...this.sumOpenAmounts(invoices, 'all'),
+        amountPaid: sumChargedAmounts(paidInvoices),
       };
     });
   }
@@ -164,14 +169,14 @@ export class TeamFeesService {
    * Returns the members with their invoices for a season's memberships or passes. Passes are for players, and
    * memberships for everybody except guardians. Returns false if a request fails.
    */
-  async holders(
+  async getMembersWithInvoices(
     contactLabelId: number,
     kind: 'membership' | 'pass',
     clubSeasonId: number,
     force = false,
-  ): Promise<Holder[] | false> {
+  ): Promise<MemberWithInvoices[] | false> {
     const isMeant = (role: ClubRole) => (kind === 'pass' ? role.isPlayer : role.name !== 'Guardian');
-    const members = await this.members(contactLabelId, isMeant);
+    const members = await this.getMembers(contactLabelId, isMeant);
     const ids = members.map(({ userAccountId }) => userAccountId);
     if (!ids.length) return [];
 
@@ -184,14 +189,17 @@ export class TeamFeesService {
     const type = kind === 'pass' ? ProductType.Pass : ProductType.Membership;
     const byMember = invoicesByMember(
       [...due, ...history.stripeInvoices]
-        .filter((invoice) => kindOf(invoice) === type && invoice.clubSeasonId === clubSeasonId)
+        .filter((invoice) => productTypeOf(invoice) === type && invoice.clubSeasonId === clubSeasonId)
         .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp),
     );
     return members.map((contact) => ({ contact, invoices: byMember.get(contact.userAccountId) ?? [] }));
   }
 
   /** Returns the invoices of former members, who may still owe money or be waiting for an order. */
-  private async ofOthers(known: readonly Invoice[], type: number | undefined): Promise<Invoice[] | false> {
+  private async getInvoicesOfFormerMembers(
+    known: readonly Invoice[],
+    type: number | undefined,
+  ): Promise<Invoice[] | false> {
     const report = await this.invoices.getInvoiceReport({
       clubSeasonId: -1,
       invoiceSearchField: 'CREATED',
@@ -207,25 +215,27 @@ export class TeamFeesService {
     );
   }
 
-  amounts(
+  sumOpenAmounts(
     invoices: readonly Invoice[],
     filter: FeeFilter,
   ): Pick<MemberFees, 'amountDue' | 'autoPay' | 'credit'> {
     const club = this.clubs.getCurrentClub();
     const counted = invoices.filter(
-      (invoice) => isOpenInvoice(invoice) && (filter === 'all' || kindOf(invoice) === kinds[filter]),
+      (invoice) =>
+        isOpenInvoice(invoice) &&
+        (filter === 'all' || productTypeOf(invoice) === productTypeOfFilter[filter]),
     );
     const owed = counted.filter(isOwed);
     const taken = owed.filter((invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice));
     const byHand = owed.filter((invoice) => !taken.includes(invoice));
-    const credit = sum(counted.filter(isCredit));
+    const credit = sumChargedAmounts(counted.filter(isCredit));
     return {
-      amountDue: sum(byHand),
+      amountDue: sumChargedAmounts(byHand),
       credit,
       // If the credit is higher than the payments, nothing is collected.
-      autoPay: Math.max(0, sumAmounts([sum(taken), -credit])),
+      autoPay: Math.max(0, sumAmounts([sumChargedAmounts(taken), -credit])),
     };
   }
 }
 
-const sum = (invoices: readonly Invoice[]) => sumAmounts(invoices.map(chargedAmount));
+const sumChargedAmounts = (invoices: readonly Invoice[]) => sumAmounts(invoices.map(chargedAmount));

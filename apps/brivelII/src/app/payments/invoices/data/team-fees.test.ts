@@ -25,7 +25,7 @@ it('lists the same debts as the club’s total: with former members, but without
   const credit = { amount: 500, paymentType: 'CREDIT' as const, invoiceProducts: [line] };
   ledger.add([{ ...other, ...credit, stripeInvoiceId: 1 }]);
   enter('saltmarsh');
-  const fees = (await TestBed.inject(TeamFeesService).fees(WHOLE_CLUB)) || [];
+  const fees = (await TestBed.inject(TeamFeesService).getMemberFees(WHOLE_CLUB)) || [];
   const summary = TestBed.inject(OutstandingFeesService);
   await summary.getPayments();
   const due = sumAmounts(fees.flatMap(({ amountDue, autoPay }) => [amountDue, autoPay]));
@@ -41,10 +41,10 @@ it('lists a member only once if they have just left the club', async () => {
   const { enter, world } = await signIn('Bo Li');
   enter('saltmarsh');
   const service = TestBed.inject(TeamFeesService);
-  const before = (await service.fees(WHOLE_CLUB)) || [];
+  const before = (await service.getMemberFees(WHOLE_CLUB)) || [];
   const { contact, amountDue } = before.find((one) => one.amountDue > 0)!;
   world.leaveClub('saltmarsh', contact.userAccountId);
-  const after = (await service.fees(WHOLE_CLUB, undefined, undefined, true)) || [];
+  const after = (await service.getMemberFees(WHOLE_CLUB, undefined, undefined, true)) || [];
   const theirs = after.filter((one) => one.contact.userAccountId === contact.userAccountId);
   expect(theirs.map((one) => one.amountDue)).toEqual([amountDue]);
 });
@@ -67,7 +67,7 @@ it('keeps the orders and debts of former members from all seasons', async () => 
   enter('saltmarsh');
   const service = TestBed.inject(TeamFeesService);
   const told = async (kind?: 'fixed', type?: number) => {
-    const found = ((await service.fees(WHOLE_CLUB, kind, type)) || []).filter(
+    const found = ((await service.getMemberFees(WHOLE_CLUB, kind, type)) || []).filter(
       ({ contact }) => contact.userAccountId === userAccountId,
     );
     const ids = (invoices: { stripeInvoiceId: number }[]) =>
@@ -81,7 +81,11 @@ it('keeps the orders and debts of former members from all seasons', async () => 
 it('waits until all members have loaded', async () => {
   const { enter, world } = await signIn('Bo Li');
   enter('saltmarsh');
-  const fees = await TestBed.inject(TeamFeesService).fees(WHOLE_CLUB, 'membership', ProductType.Membership);
+  const fees = await TestBed.inject(TeamFeesService).getMemberFees(
+    WHOLE_CLUB,
+    'membership',
+    ProductType.Membership,
+  );
   const players = world.members('saltmarsh').filter(({ waiting }) => !waiting);
   expect(fees && fees.length).toBeGreaterThan(players.length * 0.9);
   expect(fees && fees.filter(({ paidInvoices }) => paidInvoices.length).length).toBeGreaterThan(20);
@@ -92,7 +96,7 @@ it('shows a coach the team’s fees, but not what parents owe elsewhere', async 
   const id = (name: string) => world.personNamed(name).userAccountId;
   enter('saltmarsh');
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
-  const fees = (await TestBed.inject(TeamFeesService).fees(team.teamId)) || [];
+  const fees = (await TestBed.inject(TeamFeesService).getMemberFees(team.teamId)) || [];
   const noor = fees.find(({ contact }) => contact.userAccountId === id('Noor Haddad'));
   expect(noor).toMatchObject({ invoices: [], amountDue: 0, autoPay: 0 });
 });

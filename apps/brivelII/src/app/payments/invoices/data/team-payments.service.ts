@@ -39,13 +39,13 @@ export const WHOLE_CLUB = -1;
 @Injectable({ providedIn: 'root' })
 export class TeamPaymentsService {
   private readonly cls = inject(ContactLabelService);
-  private readonly nav = inject(NavController);
+  private readonly navigation = inject(NavController);
   private readonly account = inject(UserAccountService);
   private readonly resolution = inject(ResolutionService);
   private readonly rights = inject(RightsService).rights;
 
   /** The id of the team that was opened last. */
-  private readonly lastTeam = signal(0);
+  private readonly lastTeamId = signal(0);
   private readonly club = toSignal(inject(ClubService).currentClub.pipe(map(({ club }) => club)), {
     requireSync: true,
   });
@@ -64,9 +64,9 @@ export class TeamPaymentsService {
   readonly isTreasurer = computed(() => this.rights().canManagePayments);
   private readonly labels = toSignal(this.cls.allContactLabels);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
-  private readonly known = toSignal(inject(RightsService).loadedRights);
-  private readonly charged = computed(() => {
-    const [labels, rights] = [this.labels(), this.known()];
+  private readonly loadedRights = toSignal(inject(RightsService).loadedRights);
+  private readonly chargeableLabels = computed(() => {
+    const [labels, rights] = [this.labels(), this.loadedRights()];
     if (!labels || !rights) return undefined;
 
     const current = labels.filter((label) => isLive(label) && isInCurrentSeason(label));
@@ -78,21 +78,21 @@ export class TeamPaymentsService {
     return current.filter(({ contactLabelId }) => managed.has(contactLabelId));
   });
   /** The ids of the teams and groups whose members the user can charge. */
-  readonly chargedLabelIds = computed(
-    () => new Set(this.charged()?.map(({ contactLabelId }) => contactLabelId)),
+  readonly chargeableLabelIds = computed(
+    () => new Set(this.chargeableLabels()?.map(({ contactLabelId }) => contactLabelId)),
   );
-  private readonly teams = computed(() => this.charged()?.filter(({ displayTeam }) => displayTeam));
+  private readonly teams = computed(() => this.chargeableLabels()?.filter(({ displayTeam }) => displayTeam));
   /** The teams whose payments the user can see. */
   readonly teamsIManage = computed(() => this.teams() ?? []);
   readonly isReady = computed(() => !!this.teams());
   /** Whether the user has no access to the payments of any team. */
-  readonly hasNone = computed(() => this.isReady() && !this.isTreasurer() && !this.teamsIManage().length);
+  readonly hasNoAccess = computed(() => this.isReady() && !this.isTreasurer() && !this.teamsIManage().length);
 
   /**
    * Returns the team that a page should show. A link may contain the id of a team that the user can't see. In that
    * case, the page shows their own teams.
    */
-  teamOf(contactLabelId: number): number {
+  visibleTeamId(contactLabelId: number): number {
     const isOwn = this.teamsIManage().some((team) => team.contactLabelId === contactLabelId);
     if (isOwn) return contactLabelId;
     const [only, another] = this.teamsIManage();
@@ -103,27 +103,27 @@ export class TeamPaymentsService {
   async loadFees(kind: FeeKind): Promise<void> {
     // The user's teams are only known when these have loaded.
     await firstDefinedValue(this.cls.allContactLabels);
-    await this.nav.navigateForward(this.address(kind, this.teamOf(this.lastTeam())));
+    await this.navigation.navigateForward(this.pageUrl(kind, this.visibleTeamId(this.lastTeamId())));
   }
 
   async changeTeam(kind: FeeKind, contactLabelId: number): Promise<void> {
-    this.lastTeam.set(contactLabelId);
+    this.lastTeamId.set(contactLabelId);
     // The page stays open and loads the other team.
-    const address = this.address(kind, contactLabelId);
-    await this.nav.navigateForward(address, { animated: false, replaceUrl: true });
+    const address = this.pageUrl(kind, contactLabelId);
+    await this.navigation.navigateForward(address, { animated: false, replaceUrl: true });
   }
 
   /** Opens the payments for an event. */
   async openReview(kind: FeeKind, contactLabelId: number, eventFixtureId: number): Promise<void> {
-    await this.nav.navigateForward(`${this.address(kind, contactLabelId)}/review/${eventFixtureId}`);
+    await this.navigation.navigateForward(`${this.pageUrl(kind, contactLabelId)}/review/${eventFixtureId}`);
   }
 
   /** Opens a member with their payments. */
   async openMember(kind: FeeKind, contactLabelId: number, { userAccountId }: Contact): Promise<void> {
-    await this.nav.navigateForward(`${this.address(kind, contactLabelId)}/${userAccountId}`);
+    await this.navigation.navigateForward(`${this.pageUrl(kind, contactLabelId)}/${userAccountId}`);
   }
 
-  private address(kind: FeeKind, contactLabelId: number): string {
+  private pageUrl(kind: FeeKind, contactLabelId: number): string {
     return `/app/teamPayments/${this.resolution.isMobileResolution ? '' : 'md/'}${kind}/${contactLabelId}`;
   }
 }

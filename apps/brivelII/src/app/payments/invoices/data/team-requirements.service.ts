@@ -19,7 +19,7 @@ export interface TeamRequirements {
 }
 
 /** Adds the status of the membership to a member. */
-export function marked(contact: Contact, requirements: TeamRequirements | undefined): Contact {
+export function withCheckedMembership(contact: Contact, requirements: TeamRequirements | undefined): Contact {
   const found = requirements?.members.get(contact.userAccountId);
   return found ? { ...contact, checkedMembership: found.checkedMembership } : contact;
 }
@@ -30,7 +30,7 @@ export class TeamRequirementsService {
   private readonly cps = inject(ClubProductsService);
   private readonly memberships = inject(MembershipStatusService);
 
-  async find(contactLabelIds: readonly number[], contacts: Contact[]): Promise<TeamRequirements> {
+  async getRequirements(contactLabelIds: readonly number[], contacts: Contact[]): Promise<TeamRequirements> {
     const clubSeason = await this.cps.getLatestClubSeason();
     const [required, all, checked] = await Promise.all([
       clubSeason && this.cps.getSeasonRequiredProducts(clubSeason.clubSeasonId),

@@ -12,7 +12,7 @@ it('requires only her own membership of a player who is also a mother', async ()
   await book.whole();
   const ids = ['Noor Haddad', 'Sami Haddad'].map((name) => device.world.personNamed(name).userAccountId);
   const family = ids.flatMap((id) => book.getContactSync(id) ?? []);
-  const { members } = await service.find([], family);
+  const { members } = await service.getRequirements([], family);
   const asked = ids.map((id) => members.get(id)?.products.map(({ title }) => title));
   expect(asked).toEqual([['Adult membership'], ['Junior membership']]);
 });
@@ -24,7 +24,7 @@ it('requires no junior membership of somebody who only coaches juniors', async (
   const book = TestBed.inject(AddressBookService);
   await book.whole();
   const id = device.world.personNamed('Oluwaseun Adébáyò-Fairweather').userAccountId;
-  const { members } = await service.find([], [book.getContactSync(id)!]);
+  const { members } = await service.getRequirements([], [book.getContactSync(id)!]);
   // This coach plays for the Men’s 1sts.
   expect(members.get(id)?.products.map(({ title }) => title)).toEqual(['Adult membership']);
 });
@@ -38,7 +38,7 @@ it('doesn’t say that a guest from another team owes their membership', async (
   const ids = ['Rosa Tanaka', 'Urszula Castellanos'].map(
     (name) => device.world.personNamed(name).userAccountId,
   );
-  const { members } = await service.find(
+  const { members } = await service.getRequirements(
     [],
     ids.flatMap((id) => book.getContactSync(id) ?? []),
   );

@@ -16,7 +16,7 @@ import { ClubInvoicesService } from './club-invoices.service';
 
 /** Handles orders that a member didn't pay at the checkout. */
 @Injectable({ providedIn: 'root' })
-export class UnpaidWishesService {
+export class UnpaidOrdersService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
@@ -31,7 +31,7 @@ export class UnpaidWishesService {
    * replaces it. Items that the member has decided to pay later stay, and are ordered again. Only for passes this isn't
    * possible.
    */
-  async order(
+  async placeOrder(
     request: CreateInvoicesRequest,
     { stripeProductId }: Pick<Price, 'stripeProductId'>,
   ): Promise<Invoice[] | false> {
@@ -42,18 +42,18 @@ export class UnpaidWishesService {
     if (!due) return false;
 
     const { userAccountId } = this.account.getCurrentUser();
-    const kept = await this.kept();
+    const kept = await this.getPostponedOrderIds();
     const left = due.filter(
       (invoice) =>
         isOwed(invoice) &&
-        !(isThing(invoice) && kept.includes(invoice.stripeInvoiceId)) &&
+        !(isMerchandise(invoice) && kept.includes(invoice.stripeInvoiceId)) &&
         canWithdrawOrder(invoice, userAccountId) &&
-        isSame(invoice, request, stripeProductId),
+        isSameOrder(invoice, request, stripeProductId),
     );
-    const known = left.find((invoice) => costsTheSame(invoice, request));
+    const known = left.find((invoice) => hasSamePrice(invoice, request));
     if (known) return [known];
 
-    for (const wish of left.filter((invoice) => !isGift(invoice))) {
+    for (const wish of left.filter((invoice) => !isDonation(invoice))) {
       if ((await this.invoices.deleteStripeInvoice(wish)) === false) return false;
     }
     return this.invoices.createInvoices(request);
@@ -63,7 +63,7 @@ export class UnpaidWishesService {
    * Offers to cancel the orders if the member leaves the checkout. Otherwise, they would owe them and get reminders.
    * Returns whether the orders were cancelled.
    */
-  async offerBack(...ordered: Pick<Invoice, 'stripeInvoiceId'>[]): Promise<boolean> {
+  async offerToCancelOrders(...ordered: Pick<Invoice, 'stripeInvoiceId'>[]): Promise<boolean> {
     const due = (await this.invoices.getPaymentsDue(undefined, true)) || [];
     const open = due.filter(
       (invoice) =>
@@ -83,9 +83,12 @@ export class UnpaidWishesService {
       'unpaidWish.keep',
     );
     if (!isTakenBack) {
-      const known = await this.kept();
+      const known = await this.getPostponedOrderIds();
       const kept = due.filter((one) => open.includes(one) || known.includes(one.stripeInvoiceId));
-      await this.attributes.recordAttribute(KEPT, kept.map(({ stripeInvoiceId }) => stripeInvoiceId).join());
+      await this.attributes.recordAttribute(
+        POSTPONED_ORDERS_ATTRIBUTE,
+        kept.map(({ stripeInvoiceId }) => stripeInvoiceId).join(),
+      );
       return false;
     }
 
@@ -95,22 +98,26 @@ export class UnpaidWishesService {
     return true;
   }
 
-  private async kept(): Promise<number[]> {
-    const rows = await withTimeout(firstDefinedValue(this.attributes.hasAttribute(KEPT)), PATIENCE);
+  private async getPostponedOrderIds(): Promise<number[]> {
+    const rows = await withTimeout(
+      firstDefinedValue(this.attributes.hasAttribute(POSTPONED_ORDERS_ATTRIBUTE)),
+      ATTRIBUTE_TIMEOUT_MS,
+    );
     return (rows || []).flatMap(({ value }) => value.split(',').map(Number));
   }
 }
 
-const KEPT = 'keptOrders';
+const POSTPONED_ORDERS_ATTRIBUTE = 'keptOrders';
 /** The longest time to wait for the member's earlier decisions at the checkout. */
-const PATIENCE = 3000;
+const ATTRIBUTE_TIMEOUT_MS = 3000;
 
-const isThing = ({ invoiceProducts: [line] }: Invoice) =>
+const isMerchandise = ({ invoiceProducts: [line] }: Invoice) =>
   line?.stripeProductTypeId === ProductType.Merchandise;
-const isGift = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId === ProductType.Donation;
+const isDonation = ({ invoiceProducts: [line] }: Invoice) =>
+  line?.stripeProductTypeId === ProductType.Donation;
 const isPass = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId === ProductType.Pass;
 
-function isSame(
+function isSameOrder(
   invoice: Invoice,
   { targetUserAccountId, invoiceItems }: CreateInvoicesRequest,
   stripeProductId: number,
@@ -133,11 +140,11 @@ function isSame(
  * Whether the earlier order still has the right price. Donations have any amount, and an amount that the club has
  * changed by hand stays.
  */
-function costsTheSame(invoice: Invoice, { invoiceItems }: CreateInvoicesRequest): boolean {
+function hasSamePrice(invoice: Invoice, { invoiceItems }: CreateInvoicesRequest): boolean {
   if ((invoice.amendedAmountTimestamp ?? -1) > 0) return true;
   return invoiceItems.every(({ stripeInvoiceProductId, amount }, index) => {
     const price = invoice.stripeInvoiceItems[index]?.stripeInvoiceProduct;
-    return isGift(invoice)
+    return isDonation(invoice)
       ? price?.cost === amount
       : price?.stripeInvoiceProductId === stripeInvoiceProductId;
   });

@@ -131,7 +131,7 @@ export class AutoPayDisputesPage {
     const isHere = (event: unknown) =>
       event instanceof NavigationEnd && event.urlAfterRedirects.includes('/autoPayDisputes');
     const cameBack = inject(Router).events.pipe(filter(isHere));
-    merge(cameBack, inject(ClubInvoicesService).invoicesSettled)
+    merge(cameBack, inject(ClubInvoicesService).debouncedInvoiceChanges)
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.loading.reload());
     inject(PaneMessagesService)

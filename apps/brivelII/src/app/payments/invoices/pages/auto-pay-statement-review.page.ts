@@ -170,7 +170,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     try {
       const resolved = await this.autoPay.resolveStatement(this.shown(), this.postponeDate());
       // Another treasurer may have resolved it, or only the answer got lost.
-      if (!resolved) return this.invoices.invoicesChanged();
+      if (!resolved) return this.invoices.refreshInvoices();
       this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: resolved });
       await this.leave(resolved);
     } finally {

@@ -46,17 +46,17 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubCurrencyService } from '../../accounts/data/club-currency.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { SeasonSettingsService } from '../../products/data/season-settings.service';
-import { asksBeforeNextTable } from '../data/centre-pages';
+import { createUnsavedChangesGuard } from '../data/centre-pages';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { MembershipCellsService } from '../data/membership-cells.service';
 import {
   type MembershipRow,
-  type Segment,
-  segments,
-  type SortKey,
-  summaryOfRows,
+  type MembershipSortKey,
+  membershipSummary,
+  type StatusFilter,
+  statusFilters,
 } from '../data/membership-rows';
-import { optIn, shownOrder, sortKeys } from '../data/membership-table';
+import { columnDisplayOrder, seasonAnswerOf, sortKeyOfColumn } from '../data/membership-table';
 import { membershipTools as tools } from '../data/membership-tools';
 import { isMembershipKeyword, MembershipsTableService } from '../data/memberships-table.service';
 import { PaymentCenterService } from '../data/payment-center.service';
@@ -110,9 +110,9 @@ export class PaymentCentreMembershipsPage {
   protected readonly isCramped = toSignal(inject(ResolutionService).isTooNarrowForTables, {
     requireSync: true,
   });
-  protected readonly segments = segments;
+  protected readonly segments = statusFilters;
   protected readonly isKeyword = isMembershipKeyword;
-  protected readonly sortKeys = sortKeys;
+  protected readonly sortKeys = sortKeyOfColumn;
   protected readonly sums = ['amount', 'total'];
   protected readonly held = [...this.sums, 'status'];
   protected readonly idOf = ({ contact }: MembershipRow) => contact.userAccountId;
@@ -125,8 +125,8 @@ export class PaymentCentreMembershipsPage {
   private entered = '';
 
   protected readonly leftOut = computed(() => {
-    const rows = this.table.leftOut();
-    const { moneyReceived, moneyDue, moneyInvoicedNotPaid } = summaryOfRows(rows);
+    const rows = this.table.hiddenFormerMembers();
+    const { moneyReceived, moneyDue, moneyInvoicedNotPaid } = membershipSummary(rows);
     const format = (amount: number) => this.money.format(amount, this.table.currency());
     return {
       count: rows.length,
@@ -142,9 +142,9 @@ export class PaymentCentreMembershipsPage {
   });
   protected readonly visible = computed(() => {
     const columns = this.table.columns();
-    return shownOrder
+    return columnDisplayOrder
       .filter((key) => {
-        const isOverdue = this.table.segment() === 'overdue';
+        const isOverdue = this.table.statusFilter() === 'overdue';
         if (key === 'dueDate') return isOverdue;
         return columns[key]?.visible;
       })
@@ -169,8 +169,8 @@ export class PaymentCentreMembershipsPage {
     });
     // Payments that are recorded beside the table change its rows.
     inject(ClubInvoicesService)
-      .invoicesSettled.pipe(takeUntilDestroyed())
-      .subscribe(() => void table.refresh());
+      .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
+      .subscribe(() => void table.refreshInvoices());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
       // Ignores messages while the page is hidden, because another page may have a table of its own.
       if (this.isInSight()) {
@@ -179,7 +179,7 @@ export class PaymentCentreMembershipsPage {
     });
   }
 
-  readonly canDeactivate = asksBeforeNextTable();
+  readonly canDeactivate = createUnsavedChangesGuard();
 
   private isInSight(): boolean {
     return isElementVisible(this.host.closest('.panes'));
@@ -201,7 +201,7 @@ export class PaymentCentreMembershipsPage {
       return;
     }
 
-    await this.table.enter();
+    await this.table.prepareTable();
     await this.findSeason();
   }
 
@@ -209,7 +209,7 @@ export class PaymentCentreMembershipsPage {
     const season = (await this.lastSeason()) ?? (await this.cps.getCurrentClubSeason());
     if (this.entered !== this.table.club().club) return;
 
-    this.table.hasFailed.set(season === false);
+    this.table.hasLoadingFailed.set(season === false);
     if (season === false) return;
 
     if (!season) {
@@ -217,7 +217,7 @@ export class PaymentCentreMembershipsPage {
     }
     // If the invoices can't be loaded, the page shows an error, so it asks nothing else.
     else {
-      await this.table.open(season);
+      await this.table.openSeason(season);
     }
     await this.offerSections();
   }
@@ -238,8 +238,8 @@ export class PaymentCentreMembershipsPage {
     if (!this.table.members()) {
       await this.centre.loadMembers();
     }
-    if (!this.table.hasFailed()) return;
-    await (this.table.season() ? this.table.load(true) : this.findSeason());
+    if (!this.table.hasLoadingFailed()) return;
+    await (this.table.season() ? this.table.loadInvoices(true) : this.findSeason());
   }
 
   /** Offers to create a season, because memberships need one. */
@@ -260,13 +260,13 @@ export class PaymentCentreMembershipsPage {
     const season = await this.seasonSettings.createEditClubSeason();
     if (!season) return;
     this.hasNoSeason.set(false);
-    this.table.begin(season);
+    this.table.openNewSeason(season);
   }
 
   /** Asks once for the sections to show. All tables of the payment centre share the selection. */
   private async offerSections(): Promise<void> {
     // The user may have left the page meanwhile.
-    if (this.table.sections() || this.hasNoSeason() || !this.isInSight()) return;
+    if (this.table.selectedSections() || this.hasNoSeason() || !this.isInSight()) return;
 
     this.centre.setCurrentClubSection([]);
     if (await this.centre.clubSectionMenu(true)) return;
@@ -284,13 +284,13 @@ export class PaymentCentreMembershipsPage {
   /** The sections that the user can choose from. With a single one, there is no choice. */
   protected readonly kept = resource({
     params: shallowEqualComputed(() => this.table.club().club || undefined),
-    loader: () => this.centre.getClubSectionsIKeep(),
+    loader: () => this.centre.getClubSectionsAsTreasurer(),
   });
 
   /** Shows former members, and updates the switch in the tools beside the table. */
   protected showLeftOut(): void {
     const change = { by: 'showDeleted', value: true } as const;
-    this.table.narrow(change.by, change.value);
+    this.table.setMemberFilter(change.by, change.value);
     this.paneMessages.mainWindowEvents.next({ action: 'narrow', ...change });
   }
 
@@ -303,24 +303,24 @@ export class PaymentCentreMembershipsPage {
     const chosen = await this.sheets.choose('paymentCentre.season', seasons);
     if (!chosen || chosen.clubSeasonId === this.table.season()?.clubSeasonId) return;
 
-    this.table.show(chosen);
+    this.table.changeSeason(chosen);
     // The pane still shows a member of the previous season.
-    if (this.table.isWriting()) return;
+    if (this.table.isWritingMessage()) return;
 
-    this.table.selected.set(0);
+    this.table.openMemberId.set(0);
     this.setTicked([]);
   }
 
   private forgetOthers(listed: ReadonlySet<number>): void {
     const { table } = this;
-    const kept = [...table.ticked()].filter((id) => listed.has(id));
-    if (kept.length < table.ticked().size && !table.isWriting()) {
+    const kept = [...table.selectedMemberIds()].filter((id) => listed.has(id));
+    if (kept.length < table.selectedMemberIds().size && !table.isWritingMessage()) {
       this.setTicked(kept);
     }
   }
 
   protected optedIn(row: MembershipRow): 'in' | 'out' | undefined {
-    return optIn(row, this.table.club());
+    return seasonAnswerOf(row, this.table.club());
   }
 
   protected hideHelp(): Promise<void> {
@@ -328,22 +328,22 @@ export class PaymentCentreMembershipsPage {
   }
 
   /** If the user taps the filter for overdue payments again, the table is sorted by due date. */
-  protected turnRound(segment: Segment): void {
-    if (segment === 'overdue' && this.table.segment() === segment) {
+  protected turnRound(segment: StatusFilter): void {
+    if (segment === 'overdue' && this.table.statusFilter() === segment) {
       this.table.sortBy('overdueDate');
     }
   }
 
   protected sortBy(key: string): void {
-    this.table.sortBy(key as SortKey);
+    this.table.sortBy(key as MembershipSortKey);
   }
 
   private async hear(message: RightBarMessage): Promise<void> {
     const { table } = this;
     if (message.action === 'clearSelection') {
-      table.selected.set(0);
+      table.openMemberId.set(0);
     } else if (message.action === 'narrow') {
-      table.narrow(message.by, message.value);
+      table.setMemberFilter(message.by, message.value);
     } else if (message.action === 'assignMembership') {
       const row = table.rowOf(message.userAccountId);
       if (row) {
@@ -360,15 +360,15 @@ export class PaymentCentreMembershipsPage {
 
   protected async selectIndividual({ contact, invoices }: MembershipRow): Promise<void> {
     const { table } = this;
-    if (table.isWriting()) return;
+    if (table.isWritingMessage()) return;
     if (isDeletedMember(contact)) return this.showLeft(contact, invoices);
     if (!(await table.pane.canLeave())) return;
-    if (table.selected() === contact.userAccountId) {
-      table.selected.set(0);
+    if (table.openMemberId() === contact.userAccountId) {
+      table.openMemberId.set(0);
       return table.pane.clear();
     }
 
-    table.selected.set(contact.userAccountId);
+    table.openMemberId.set(contact.userAccountId);
     await table.pane.show(contactDetail, {
       contactId: contact.userAccountId,
       contact,
@@ -386,18 +386,18 @@ export class PaymentCentreMembershipsPage {
   }
 
   protected check({ contact }: MembershipRow, isTicked: boolean): void {
-    const others = [...this.table.ticked()].filter((id) => id !== contact.userAccountId);
+    const others = [...this.table.selectedMemberIds()].filter((id) => id !== contact.userAccountId);
     this.setTicked(isTicked ? [...others, contact.userAccountId] : others);
   }
 
   /** Selects members. The pane beside the table then offers to assign a membership to them. */
   protected setTicked(ids: number[]): void {
     const { table } = this;
-    table.tick(ids);
-    if (table.isWriting()) return;
+    table.selectMembers(ids);
+    if (table.isWritingMessage()) return;
     if (!ids.length) return void table.pane.clear();
 
-    table.selected.set(0);
+    table.openMemberId.set(0);
     // If the pane covers the table, it only opens when the user has selected everybody.
     if (!this.isCramped()) {
       void this.openPurchase();
@@ -419,7 +419,7 @@ export class PaymentCentreMembershipsPage {
 
   /** Assigns a membership to one member, or replaces an unpaid one. */
   protected async assignMembership({ contact, invoices }: MembershipRow): Promise<void> {
-    this.table.selected.set(contact.userAccountId);
+    this.table.openMemberId.set(contact.userAccountId);
     await this.table.pane.show(membershipPurchase, {
       targetUserAccountId: contact.userAccountId,
       adminView: true,
@@ -432,11 +432,11 @@ export class PaymentCentreMembershipsPage {
   /** Updates the table after a membership was assigned. */
   private async assigned(outcome?: MembershipOutcome): Promise<void> {
     const { table } = this;
-    const done = outcome?.byMember ? new Set(outcome.byMember.keys()) : table.ticked();
-    table.tick([...table.ticked()].filter((id) => !done.has(id)));
-    table.selected.set(0);
+    const done = outcome?.byMember ? new Set(outcome.byMember.keys()) : table.selectedMemberIds();
+    table.selectMembers([...table.selectedMemberIds()].filter((id) => !done.has(id)));
+    table.openMemberId.set(0);
     await table.pane.clear();
-    await table.load();
+    await table.loadInvoices();
   }
 
   /** Opens the member, so that the treasurer can record a payment. */

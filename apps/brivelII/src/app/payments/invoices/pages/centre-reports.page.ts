@@ -41,21 +41,21 @@ import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
-import { leavesWithItsClub } from '../data/centre-club';
-import { type CentreColumns, columnsOf, withStored } from '../data/centre-columns';
+import { leavePageWhenClubChanges } from '../data/centre-club';
+import { createColumns, type TableColumns, withStoredVisibility } from '../data/centre-columns';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
-import { statusKey } from '../data/invoice-state';
+import { paymentStatusKey } from '../data/invoice-state';
 import { membershipRow } from '../data/membership-rows';
 import { PaymentCenterService } from '../data/payment-center.service';
 import {
   accountsReferenceOf,
-  concernsDeleted,
   type DailySubTotal,
   dailySubTotals,
   filteredInvoices,
+  isForHiddenMember,
   isSubTotal,
-  netOf,
+  netAmountOf,
   type PaymentFilter,
   paymentFilters,
   type PayoutDays,
@@ -64,9 +64,9 @@ import {
   type ReportSort,
   reportTotals,
   sortedReport,
-  spreadAmounts,
-  taxOf,
-  totalsByKind,
+  spreadsheetAmounts,
+  totalsByProductType,
+  vatOwedFor,
 } from '../data/report-rows';
 import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
@@ -74,8 +74,8 @@ const TABLE = 'paymentsReports';
 /** The smallest width of this column, in which a product's name fits on two lines. */
 const NARROW = 180;
 
-const reportColumns = (): CentreColumns =>
-  columnsOf({
+const reportColumns = (): TableColumns =>
+  createColumns({
     created: [1, 1, 84],
     dueDate: [1, 0, 96],
     paidDate: [1, 1, 84],
@@ -100,7 +100,7 @@ const reportColumns = (): CentreColumns =>
   });
 
 /** Changes some columns on tablets, so that the type of payment isn't covered by the amount. */
-const onTablets = (columns: CentreColumns): CentreColumns => {
+const onTablets = (columns: TableColumns): TableColumns => {
   const { created, productDetail } = columns;
   return {
     ...columns,
@@ -238,7 +238,7 @@ export class PaymentCentreReportsPage {
   protected readonly currentSort = signal<ReportSort>('createdDate');
   protected readonly sortDirection = signal<1 | -1>(1);
   protected readonly subTotals = signal<PayoutDays | undefined>(undefined);
-  private readonly knownColumns = signal<CentreColumns>(reportColumns());
+  private readonly knownColumns = signal<TableColumns>(reportColumns());
   /** If the user has chosen the columns, none are hidden on a tablet, and the table scrolls sideways. */
   private readonly areChosen = signal(false);
   private readonly isNarrow = toSignal(inject(ResolutionService).isTooNarrowForLargeText, {
@@ -275,7 +275,7 @@ export class PaymentCentreReportsPage {
       ? reportTotals(this.shown(), (invoice) => this.deferred.isDeferred({ ...invoice }, this.club()))
       : undefined,
   );
-  protected readonly byKind = computed(() => totalsByKind(this.shown()));
+  protected readonly byKind = computed(() => totalsByProductType(this.shown()));
   protected readonly rows = computed<ReportRow[]>(() => {
     const days = this.subTotals();
     if (!days) return sortedReport(this.shown(), this.sortedBy(), this.sortDirection());
@@ -316,14 +316,14 @@ export class PaymentCentreReportsPage {
     this.found.set(found);
     if (!found) return;
 
-    if (this.invoices()?.some(concernsDeleted)) {
+    if (this.invoices()?.some(isForHiddenMember)) {
       void this.toasts.presentToast('paymentCentre.deletedMembers');
     }
     await this.loadChoices();
   });
 
   constructor() {
-    leavesWithItsClub();
+    leavePageWhenClubChanges();
     const isReady = computed(() => !!this.club().club && !!this.members());
     effect(() => {
       if (isReady()) {
@@ -332,7 +332,7 @@ export class PaymentCentreReportsPage {
     });
     void this.enter();
     // The results are also updated after a failed request, because somebody else may have recorded the payment.
-    this.clubInvoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
+    this.clubInvoices.debouncedInvoiceChanges.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     this.paneMessages.rightBarMessages
       .pipe(takeUntilDestroyed())
       .subscribe((message) => void this.hear(message));
@@ -402,7 +402,7 @@ export class PaymentCentreReportsPage {
       const inputs = { invoice: row, currentClub: this.club() };
       return void (await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' }));
     }
-    await this.menu.open(row);
+    await this.menu.openMenu(row);
   }
 
   private look(): Promise<Invoice[] | false> {
@@ -467,7 +467,7 @@ export class PaymentCentreReportsPage {
       case 'failNotes':
         return row.failNotes ?? '';
       case 'method': {
-        const status = statusKey(row);
+        const status = paymentStatusKey(row);
         return paymentType
           ? this.language.text(`payments.types.${paymentType}`)
           : status
@@ -482,9 +482,9 @@ export class PaymentCentreReportsPage {
         return this.format(row.brivelFee);
       case 'vatAmount':
         // Refunds reduce the VAT, as in the total.
-        return this.format(taxOf(row) || row.amountVat);
+        return this.format(vatOwedFor(row) || row.amountVat);
       case 'netAmount':
-        return this.format(netOf(row));
+        return this.format(netAmountOf(row));
       default:
         return this.memberText(key, row);
     }
@@ -526,7 +526,7 @@ export class PaymentCentreReportsPage {
     }
     const { teams, sections, age } = membershipRow(contact, [], {
       labels: labelsById(this.labels() ?? []),
-      day: () => '',
+      formatDate: () => '',
     });
     return key === 'teams' ? teams : key === 'sections' ? sections : age === 'unknown' ? '' : String(age);
   }
@@ -571,7 +571,7 @@ export class PaymentCentreReportsPage {
   private async enter(): Promise<void> {
     await this.pane.setRootPage(reportTools, {});
     const stored = await this.centre.getStoredColumns(TABLE, this.club());
-    this.knownColumns.set(withStored(reportColumns(), stored));
+    this.knownColumns.set(withStoredVisibility(reportColumns(), stored));
     this.areChosen.set(!!stored);
   }
 
@@ -604,7 +604,7 @@ export class PaymentCentreReportsPage {
 
   private async hear(message: RightBarMessage): Promise<void> {
     if (message.action === 'manageColumns') {
-      const setColumns = (columns: CentreColumns) => {
+      const setColumns = (columns: TableColumns) => {
         this.knownColumns.set(columns);
         this.areChosen.set(true);
         void this.centre.setStoredColumns(TABLE, columns, this.club());
@@ -639,7 +639,7 @@ export class PaymentCentreReportsPage {
     const cells = this.rows().map((row) =>
       keys.flatMap((key) => {
         if (key !== 'amount') return sums.includes(key) ? this.plainSum(key, row) : this.text(key, row);
-        const { amount, credits, refunds } = spreadAmounts(row);
+        const { amount, credits, refunds } = spreadsheetAmounts(row);
         return [amount, credits, refunds].map((one) => (one || 0).toFixed(2));
       }),
     );
@@ -658,8 +658,8 @@ export class PaymentCentreReportsPage {
       : {
           transFee: row.stripeFee,
           brivelFee: row.brivelFee,
-          vatAmount: taxOf(row),
-          netAmount: netOf(row),
+          vatAmount: vatOwedFor(row),
+          netAmount: netAmountOf(row),
         };
     return (sum[key] ?? 0).toFixed(2);
   }

@@ -12,7 +12,7 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { productEditor, type ProductInput } from '../../products/products.screens';
-import { productsFor } from '../data/product-choice';
+import { productsForEvent } from '../data/product-choice';
 import { QuickLinksService } from '../data/quick-links.service';
 
 /** With fewer products than this, the page shows no search. */
@@ -47,7 +47,7 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
   protected readonly selectMultiple = computed(() => this.productTypeId() === ProductType.Ticket);
   private readonly created = signal<Product[]>([]);
   protected readonly offered = computed(() =>
-    productsFor(
+    productsForEvent(
       [...this.created(), ...this.products()],
       this.productTypeId(),
       this.event(),

@@ -23,8 +23,8 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { orderedOptions } from '../../products/data/ordered-options';
 import { type BasketLine as Chosen, productCards } from '../../products/products.screens';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
-import { type PaymentResult, PaymentUtilsService, type PaymentWay } from '../data/payment-utils.service';
-import { UnpaidWishesService } from '../data/unpaid-wishes.service';
+import { type PaymentMethod, type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
+import { UnpaidOrdersService } from '../data/unpaid-wishes.service';
 import { type BasketEntry, donationFine } from '../invoices.screens';
 
 /** A product that is bought together with the invoice. The amount is the price of one item. */
@@ -72,7 +72,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private readonly modals = inject(ModalService);
   private readonly nav = inject(NavController);
   private readonly payments = inject(PaymentUtilsService);
-  private readonly wishes = inject(UnpaidWishesService);
+  private readonly unpaidOrders = inject(UnpaidOrdersService);
 
   readonly invoiceToPay = input.required<Invoice>();
   readonly checkoutProducts = input<Product[]>([]);
@@ -199,7 +199,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       invoiceItems: Array.from({ length: quantity }, () => item),
     };
     const price = orderedOptions(product).find((one) => one.currentStripeInvoiceProductId === productId);
-    return this.wishes.order(wish, price ?? product);
+    return this.unpaidOrders.placeOrder(wish, price ?? product);
   }
 
   /** Checks a product again after it couldn't be ordered. If its price has changed, the user has to confirm it. */
@@ -220,7 +220,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     );
   }
 
-  private async chooseWay(): Promise<PaymentWay | undefined> {
+  private async chooseWay(): Promise<PaymentMethod | undefined> {
     const accounts = receivingAccounts(this.invoiceToPay(), this.currentClub());
     const [byCard, byDebit] = [!!accounts.stripeConnectedAccountId, !!accounts.goCardlessAccountId];
     if (byCard !== byDebit) return byCard ? 'card' : 'debit';
@@ -236,9 +236,9 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     return undefined;
   }
 
-  private async payInvoices(extras: Invoice[], way: PaymentWay): Promise<void> {
+  private async payInvoices(extras: Invoice[], way: PaymentMethod): Promise<void> {
     const invoice = this.invoiceToPay();
-    const result = await this.payments.payBy(
+    const result = await this.payments.payInvoices(
       way,
       [invoice, ...extras],
       this.willRequireReload(),
@@ -251,7 +251,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   /** Leaves the checkout, and offers to cancel the orders that the user would otherwise owe. */
   private async giveUp(extras: Invoice[]): Promise<void> {
     if (extras.length) {
-      await this.wishes.offerBack(...extras);
+      await this.unpaidOrders.offerToCancelOrders(...extras);
     }
     await this.end(extras.length ? 'reload' : false, 'payments');
   }

@@ -18,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { termsOf } from '../../products/data/ordered-options';
 import { ClubInvoicesService } from '../data/club-invoices.service';
-import { UnpaidWishesService } from '../data/unpaid-wishes.service';
+import { UnpaidOrdersService } from '../data/unpaid-wishes.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
 
 /** The shortest reason for a fine, because the member should know why they have to pay. */
@@ -45,7 +45,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly toasts = inject(ToastService);
-  private readonly wishes = inject(UnpaidWishesService);
+  private readonly unpaidOrders = inject(UnpaidOrdersService);
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   readonly forDonations = input<boolean>();
@@ -121,7 +121,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
       ],
     };
     const ordered = this.forDonations()
-      ? this.wishes.order(wish, product)
+      ? this.unpaidOrders.placeOrder(wish, product)
       : this.invoices.createInvoices(wish);
     const stripeInvoices = await ordered;
     if (!stripeInvoices) return this.lookAgain(product);

@@ -10,7 +10,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { invoiceDocument } from '../data/invoice-document';
+import { createInvoiceDocument } from '../data/invoice-document';
 import { invoiceSummary } from '../data/invoice-summary';
 import { printElement } from '../data/print-element';
 
@@ -31,7 +31,7 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
   /** Whether to show the document itself, or else a summary of all payments. */
   protected readonly isNew = signal(true);
   protected readonly summary = computed(() => invoiceSummary(this.invoice()));
-  protected readonly content = computed(() => invoiceDocument(this.invoice()));
+  protected readonly content = computed(() => createInvoiceDocument(this.invoice()));
   protected readonly payer = computed(
     () => this.invoice().contact ?? this.addressBook.getContactSync(this.invoice().userAccountId),
   );

@@ -6,7 +6,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { ProductTypeRecord } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import type { KindTotals } from '../data/report-rows';
+import type { ProductTypeTotals } from '../data/report-rows';
 
 /** Shows the income by type of product and season. */
 @Component({
@@ -74,7 +74,7 @@ import type { KindTotals } from '../data/report-rows';
 export class KindTotalsPage extends ModalScreen<void> {
   private readonly cps = inject(ClubProductsService);
 
-  readonly totals = input.required<KindTotals[]>();
+  readonly totals = input.required<ProductTypeTotals[]>();
   readonly types = input.required<ProductTypeRecord[]>();
   readonly currency = input.required<string>();
 

@@ -9,7 +9,7 @@ import { Task } from '@app/shared/task';
 import { chargedAmount, instalmentNumber, isPaid } from '@common/invoices';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { TakenAs } from '../data/invoice-options.service';
+import type { ManualPaymentMethod } from '../data/invoice-options.service';
 
 /** Selects the instalments that the club has received. */
 @Component({
@@ -55,7 +55,7 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
   readonly header = input.required<string>();
   readonly message = input.required<string>();
   readonly invoices = input.required<Invoice[]>();
-  readonly kind = input.required<TakenAs>();
+  readonly kind = input.required<ManualPaymentMethod>();
   readonly save = input.required<(invoicesPaid: Invoice[]) => Promise<Invoice[]>>();
 
   protected readonly chosen = signal<ReadonlySet<number>>(new Set());

@@ -22,10 +22,10 @@ import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
-import { leavesWithItsClub } from '../data/centre-club';
-import { asksBeforeNextTable } from '../data/centre-pages';
+import { leavePageWhenClubChanges } from '../data/centre-club';
+import { createUnsavedChangesGuard } from '../data/centre-pages';
 import { ClubInvoicesService } from '../data/club-invoices.service';
-import { feeTotals, placesSold, whoOwes } from '../data/fee-summary';
+import { feeTotals, owingMemberIds, placesSold } from '../data/fee-summary';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { eventPaymentsReview, feeTools } from '../invoices.screens';
 
@@ -64,9 +64,9 @@ export class MatchFeeTicketsPage {
   /** The sections that the user can choose from. With a single one, there is no choice. */
   protected readonly managed = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
-    loader: () => this.centre.getClubSectionsIKeep(),
+    loader: () => this.centre.getClubSectionsAsTreasurer(),
   });
-  protected readonly sectionChoice = this.centre.sectionChoice;
+  protected readonly sectionChoice = this.centre.sectionButtonText;
 
   protected readonly ticketType = signal<Report>('matchFee');
   protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
@@ -141,7 +141,7 @@ export class MatchFeeTicketsPage {
   private readonly code = computed(() => this.club().club);
 
   constructor() {
-    leavesWithItsClub();
+    leavePageWhenClubChanges();
     void this.pane.setRootPage(feeTools, {});
     effect(() => {
       this.sections();
@@ -150,7 +150,7 @@ export class MatchFeeTicketsPage {
       }
     });
     // Payments that are recorded beside the list change its totals.
-    this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
+    this.invoices.debouncedInvoiceChanges.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
       if (action === 'chaseUnpaid') {
         void this.chaseUnpaid();
@@ -161,7 +161,7 @@ export class MatchFeeTicketsPage {
     });
   }
 
-  readonly canDeactivate = asksBeforeNextTable();
+  readonly canDeactivate = createUnsavedChangesGuard();
 
   protected setSearchType(type: Report): void {
     if (type === this.ticketType()) return;
@@ -268,7 +268,7 @@ export class MatchFeeTicketsPage {
   /** Opens a message to all members who still owe a fee. */
   private async chaseUnpaid(): Promise<void> {
     if (this.hasFailed()) return this.toasts.presentToast('paymentCentre.notLoaded');
-    const userAccountsIds = whoOwes(this.rows() ?? []);
+    const userAccountsIds = owingMemberIds(this.rows() ?? []);
     if (!userAccountsIds.length) {
       const header = this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults';
       return void this.alerts.showMessage(header);

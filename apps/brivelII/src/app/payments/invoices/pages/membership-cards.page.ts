@@ -32,7 +32,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { cardsOf } from '../data/membership-cards';
+import { createMembershipCards } from '../data/membership-cards';
 import { MembershipStatusService } from '../data/membership-status.service';
 
 const idsOf = (people: { userAccountId: number }[]) => people.map((one) => one.userAccountId).join();
@@ -128,7 +128,12 @@ export class MembershipCardsComponent extends ModalScreen<void> {
       : { memberships: [] };
     return this.people().map((person, at) => ({
       person,
-      cards: cardsOf(person.address?.clubData?.clubMembership, memberships[at], season, isWaiting(person)),
+      cards: createMembershipCards(
+        person.address?.clubData?.clubMembership,
+        memberships[at],
+        season,
+        isWaiting(person),
+      ),
     }));
   });
 

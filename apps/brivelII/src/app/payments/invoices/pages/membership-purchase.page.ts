@@ -49,8 +49,8 @@ import { productPicture } from '../../products/data/product-picture';
 import { productEditor } from '../../products/products.screens';
 import { MembershipProductCardComponent } from '../components/membership-product-card.component';
 import { MembershipProductComponent, type TeamChoice } from '../components/membership-product.component';
-import { BuyProductService, type HeldMembership } from '../data/buy-product.service';
-import { isOffered, type MembershipOption, optionsOf } from '../data/membership-options';
+import { BuyProductService, type InvoicedMembership } from '../data/buy-product.service';
+import { isOfferedToMember, type MembershipOption, priceOptionsOf } from '../data/membership-options';
 import { PaymentUtilsService } from '../data/payment-utils.service';
 import { SetMembershipService } from '../data/set-membership.service';
 import { type MembershipInputs, type MembershipOutcome, membershipPurchase } from '../invoices.screens';
@@ -219,7 +219,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
     const places = member.addressLabels?.filter((place) => !isForChild(place));
     const own = liveLabelIds(places, this.contactLabels());
-    const memberships = ofKind.filter((product) => isOffered(product, own, ageOf(member.dob)));
+    const memberships = ofKind.filter((product) => isOfferedToMember(product, own, ageOf(member.dob)));
     return [...memberships, ...((this.extras.hasValue() && this.extras.value()) || [])];
   });
   /** The member's memberships for this season, including unpaid ones. */
@@ -230,7 +230,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
         ? undefined
         : { id: member.userAccountId, season: season.clubSeasonId };
     }),
-    loader: ({ params: { id, season } }) => this.buying.membershipsOf(id, season),
+    loader: ({ params: { id, season } }) => this.buying.getMemberships(id, season),
   });
   private readonly held = computed(() => (this.memberships.hasValue() && this.memberships.value()) || []);
   /**
@@ -293,7 +293,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       this.contactLabels()?.flatMap((label) => (isLive(label) ? label.contactLabelId : [])),
     );
     // Teams that no longer exist can't be joined.
-    const given = optionsOf(product, true).filter(
+    const given = priceOptionsOf(product, true).filter(
       (option) => this.isAdminView() || !option.treasurerProduct || this.heldAs(option),
     );
     const options = given.map((option) => ({
@@ -342,18 +342,18 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     if (!member || !season || this.previewFromProducts()) return;
 
     // The other parent may have bought it since the page was opened.
-    const held = await this.buying.membershipsOf(member.userAccountId, season.clubSeasonId);
+    const held = await this.buying.getMemberships(member.userAccountId, season.clubSeasonId);
     if (!held) return this.memberships.set(false);
 
     this.memberships.set(held);
-    const due = this.heldAs(option)?.due;
-    const replaced = held.find(({ replaceable }) => replaceable);
+    const due = this.heldAs(option)?.dueInvoice;
+    const replaced = held.find(({ replaceableInvoice }) => replaceableInvoice);
     if (!due && !(await this.wantsAnother(option, member, replaced))) return;
 
     this.inProgress.set(option.stripeProductId);
     const payment = due
-      ? this.buying.payDue(due)
-      : this.buying.buy(option, member.userAccountId, replaced?.replaceable);
+      ? this.buying.payInvoice(due)
+      : this.buying.buyProduct(option, member.userAccountId, replaced?.replaceableInvoice);
     const result = await payment.finally(() => this.inProgress.set(0));
     this.memberships.reload();
     if (result === undefined) return this.lookAgain();
@@ -427,7 +427,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const people = this.multiSelect() ? this.selectedUsers() : member ? [member] : [];
     if (!season || !people.length || this.inProgress()) return;
 
-    const wish = await this.setting.ask(option, people);
+    const wish = await this.setting.confirmAssignment(option, people);
     if (!wish) return;
 
     const { clubSeasonId } = season;
@@ -435,11 +435,11 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     try {
       if (this.multiSelect()) {
         const shown = this.cps.shownInvoices();
-        const made = await this.setting.setForAll(option, people, clubSeasonId, wish.notify, shown);
+        const made = await this.setting.assignToMembers(option, people, clubSeasonId, wish.notify, shown);
         // If it failed for everybody, the user can try again.
         return await (made.size ? this.finish({ byMember: made }) : this.lookAgain());
       }
-      const invoices = await this.setting.setFor(option, people[0]!, {
+      const invoices = await this.setting.assignToMember(option, people[0]!, {
         clubSeasonId,
         notify: wish.notify,
         invoices: this.invoices(),
@@ -514,25 +514,25 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private async wantsAnother(
     option: MembershipOption,
     { firstName }: Contact,
-    replaced?: HeldMembership,
+    replaced?: InvoicedMembership,
   ): Promise<boolean> {
     if (option.stripeProductTypeId !== ProductType.Membership) return true;
     // The member has already arranged to pay this membership later or monthly, so they have to confirm the change.
-    if (replaced?.replaceable && (!replaced.due || this.isMadeForThem(replaced))) {
+    if (replaced?.replaceableInvoice && (!replaced.dueInvoice || this.isMadeForThem(replaced))) {
       const format = (amount: number) => this.money.format(amount, this.currentClub().currency);
       return this.alerts.confirm(
         'payments.memberships.instead',
         this.language.text('payments.memberships.insteadText', {
           name: firstName,
           held: replaced.title,
-          due: format(amountDue(replaced.replaceable)),
+          due: format(amountDue(replaced.replaceableInvoice)),
           title: option.title,
           price: format(option.cost),
         }),
         'payments.memberships.buyNow',
       );
     }
-    const kept = this.held().find(({ replaceable }) => !replaceable);
+    const kept = this.held().find(({ replaceableInvoice }) => !replaceableInvoice);
     if (!kept) return true;
     return this.alerts.confirm(
       'payments.memberships.another',
@@ -549,10 +549,10 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
    * Whether a treasurer has given the member a special price. If another membership replaces it, only a treasurer can
    * restore it.
    */
-  private isMadeForThem({ replaceable, stripeProductId: id }: HeldMembership): boolean {
-    const prices = this.known()?.products.flatMap((product) => optionsOf(product, true)) ?? [];
+  private isMadeForThem({ replaceableInvoice, stripeProductId: id }: InvoicedMembership): boolean {
+    const prices = this.known()?.products.flatMap((product) => priceOptionsOf(product, true)) ?? [];
     const isAssigned = prices.some((one) => one.treasurerProduct && one.stripeProductId === id);
-    return isAssigned || (replaceable?.amendedAmountTimestamp ?? -1) > 0;
+    return isAssigned || (replaceableInvoice?.amendedAmountTimestamp ?? -1) > 0;
   }
 
   /** Opens the registration form first if the club requires it before a payment. */

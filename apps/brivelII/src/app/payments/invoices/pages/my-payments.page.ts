@@ -278,8 +278,8 @@ export class MyPaymentsPage {
   }
 
   protected async openDonation(): Promise<void> {
-    await this.donations.give({
-      what: { products: await this.findDonations() },
+    await this.donations.donate({
+      productChoice: { products: await this.findDonations() },
       currentClub: this.currentClub(),
       currentUser: this.currentUser(),
       contactLabels: this.contactLabels() ?? [],

@@ -13,7 +13,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
-import { centrePages } from '../data/centre-pages';
+import { paymentCentreTabs } from '../data/centre-pages';
 
 /** The payment centre for treasurers: a table with a pane for details beside it. It needs a wide screen. */
 @Component({
@@ -64,8 +64,8 @@ import { centrePages } from '../data/centre-pages';
             >
               @for (one of pages(); track one.path) {
                 <ion-segment-button layout="icon-start" [value]="one.path">
-                  {{ one.label() | translate }}
-                  @if (one.count?.(); as count) {
+                  {{ one.labelKey() | translate }}
+                  @if (one.badgeCount?.(); as count) {
                     <ion-badge>{{ count }}</ion-badge>
                   }
                 </ion-segment-button>
@@ -171,7 +171,7 @@ export class PaymentCentrePage {
   });
   private readonly nav = viewChild(IonNav);
   private readonly side = viewChild<ElementRef<HTMLElement>>('side');
-  private readonly allPages = centrePages();
+  private readonly allPages = paymentCentreTabs();
   protected readonly pages = computed(() => this.allPages.filter(({ isShown }) => isShown?.() ?? true));
   private readonly address = toSignal(
     this.router.events.pipe(

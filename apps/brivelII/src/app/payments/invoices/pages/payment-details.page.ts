@@ -85,7 +85,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     return sumAmounts((kept.length ? kept : asked).flatMap((one) => [chargedAmount(one), one.partPaid ?? 0]));
   });
   /** The part that is collected with the monthly payment. */
-  protected readonly autoPay = computed(() => this.fees.amounts(this.shown(), 'all').autoPay);
+  protected readonly autoPay = computed(() => this.fees.sumOpenAmounts(this.shown(), 'all').autoPay);
   protected readonly order = computed(() => (this.kind() === 'fixed' ? this.shown()[0] : undefined));
   protected readonly isPaid = computed(() => this.shown().every(({ paidTimestamp }) => paidTimestamp > -1));
   protected readonly isFulfilledAlready = computed(() => (this.order()?.fulfilledById ?? 0) > 0);
@@ -96,7 +96,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   protected readonly hasLeft = isDeletedMember;
   /** Whether a former member still has instalments that can be cancelled. */
   protected readonly hasPlan = computed(
-    () => isDeletedMember(this.contact()) && this.plans.toCome(this.shown()).length > 0,
+    () => isDeletedMember(this.contact()) && this.plans.upcomingInstalments(this.shown()).length > 0,
   );
   private isChanged = false;
 
@@ -158,7 +158,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   }
 
   protected async endPlan(): Promise<void> {
-    if (await this.plans.offerEnd(this.contact(), this.shown())) {
+    if (await this.plans.offerToCancelInstalments(this.contact(), this.shown())) {
       await this.changed();
     }
   }

@@ -20,17 +20,17 @@ import { MatchFeesService } from '../../products/data/match-fees.service';
 import {
   type EventPurpose,
   type FeeKind,
-  quickEntries,
-  type QuickEntry,
-  type QuickRights,
-  refusalOf,
+  type QuickLink,
+  type QuickLinkRights,
+  quickLinks,
+  refusalReason,
 } from '../data/quick-entries';
 import { QuickLinksService } from '../data/quick-links.service';
 import { TeamPaymentsService } from '../data/team-payments.service';
 import { allocateFine, membershipPurchase, sellProducts } from '../invoices.screens';
 
 /** The types of fees that are charged for an event. */
-const purposes: Partial<Record<QuickEntry['kind'], EventPurpose>> = {
+const purposes: Partial<Record<QuickLink['kind'], EventPurpose>> = {
   matchFee: 'matchFee',
   social: 'ticket',
   training: 'ticket',
@@ -119,13 +119,13 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   /** Directly opens the page for this type of fee. */
   readonly charged = input<FeeKind>();
 
-  protected readonly entries = quickEntries;
+  protected readonly entries = quickLinks;
   protected readonly wishes = ['review', 'charge'] as const;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly rights = inject(RightsService).rights;
   /** The user's rights for charging members. Treasurers can do the same as managers, except at events. */
-  private charging(isAtEvent: boolean): QuickRights {
+  private charging(isAtEvent: boolean): QuickLinkRights {
     const { clubAdmin, isManager, canManagePayments, canManageSectionPayments } = this.rights();
     const keepsBooks = canManagePayments || canManageSectionPayments;
     return { isAdministrator: clubAdmin || keepsBooks, isManager: isManager || (!isAtEvent && keepsBooks) };
@@ -146,7 +146,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
       const charged = this.productTarget() === ProductType.Merchandise ? 'fixed' : this.charged();
       if (isOpened || !charged || !this.products.hasValue()) return;
       isOpened = true;
-      const entry = quickEntries.find(({ kind }) => kind === charged);
+      const entry = quickLinks.find(({ kind }) => kind === charged);
       if (entry) {
         untracked(() => void this.choose(entry, 'charge'));
       }
@@ -159,7 +159,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     }
   }
 
-  protected async choose(entry: QuickEntry, wish: 'review' | 'charge'): Promise<void> {
+  protected async choose(entry: QuickLink, wish: 'review' | 'charge'): Promise<void> {
     const products = await this.cps.getCurrentClubSeasonProducts();
     // If the request has failed, it isn't known whether there are products.
     if (!products) return;
@@ -169,7 +169,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
       kinds.add(ProductType.MatchFee);
     }
     const isAtEvent = wish === 'charge' && !!purposes[entry.kind];
-    const refused = refusalOf(entry, wish, kinds, this.charging(isAtEvent));
+    const refused = refusalReason(entry, wish, kinds, this.charging(isAtEvent));
     if (refused) {
       const name = this.language.text(`quickLinks.${entry.kind}.wish.${wish}`);
       // The user may have created the missing product, so they can continue.
@@ -186,7 +186,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     await this.charge(entry);
   }
 
-  private async charge({ kind, productType }: QuickEntry): Promise<void> {
+  private async charge({ kind, productType }: QuickLink): Promise<void> {
     const { stack } = this;
     if (!stack) return;
 

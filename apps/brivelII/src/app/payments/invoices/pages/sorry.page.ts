@@ -6,7 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { reasonOf, type Refused } from '../data/refusals';
+import { explanationKey, type RefusalDetails } from '../data/refusals';
 
 /** Explains why something isn't possible, and what the user can do instead. */
 @Component({
@@ -55,9 +55,9 @@ export class SorryPageComponent extends ModalScreen<'product'> {
   private readonly navigation = inject(NavController);
   private readonly rights = inject(RightsService).rights;
 
-  readonly refused = input.required<Refused>();
+  readonly refused = input.required<RefusalDetails>();
 
-  protected readonly reason = computed(() => reasonOf(this.refused(), this.rights().isManager));
+  protected readonly reason = computed(() => explanationKey(this.refused(), this.rights().isManager));
 
   /** Lets the user create a club of their own to try everything. */
   protected async create(): Promise<void> {

@@ -9,7 +9,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { EventPurpose } from '../data/quick-entries';
-import { plain } from '../data/row-search';
+import { toSearchText } from '../data/row-search';
 import { eventSelector } from '../invoices.screens';
 
 /** With fewer teams than this, the page shows no search. */
@@ -54,8 +54,8 @@ export class TeamChooserPage extends ModalScreen<void> {
   protected readonly few = FEW;
   protected readonly typed = signal('');
   protected readonly shown = computed(() => {
-    const text = plain(this.typed().trim());
-    return this.userTeams().filter(({ name }) => plain(name).includes(text));
+    const text = toSearchText(this.typed().trim());
+    return this.userTeams().filter(({ name }) => toSearchText(name).includes(text));
   });
 
   protected async choose(myTeam: ContactLabel): Promise<void> {

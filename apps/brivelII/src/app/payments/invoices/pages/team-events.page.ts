@@ -13,8 +13,8 @@ import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
-import { byEvent, placesSold } from '../data/fee-summary';
-import { shownSeason } from '../data/shown-season';
+import { mergeRowsByEvent, placesSold } from '../data/fee-summary';
+import { createSeasonChoice } from '../data/shown-season';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
 const STEP = 60;
@@ -50,7 +50,7 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
           showLabel
           [seasons]="shown.seasons()"
           [clubSeasonId]="(shown.season() || undefined)?.clubSeasonId"
-          (changeLocalSeason)="shown.show($event)"
+          (changeLocalSeason)="shown.selectSeason($event)"
         />
       </app-team-choice>
       @if (shown.seasons().length === 1) {
@@ -60,7 +60,7 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
         [value]="shown.season() ? rows : shown.season()"
         icon="receipt-outline"
         emptyTitle="teamPayments.eventList.none"
-        (retry)="shown.again(); rows.reload()"
+        (retry)="shown.reloadSeasons(); rows.reload()"
       />
       @for (row of shownRows(); track row.event.eventFixtureId + ' ' + row.contactLabel.contactLabelId) {
         <button
@@ -143,14 +143,14 @@ export class TeamPaymentsEventListPage {
 
   readonly feeType = input.required<EventFees>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
-  protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
+  protected readonly team = computed(() => this.teamPayments.visibleTeamId(this.contactLabelId()));
   protected readonly placesSold = placesSold;
   protected readonly hasSeveral = computed(() => this.team() === WHOLE_CLUB);
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   /** The id of the event that is open beside the list. */
   readonly openEventId = input(0);
 
-  protected readonly shown = shownSeason();
+  protected readonly shown = createSeasonChoice();
   protected readonly rows = resource({
     params: shallowEqualComputed(() => {
       const season = (this.shown.season() || undefined)?.clubSeasonId;
@@ -165,7 +165,7 @@ export class TeamPaymentsEventListPage {
     }),
     loader: async ({ params: { season, kind, teams, isWholeClub } }): Promise<EventFeeSummary[] | false> => {
       const rows = await (isWholeClub ? this.ofClub(kind, season) : this.ofTeams(kind, season, teams));
-      return rows && byEvent(rows);
+      return rows && mergeRowsByEvent(rows);
     },
   });
   /** The number of events to show. More are added while the user scrolls, because thousands would slow down a phone. */
@@ -179,7 +179,7 @@ export class TeamPaymentsEventListPage {
 
   constructor() {
     // A payment may also change on the page of an event, beside this list or over it.
-    this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => this.rows.reload());
+    this.invoices.debouncedInvoiceChanges.pipe(takeUntilDestroyed()).subscribe(() => this.rows.reload());
   }
 
   private ofClub(kind: EventFees, clubSeasonId: number) {

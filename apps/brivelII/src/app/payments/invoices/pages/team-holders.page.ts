@@ -39,9 +39,14 @@ import { soldIds } from '../../products/data/ordered-options';
 import { InvoiceMarkComponent } from '../components/invoice-mark.component';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
-import { type HolderRow, membershipGroups, passGroups, stateOf } from '../data/holders';
-import { plain } from '../data/row-search';
-import { shownSeason } from '../data/shown-season';
+import {
+  type MemberPaymentsRow,
+  groupByMembershipStatus,
+  groupByPassStatus,
+  invoiceStateOf,
+} from '../data/holders';
+import { toSearchText } from '../data/row-search';
+import { createSeasonChoice } from '../data/shown-season';
 import { TeamFeesService } from '../data/team-fees.service';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 import { membershipPurchase, passFilter, paymentDetails } from '../invoices.screens';
@@ -108,13 +113,13 @@ export class TeamHoldersPage {
 
   protected readonly isPasses = computed(() => this.feeType() === 'passes');
   private readonly type = computed(() => (this.isPasses() ? ProductType.Pass : ProductType.Membership));
-  protected readonly shown = shownSeason();
+  protected readonly shown = createSeasonChoice();
   private readonly asked = computed(() => {
     const season = (this.shown.season() || undefined)?.clubSeasonId;
     if (!season || !this.teamPayments.isReady()) return undefined;
     return { season, team: this.team(), isPasses: this.isPasses() };
   });
-  protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
+  protected readonly team = computed(() => this.teamPayments.visibleTeamId(this.contactLabelId()));
   /** Whether to include members without a membership or pass. For the whole club, there would be too many. */
   private readonly listsAll = computed(() => !this.fees.isWholeClub(this.team()));
   protected readonly isTeam = computed(() => this.team() !== WHOLE_CLUB);
@@ -146,7 +151,7 @@ export class TeamHoldersPage {
   protected readonly loading = resource({
     params: shallowEqualComputed(() => this.asked()),
     loader: ({ params: { season, team, isPasses } }) =>
-      this.fees.holders(team, isPasses ? 'pass' : 'membership', season, this.isForced),
+      this.fees.getMembersWithInvoices(team, isPasses ? 'pass' : 'membership', season, this.isForced),
   });
   /**
    * The date by which the team's members need a membership: -1 if there is no date, and 0 if the team requires none.
@@ -169,19 +174,19 @@ export class TeamHoldersPage {
   protected readonly isLong = computed(() => (this.loading.value() || []).length > LONG);
   protected readonly typed = linkedSignal({ source: this.asked, computation: () => '' });
   protected readonly groups = computed(() => {
-    const typed = plain(this.typed().trim());
+    const typed = toSearchText(this.typed().trim());
     const holders = (this.loading.value() || []).filter(({ contact }) =>
-      plain(fullName(contact)).includes(typed),
+      toSearchText(fullName(contact)).includes(typed),
     );
     // A search also finds members without a membership or pass.
     const listsAll = this.listsAll() || !!typed;
-    if (!this.isPasses()) return membershipGroups(holders, listsAll);
+    if (!this.isPasses()) return groupByMembershipStatus(holders, listsAll);
 
     const wanted = new Set(this.chosenPasses().flatMap(soldIds));
     const fits = ({ invoiceProducts: [line] }: Invoice) =>
       !wanted.size || wanted.has(line?.stripeProductId ?? 0);
     const narrowed = holders.map((one) => ({ ...one, invoices: one.invoices.filter(fits) }));
-    return passGroups(narrowed, listsAll);
+    return groupByPassStatus(narrowed, listsAll);
   });
   /**
    * The number of members to show. More are added while the user scrolls, because thousands would slow down a phone.
@@ -213,7 +218,7 @@ export class TeamHoldersPage {
   constructor() {
     // A payment may also change on the page of a member, beside this list or over it.
     inject(ClubInvoicesService)
-      .invoicesSettled.pipe(takeUntilDestroyed())
+      .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
       .subscribe(() => this.reload());
     // On their first visit, users choose the passes that they want to see.
     effect(() => {
@@ -237,7 +242,7 @@ export class TeamHoldersPage {
     return [
       line?.concession?.concessionType,
       this.language.text(
-        paymentType ? `payments.types.${paymentType}` : `teamPayments.states.${stateOf(first)}`,
+        paymentType ? `payments.types.${paymentType}` : `teamPayments.states.${invoiceStateOf(first)}`,
       ),
       isOtherCash ? this.language.text('teamPayments.cashChanged') : '',
     ]
@@ -273,7 +278,7 @@ export class TeamHoldersPage {
     this.teamPayments.passProductFilterIds.set(result?.selected ?? chosen);
   }
 
-  protected async open(row: HolderRow): Promise<void> {
+  protected async open(row: MemberPaymentsRow): Promise<void> {
     // Coaches can collect payments for memberships, but not for passes.
     if (this.isPasses() && !this.isTreasurer()) {
       return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
@@ -332,7 +337,7 @@ export class TeamHoldersPage {
   }
 
   protected again(): void {
-    this.shown.again();
+    this.shown.reloadSeasons();
     this.products.reload();
     this.reload();
   }

@@ -144,7 +144,7 @@ export class TeamPaymentsIndividualsPage {
   /** The id of the member who is open beside the list. */
   readonly openMemberId = input(0);
 
-  protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
+  protected readonly team = computed(() => this.teamPayments.visibleTeamId(this.contactLabelId()));
   private readonly isForced = signal(false);
   protected readonly loading = resource({
     params: shallowEqualComputed(() =>
@@ -152,8 +152,8 @@ export class TeamPaymentsIndividualsPage {
     ),
     loader: ({ params: { kind, team } }) =>
       kind === 'individuals'
-        ? this.fees.fees(team, undefined, undefined, this.isForced())
-        : this.fees.fees(team, kind, types[kind], this.isForced()),
+        ? this.fees.getMemberFees(team, undefined, undefined, this.isForced())
+        : this.fees.getMemberFees(team, kind, types[kind], this.isForced()),
   });
   protected readonly members = computed<MemberFees[]>(() => this.loading.value() || []);
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
@@ -265,7 +265,7 @@ export class TeamPaymentsIndividualsPage {
   constructor() {
     // A payment may also change on the page of a member, beside this list or over it.
     inject(ClubInvoicesService)
-      .invoicesSettled.pipe(takeUntilDestroyed())
+      .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
       .subscribe(() => this.reload());
   }
 
@@ -295,7 +295,7 @@ export class TeamPaymentsIndividualsPage {
   protected async assign(): Promise<void> {
     const kind = this.feeType();
     if (kind === 'individuals') return;
-    await this.quickLinks.charge(kind);
+    await this.quickLinks.openChargePage(kind);
   }
 
   protected async openDetails(row: Row): Promise<void> {
@@ -419,7 +419,7 @@ export class TeamPaymentsIndividualsPage {
     return this.members()
       .map(({ contact, invoices, paidInvoices, amountPaid }) => {
         const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
-        const { amountDue, autoPay, credit } = this.fees.amounts(invoices, filter);
+        const { amountDue, autoPay, credit } = this.fees.sumOpenAmounts(invoices, filter);
         return {
           key: contact.userAccountId,
           contact,

@@ -119,7 +119,7 @@ export class TeamPaymentsPage {
   private readonly teamPayments = inject(TeamPaymentsService);
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly isTreasurer = this.teamPayments.isTreasurer;
-  protected readonly hasNone = this.teamPayments.hasNone;
+  protected readonly hasNone = this.teamPayments.hasNoAccess;
   protected readonly kinds = feeKinds;
   protected readonly icons = icons;
 

@@ -29,9 +29,9 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { JoinedTeamsService } from '../../invoices/data/joined-teams.service';
-import { optionsOf } from '../../invoices/data/membership-options';
+import { priceOptionsOf } from '../../invoices/data/membership-options';
 import { type PaymentResult, PaymentUtilsService } from '../../invoices/data/payment-utils.service';
-import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
+import { UnpaidOrdersService } from '../../invoices/data/unpaid-wishes.service';
 import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions, termsOf } from '../data/ordered-options';
@@ -70,7 +70,7 @@ export class PassCardComponent {
   private readonly pus = inject(PaymentUtilsService);
   private readonly teamsOf = inject(ProductTeamsService);
   private readonly toasts = inject(ToastService);
-  private readonly wishes = inject(UnpaidWishesService);
+  private readonly unpaidOrders = inject(UnpaidOrdersService);
 
   readonly pass = model.required<Product>();
   readonly passEvents = input<EventFixture[]>([]);
@@ -140,7 +140,7 @@ export class PassCardComponent {
     if (!(await this.isNeeded(member))) return void this.buyers.reload();
 
     const teams = await this.chooseTeams(option);
-    if (!teams || !(await this.pus.mayOrder({ ...this.pass(), cost: option.cost }))) return;
+    if (!teams || !(await this.pus.confirmOrder({ ...this.pass(), cost: option.cost }))) return;
 
     const { userAccountId: memberId, firstName: memberName } = member;
     const joined = teams.length ? { userTeams: [{ userAccountId: memberId, teams }] } : {};
@@ -157,8 +157,8 @@ export class PassCardComponent {
       // The order already names the teams, because free passes and those paid directly to the club skip the checkout.
       ...joined,
     };
-    const takesPayments = this.pus.takesPayments(this.pass());
-    const invoices = await this.wishes.order(wish, option);
+    const takesPayments = this.pus.canBePaidInApp(this.pass());
+    const invoices = await this.unpaidOrders.placeOrder(wish, option);
     if (!invoices) return this.lookAgain();
 
     const [invoice] = invoices;
@@ -176,7 +176,9 @@ export class PassCardComponent {
 
   /** Lets the person choose the teams that come with the pass. Returns undefined if they cancel. */
   private async chooseTeams({ stripeProductId }: Price): Promise<number[] | undefined> {
-    const chosen = optionsOf(this.pass(), true).find((option) => option.stripeProductId === stripeProductId);
+    const chosen = priceOptionsOf(this.pass(), true).find(
+      (option) => option.stripeProductId === stripeProductId,
+    );
     return chosen ? this.joined.chooseTeams(chosen) : [];
   }
 
@@ -203,7 +205,7 @@ export class PassCardComponent {
   private async pay(invoice: Invoice): Promise<PaymentResult> {
     const result = await this.pus.payNow(invoice, true);
     if (!result) {
-      await this.wishes.offerBack(invoice);
+      await this.unpaidOrders.offerToCancelOrders(invoice);
     }
     return result;
   }

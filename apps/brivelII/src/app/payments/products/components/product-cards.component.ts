@@ -213,8 +213,8 @@ export class ProductCardsComponent {
 
   private async donate(selectedProduct: Product): Promise<void> {
     const isFromNewsfeed = this.promotionType() === 'newsfeed';
-    const isPaid = await this.donations.give({
-      what: { selectedProduct, fromNewsfeed: true },
+    const isPaid = await this.donations.donate({
+      productChoice: { selectedProduct, fromNewsfeed: true },
       currentUser: this.user(),
       currentClub: this.club(),
       fromNewsfeed: isFromNewsfeed,

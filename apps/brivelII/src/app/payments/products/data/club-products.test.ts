@@ -62,7 +62,7 @@ function setUp(answers: Record<string, unknown> = {}) {
       use(ModalService, {}),
       use(StripeService, { checkLiveMode: () => true }),
       use(EventPublishService, { showPuppet: () => false }),
-      use(SettlementService, { gotAutoPay: async () => false }),
+      use(SettlementService, { loadAutoPayData: async () => false }),
       use(UserAccountService, { getCurrentUser: () => ({ userAccountId: 7 }) }),
     ],
   });

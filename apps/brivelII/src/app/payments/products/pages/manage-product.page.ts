@@ -36,7 +36,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { optionsOf } from '../../invoices/data/membership-options';
+import { priceOptionsOf } from '../../invoices/data/membership-options';
 import { teamsToJoin } from '../../invoices/invoices.screens';
 import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
@@ -139,7 +139,7 @@ export class ManageProductPage extends ModalScreen<Product> {
   protected readonly buyersCard = lazySignal(teamsToJoin);
   protected readonly cards = computed(() => {
     const product = this.product();
-    const offered = product ? optionsOf(product, true) : [];
+    const offered = product ? priceOptionsOf(product, true) : [];
     const shared = { currentClub: this.currentClub(), previewFromProducts: true };
     return this.options().flatMap(({ stripeProductId }) => {
       const option = offered.find((one) => one.stripeProductId === stripeProductId);

@@ -8,7 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
-import { optionsOf } from '../../invoices/data/membership-options';
+import { priceOptionsOf } from '../../invoices/data/membership-options';
 import { teamsToJoin } from '../../invoices/invoices.screens';
 
 /** Previews a membership with all its prices, as members will see it. */
@@ -35,7 +35,7 @@ export class MembershipPricesPage extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly card = lazySignal(teamsToJoin);
   protected readonly cards = computed(() =>
-    optionsOf(this.product(), true).map((option) => ({
+    priceOptionsOf(this.product(), true).map((option) => ({
       product: option,
       currentClub: this.club(),
       previewFromProducts: true,

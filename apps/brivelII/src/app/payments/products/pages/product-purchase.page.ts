@@ -31,7 +31,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { TeamPaymentsService } from '../../invoices/data/team-payments.service';
-import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
+import { UnpaidOrdersService } from '../../invoices/data/unpaid-wishes.service';
 import { LongTextComponent } from '../components/long-text.component';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -73,7 +73,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly router = inject(Router);
   private readonly teamPayments = inject(TeamPaymentsService);
   private readonly toasts = inject(ToastService);
-  private readonly wishes = inject(UnpaidWishesService);
+  private readonly unpaidOrders = inject(UnpaidOrdersService);
   private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   readonly product = model.required<Product>();
@@ -132,7 +132,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   protected async pickAssignee(): Promise<void> {
     const everybody = await this.everybody.all();
     // Coaches can only charge members of their own teams.
-    const charged = this.rights().canManagePayments ? undefined : this.teamPayments.chargedLabelIds();
+    const charged = this.rights().canManagePayments ? undefined : this.teamPayments.chargeableLabelIds();
     const members = charged ? everybody.filter((member) => isOnTeam(member, charged)) : everybody;
     const picked = await this.modals.open(selectContact, { members });
     if (picked && picked !== 'none') {
@@ -149,7 +149,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const [ask = '', between = '', after = ''] = this.language
       .text(`productPurchase.${kind}.ask`, { quantity, product: '|', price: '|' })
       .split('|');
-    const takesPayments = this.pus.takesPayments(this.product());
+    const takesPayments = this.pus.canBePaidInApp(this.product());
     const direct = kind === 'buy' && !takesPayments ? this.language.text('payNow.directText') : '';
     const question = markup`${ask}<strong>${this.optionTitle()}</strong>${between}<strong>${price}</strong>${after}${direct && '. '}${direct}`;
     const isSure = await this.alerts.confirm(
@@ -163,7 +163,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const { firstName, lastName, userAccountId } = this.currentUser();
     const wish = this.wish(userAccountId, 'purchasedBy', fullName({ firstName, lastName }));
     const invoices = await (takesPayments
-      ? this.wishes.order(wish, this.productInBasket())
+      ? this.unpaidOrders.placeOrder(wish, this.productInBasket())
       : this.invoices.createInvoices(wish));
     if (!invoices) return this.lookAgain();
 
@@ -172,7 +172,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (!takesPayments) return this.close({ navTo: 'payments' });
 
     const isPaid = await this.pus.payNow(first, true);
-    if (!isPaid && (await this.wishes.offerBack(first))) return this.close();
+    if (!isPaid && (await this.unpaidOrders.offerToCancelOrders(first))) return this.close();
     await this.close({ navTo: isPaid ? 'payments#history' : 'payments' });
   }
 
