@@ -45,7 +45,7 @@ test('a founder creates a club, adds a match and invites a member, who says that
   await page.keyboard.type(codeTo(server, '+447700900877'));
   await page.getByLabel('TEAM NAME').first().fill('Under 12s');
   await next(page);
-  await page.getByRole('button', { name: 'Copy the link' }).click();
+  await page.getByRole('button', { name: 'Copy link' }).click();
   await next(page);
   await page.getByRole('radio', { name: 'Colours 4' }).click();
   await next(page);

@@ -103,7 +103,7 @@ test('a Spanish founder creates her club in Spanish', async ({ page, server }) =
   await page.keyboard.type(/\d{6}/.exec(server.world.outbox.letters.at(-1)?.text ?? '')?.[0] ?? '');
   await page.getByLabel('NOMBRE DEL EQUIPO').first().fill('Alevín A');
   await next.click();
-  await page.getByRole('button', { name: 'Copiar el enlace' }).click();
+  await page.getByRole('button', { name: 'Copiar enlace' }).click();
   await next.click();
   await page.getByRole('radio', { name: 'Colores 5', exact: true }).click();
   await next.click();

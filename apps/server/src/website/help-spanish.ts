@@ -75,7 +75,7 @@ export const spanishTopics: Record<string, Told> = {
     [['¿Y si el campo está inundado?', 'Cancela el evento. La app avisa a todos los que dijeron que sí.']],
   ],
   availability: [
-    'Saber quién viene',
+    'Descubre quién viene',
     'Di sí o no con un toque, también por tus hijos.',
     [
       'Abre el evento para ver quién ha respondido.',

@@ -337,7 +337,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
       },
       {
         key: 'availability',
-        title: 'Know who is coming',
+        title: 'Know who’s coming',
         description: 'One tap to say yes or no, for your children too.',
         icon: 'checkmarkCircleOutline',
         picture: 'Availability',
