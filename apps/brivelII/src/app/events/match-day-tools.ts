@@ -3,9 +3,9 @@ import { RightsService } from '@app/session/data/rights.service';
 import { wait } from '@common/wait';
 
 /** The download waits for this time, so that it doesn't delay the start of the app and the first page. */
-const LATER = 5000;
+const DOWNLOAD_DELAY_MS = 5000;
 
-const tools = [
+const matchDayScreens = [
   () => import('./pages/manage-event.page'),
   () => import('./pages/fixture-result.page'),
   () => import('./pages/attendance-register.page'),
@@ -17,10 +17,10 @@ const tools = [
 ];
 
 /** Downloads the pages that coaches need on a match day in advance, because many grounds have no network. */
-export async function fetchMatchDayTools(app: Injector): Promise<void> {
+export async function downloadMatchDayScreens(app: Injector): Promise<void> {
   if (!(await app.get(RightsService).hasAnyRight('isManager', 'clubFixtures'))) return;
-  await wait(LATER);
-  for (const fetchTool of tools) {
+  await wait(DOWNLOAD_DELAY_MS);
+  for (const fetchTool of matchDayScreens) {
     await fetchTool().catch(() => undefined);
   }
   const care = await import('./data/players-care.service').catch(() => undefined);

@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 
 /** The next page still needs the chosen section when it opens, so reset the choice after this time. */
-const BEFORE_RESET = 500;
+const RESET_DELAY_MS = 500;
 
 /** Keeps people on the selection manager while there are unsaved changes. */
 @Injectable({ providedIn: 'root' })
@@ -20,7 +20,7 @@ export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
     if (this.paneMessages.selectionManagerHasNotPending) {
       // Moves that the person has prepared in the side pane would be lost, too.
       if (this.paneMessages.hasNotedMoves() && !(await this.alerts.confirmDiscard())) return false;
-      setTimeout(() => centre.setCurrentClubSection([]), BEFORE_RESET);
+      setTimeout(() => centre.setCurrentClubSection([]), RESET_DELAY_MS);
       return true;
     }
     void this.alerts.showMessage('selectionManager.unsaved.header', 'selectionManager.unsaved.message');

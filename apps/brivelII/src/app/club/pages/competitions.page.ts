@@ -49,7 +49,7 @@ export class CompetitionsManagerComponent extends ModalScreen<void> {
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly modals = inject(ModalService);
   protected readonly competitions = inject(CompetitionsService);
-  protected readonly known = toSignal(this.competitions.listed);
+  protected readonly known = toSignal(this.competitions.competitionsOrFailure);
 
   readonly currentUser = input.required<CurrentUser>();
 
@@ -65,7 +65,7 @@ export class CompetitionsManagerComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    void this.competitions.renew();
+    void this.competitions.refresh();
   }
 
   protected async editComp({ competitionId }: Competition): Promise<void> {

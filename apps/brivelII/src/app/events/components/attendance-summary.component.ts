@@ -16,7 +16,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type AttendanceCell, countAttendance, shownCells } from '../data/attendance-counts';
+import { type AttendanceCountName, countAttendance, visibleCounts } from '../data/attendance-counts';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -40,7 +40,7 @@ export class AttendanceSummaryComponent {
   readonly isAttendance = input(false, { transform: booleanAttribute });
   readonly manageInvitees = output();
 
-  protected readonly icons: Record<AttendanceCell, [icon: string, mark: string]> = {
+  protected readonly icons: Record<AttendanceCountName, [icon: string, mark: string]> = {
     selected: ['shirt-outline', ''],
     invited: ['mail-outline', ''],
     signedOut: ['exit-outline', ''],
@@ -71,8 +71,8 @@ export class AttendanceSummaryComponent {
     const counts = this.counts();
     if (!counts) return undefined;
     const event = this.event();
-    const isTold = this.isAttendance() || this.eventRights.manages(event);
-    return shownCells(event, counts, this.isAttendance(), isTold).map((name) => ({
+    const isTold = this.isAttendance() || this.eventRights.canManage(event);
+    return visibleCounts(event, counts, this.isAttendance(), isTold).map((name) => ({
       name,
       count: counts[name],
       label: `event.counts.${name === 'maybe' && event.eventType === 'Social' ? 'maybeUnknown' : name}`,

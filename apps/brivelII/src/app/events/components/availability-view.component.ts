@@ -35,7 +35,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { isAsked } from '../data/invited';
-import { availabilityPopover, eventManagers } from '../events.screens';
+import { availabilityPopover, eventManagersList } from '../events.screens';
 
 const answers: Record<EventFixture['eventType'], ResponseType[]> = {
   Fixture: ['Yes', 'No'],
@@ -142,7 +142,7 @@ export class AvailabilityViewComponent {
   protected readonly isClosed = computed(
     () =>
       this.cancelled() ||
-      (this.hideIfNotSelected() && !this.inTeam() && !this.eventRights.manages(this.event())),
+      (this.hideIfNotSelected() && !this.inTeam() && !this.eventRights.canManage(this.event())),
   );
   /**
    * Whether the person is too late to answer or to change their answer. After the start, managers can't help either.
@@ -300,11 +300,11 @@ export class AvailabilityViewComponent {
   /** Whether the signed-in person may act as a manager. If not, shows them the managers to ask. */
   private async managerCheckAndAlert(forSelection: boolean): Promise<boolean> {
     const event = this.event();
-    if (!this.eventRights.manages(event)) {
+    if (!this.eventRights.canManage(event)) {
       await (await this.popovers.getTop())?.dismiss();
       const child = this.isMe() ? undefined : this.child().name;
       const inputs = { event, managers: await this.managers(), forSelection, child };
-      await this.modals.open(eventManagers, inputs, bottomSheet);
+      await this.modals.open(eventManagersList, inputs, bottomSheet);
       return false;
     }
     if (!forSelection) return true;
@@ -326,7 +326,7 @@ export class AvailabilityViewComponent {
       await this.events.getInviteData(eventFixtureId);
     }
     // The event now contains its invited people.
-    const event = this.events.find(eventFixtureId) ?? this.event();
+    const event = this.events.findEvent(eventFixtureId) ?? this.event();
     const { eventUsersData } = event;
     if (!eventUsersData) return [];
 
@@ -353,7 +353,7 @@ export class AvailabilityViewComponent {
     if (!eventUsersData && responseOptions?.spaces) {
       await this.events.getInviteData(eventFixtureId);
     }
-    return freePlacesLeft(this.events.find(eventFixtureId) ?? this.event()) === 0;
+    return freePlacesLeft(this.events.findEvent(eventFixtureId) ?? this.event()) === 0;
   }
 
   private async asksToChange(): Promise<boolean> {

@@ -22,7 +22,7 @@ import { VirtualList } from '@app/shared/virtual-list';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type CalendarRow, calendarRows, rowFrom } from '../data/calendar-rows';
+import { type CalendarRow, calendarRows, firstEventRowFrom } from '../data/calendar-rows';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventItemComponent } from './event-item.component';
 import { EventTableRowComponent } from './event-table-row.component';
@@ -165,7 +165,7 @@ export class CalendarListComponent {
   /** The heading of a day is shown with its first event. */
   private rowFrom(time: number): CalendarRow | undefined {
     const rows = this.rows();
-    const row = rowFrom(rows, time);
+    const row = firstEventRowFrom(rows, time);
     // For a month before all events, show the start of the list, where earlier events can be loaded.
     const [start] = rows;
     const isBefore = !!start && time < this.dates.fromMillis(start.startDate).startOf('month').toMillis();

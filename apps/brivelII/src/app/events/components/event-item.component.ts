@@ -41,7 +41,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { invitedAmong } from '../data/invited';
-import { availabilityPopover, openEvent } from '../events.screens';
+import { availabilityPopover, openEventPath } from '../events.screens';
 import { AttendanceSummaryComponent } from './attendance-summary.component';
 import { AvailabilityViewComponent } from './availability-view.component';
 import { EventHeadComponent } from './event-head.component';
@@ -83,7 +83,7 @@ export class EventItemComponent {
 
   readonly eventAt = input.required<EventFixture>();
   /** The path at which events open, if it isn't their own page. The event's id is added. */
-  readonly path = input<string>(openEvent);
+  readonly path = input<string>(openEventPath);
   readonly query = input<Params>();
   /** Whether another event is already open there, and is replaced. */
   readonly replaces = input(false, { transform: booleanAttribute });
@@ -113,7 +113,7 @@ export class EventItemComponent {
   );
   protected readonly isDraft = computed(() => !!this.eventAt().publishOptions?.draftEvent && !this.isPast());
   protected readonly isPast = computed(() => this.eventUtils.hasEnded(this.eventAt()));
-  protected readonly manages = computed(() => this.eventRights.manages(this.eventAt()));
+  protected readonly manages = computed(() => this.eventRights.canManage(this.eventAt()));
   protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt(), this.dates.now()));
   protected readonly link = computed(() =>
     this.path() && !this.inOpenEvent() ? `${this.path()}/${this.eventAt().eventFixtureId}` : undefined,

@@ -18,7 +18,7 @@ import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { eventOver, openEvent } from '../events.screens';
+import { eventModal, openEventPath } from '../events.screens';
 import { AvailabilityViewComponent } from './availability-view.component';
 import { LimitedBannerComponent } from './limited-banner.component';
 
@@ -57,7 +57,7 @@ export class EventMapCardComponent {
 
   protected readonly labels = this.eventRights.allLabels;
   protected readonly link = computed(() =>
-    this.clickIt() ? `${openEvent}/${this.event().eventFixtureId}` : undefined,
+    this.clickIt() ? `${openEventPath}/${this.event().eventFixtureId}` : undefined,
   );
   protected readonly isDemo = computed(() => isDemoVenue(this.event().locationAddress));
   protected readonly showScore = computed(
@@ -103,7 +103,7 @@ export class EventMapCardComponent {
   /** Opens the event over the chat or the list that contains this card. */
   protected async open(): Promise<void> {
     const { eventFixtureId } = this.event();
-    await this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, sidePanel);
+    await this.modals.open(eventModal, { eventFixtureId, justDayCal: false }, sidePanel);
   }
 
   protected isMe({ userAccountId }: Contact | CurrentUser): boolean {

@@ -13,7 +13,7 @@ import { SiteNewsService } from '@app/website/data/site-news.service';
 import { fullName } from '@common/members';
 import type { SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EventReportService, reportUrl } from '../data/event-report.service';
+import { EventReportService, eventReportPath } from '../data/event-report.service';
 import { EventViewService } from '../data/event-view.service';
 
 /** The report about the event on the club's website, for people who may read it there. */
@@ -36,9 +36,10 @@ export class EventReportComponent {
     params: shallowEqualComputed(() => ({
       id: this.id(),
       club: this.view.currentClub(),
-      visits: this.reports.visits(),
+      visits: this.reports.editorVisits(),
     })),
-    loader: async ({ params: { id, club } }) => (id ? this.readers.loadPage(reportUrl(id), club) : undefined),
+    loader: async ({ params: { id, club } }) =>
+      id ? this.readers.loadPage(eventReportPath(id), club) : undefined,
   });
   protected readonly linkedArticle = computed(() => {
     const page = this.page.hasValue() ? this.page.value() : undefined;

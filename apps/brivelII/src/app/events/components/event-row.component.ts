@@ -78,7 +78,7 @@ export class EventRowComponent implements OnInit {
 
   ngOnInit(): void {
     if (this.row() === 'competition') {
-      void this.leagues.renew();
+      void this.leagues.refresh();
     }
   }
 }

@@ -18,7 +18,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventTicketService } from '../data/event-ticket.service';
-import { passesOnSale, placesLeft, type TicketState } from '../data/event-tickets';
+import { passesOnSale, remainingPlaces, type TicketState } from '../data/event-tickets';
 import { TicketBookingComponent } from './ticket-booking.component';
 
 interface Loaded {
@@ -161,7 +161,8 @@ export class EventTicketsComponent {
   /** The passes to offer. None if the event is full, or if the whole family already has a place. */
   protected readonly offeredPasses = computed(() => {
     const state = this.state();
-    const isWanted = !!state && this.needing().length > 0 && placesLeft(this.event(), state.paidCount) !== 0;
+    const isWanted =
+      !!state && this.needing().length > 0 && remainingPlaces(this.event(), state.paidCount) !== 0;
     return isWanted ? withoutPreviousPasses(this.passesOnSale()) : [];
   });
   private readonly dateLoader = resource({

@@ -84,9 +84,9 @@ export class NewEditStatComponent {
   protected readonly choosePlayer = new Task(async () => {
     const { opponent, title, eventFixtureId, contactLabelIds } = this.event();
     const opposition = opponent || title;
-    const known = this.events.find(eventFixtureId)?.eventUsersData ?? this.event().eventUsersData;
+    const known = this.events.findEvent(eventFixtureId)?.eventUsersData ?? this.event().eventUsersData;
     // The form may have been opened before the invited people were loaded.
-    const invited = known?.data ?? (await this.events.invitedTo(eventFixtureId));
+    const invited = known?.data ?? (await this.events.loadInvitedOrStored(eventFixtureId));
     const eventUsers = invited.filter((user) => user.player || isSelected(user));
     const who = await this.modals.open(choosePlayer, { eventUsers, contactLabelIds, opposition }, sidePanel);
     if (who) {

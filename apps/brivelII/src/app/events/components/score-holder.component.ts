@@ -13,7 +13,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { resultChange, withChange } from '../data/match-result';
-import { fixtureResult } from '../events.screens';
+import { matchResultForm } from '../events.screens';
 import { MatchStatsListComponent } from './match-stats-list.component';
 import { ResultOverrideComponent } from './result-override.component';
 
@@ -85,7 +85,7 @@ export class ScoreHolderComponent {
   protected async addResult(addsStat = false, firstStat?: MatchStatistic): Promise<void> {
     const before = this.event();
     const inputs = { event: before, addsStat, firstStat };
-    const result = await this.modals.open(fixtureResult, inputs, sidePanel);
+    const result = await this.modals.open(matchResultForm, inputs, sidePanel);
     if (!result) return;
 
     // Somebody else may have changed the result while the form was open.

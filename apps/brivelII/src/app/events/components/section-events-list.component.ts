@@ -40,7 +40,7 @@ import { EventRightsService } from '../data/event-rights.service';
 import { weeksOf } from '../data/month-weeks';
 import { clubSectionsIManage } from '../data/section-calendars';
 import { SectionEventsService } from '../data/section-events.service';
-import { eventOver } from '../events.screens';
+import { eventModal } from '../events.screens';
 import { CalendarListComponent } from './calendar-list.component';
 import { MonthBarComponent } from './month-bar.component';
 
@@ -111,7 +111,7 @@ export class SectionEventsListComponent {
   });
 
   protected readonly showMatchFees = computed(() =>
-    this.eventRights.marksMatchFees(this.section.viewEvents() ?? []),
+    this.eventRights.showsMatchFeeStatus(this.section.viewEvents() ?? []),
   );
   private readonly list = viewChild(CalendarListComponent);
   protected readonly startOfToday = this.dates.startOfToday;
@@ -269,7 +269,7 @@ export class SectionEventsListComponent {
 
     tap.preventDefault();
     tap.stopPropagation();
-    void this.modals.open(eventOver, { eventFixtureId: Number(id), justDayCal: true }, bottomSheet);
+    void this.modals.open(eventModal, { eventFixtureId: Number(id), justDayCal: true }, bottomSheet);
   }
 
   /** Loads more events. The list keeps its position meanwhile. */

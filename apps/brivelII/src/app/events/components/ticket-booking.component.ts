@@ -52,15 +52,15 @@ import type { CheckboxCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import {
-  alreadyServed,
   type BookingRow,
   bookingRows,
-  coveredBy,
+  coveredPeople,
   type CoveredPerson,
-  type HeldTicket,
-  numbered,
+  type FamilyTicket,
+  numberGuests,
   passesOnSale,
-  placesLeft,
+  remainingPlaces,
+  ticketsCovering,
   type TicketState,
 } from '../data/event-tickets';
 
@@ -127,10 +127,12 @@ export class TicketBookingComponent {
     },
   });
   protected readonly passesOnSale = passesOnSale;
-  protected readonly left = computed(() => placesLeft(this.event(), this.state().paidCount, this.rows()));
-  protected readonly isFull = computed(() => placesLeft(this.event(), this.state().paidCount) === 0);
+  protected readonly left = computed(() =>
+    remainingPlaces(this.event(), this.state().paidCount, this.rows()),
+  );
+  protected readonly isFull = computed(() => remainingPlaces(this.event(), this.state().paidCount) === 0);
   /** The number of free places, without those that are ticked here. */
-  protected readonly free = computed(() => placesLeft(this.event(), this.state().paidCount));
+  protected readonly free = computed(() => remainingPlaces(this.event(), this.state().paidCount));
   /** Nothing can be paid for a cancelled event. */
   protected readonly cancelled = computed(() => isCancelled(this.event()));
   protected readonly hasEnded = computed(() => this.eventUtils.hasEnded(this.event()) || this.cancelled());
@@ -165,7 +167,7 @@ export class TicketBookingComponent {
       ...this.rows().map((one) => one.userAccountId),
       ...this.state().usersPaid.flatMap(({ covered }) => covered.map((one) => one.userAccountId)),
       ...this.state().outstandingInvoices.flatMap((invoice) =>
-        coveredBy(invoice).map((one) => one.userAccountId),
+        coveredPeople(invoice).map((one) => one.userAccountId),
       ),
     ]);
     return (this.members() ?? [])
@@ -204,7 +206,7 @@ export class TicketBookingComponent {
   }
 
   protected namesOn(invoice: Invoice): string {
-    return coveredBy(invoice)
+    return coveredPeople(invoice)
       .map((person) => this.nameOf(person))
       .join(', ');
   }
@@ -337,14 +339,14 @@ export class TicketBookingComponent {
 
   /** If somebody already has a place, asks whether they want another one. */
   protected async payUnpaidInvoiceNow(invoice: Invoice): Promise<void> {
-    const ids = coveredBy(invoice).map(({ userAccountId }) => userAccountId);
+    const ids = coveredPeople(invoice).map(({ userAccountId }) => userAccountId);
     const doubles = await this.heldBy(ids);
     if (!doubles) return;
 
     if (doubles.length) {
       const found = doubles.flatMap(({ invoice: paid }) => [
         markup`<br/><strong>${paid.invoiceProducts[0]?.title ?? ''}</strong>`,
-        ...coveredBy(paid).map((person) => markup`<br/>${this.paidFor(person)}`),
+        ...coveredPeople(paid).map((person) => markup`<br/>${this.paidFor(person)}`),
       ]);
       const message = found.reduce(
         (all, line) => markup`${all}${line}`,
@@ -372,7 +374,7 @@ export class TicketBookingComponent {
   }
 
   private isSure(invoice: Invoice): Promise<boolean> {
-    const covered = coveredBy(invoice);
+    const covered = coveredPeople(invoice);
     const isMine = covered.length === 1 && covered[0]?.userAccountId === this.currentUser().userAccountId;
     const names = covered.map((one) => this.contactOf(one.userAccountId)?.firstName ?? one.name);
     const { title, startDate } = this.event();
@@ -399,15 +401,15 @@ export class TicketBookingComponent {
     await this.modals.open(deferredExplainer, { forceUserView: true });
   }
 
-  protected statusKey({ status }: HeldTicket): string {
+  protected statusKey({ status }: FamilyTicket): string {
     return `events.tickets.status.${status}`;
   }
 
   /** The tickets that these people have now. If the server can't say, tells the person and returns false. */
-  private async heldBy(people: number[]): Promise<HeldTicket[] | false> {
+  private async heldBy(people: number[]): Promise<FamilyTicket[] | false> {
     const invoices = await this.clubInvoices.allEventFixtureInvoices(this.event().eventFixtureId);
     const members = people.filter((id) => id > 0);
-    return invoices && alreadyServed(invoices, members);
+    return invoices && ticketsCovering(invoices, members);
   }
 
   private startAnew(): void {
@@ -425,7 +427,7 @@ export class TicketBookingComponent {
     const guests = this.state()
       .usersPaid.flatMap(({ covered }) => covered)
       .filter(({ userAccountId }) => !userAccountId);
-    this.rows.set(numbered(rows, guests.length));
+    this.rows.set(numberGuests(rows, guests.length));
   }
 
   private tellServed(people: number[]): void {

@@ -45,7 +45,7 @@ import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { LATER, NEAR } from '../data/reach';
 import { type FamilyEvent, hasTeam, slidesOf, upcoming } from '../data/upcoming';
-import { openEvent, upcomingEventsPage } from '../events.screens';
+import { openEventPath, upcomingEventsPage } from '../events.screens';
 import { EventItemComponent } from './event-item.component';
 
 /** The number of events that are shown at first. A button shows the others. */
@@ -142,7 +142,7 @@ export class UpcomingEventsComponent {
     const answersFor = (event: EventFixture) =>
       this.eventUtils.buildAvailabilityViews(event, me, club, labels);
     // A team's page only names people with events there.
-    const always = team ? [] : this.eventUtils.membersOf(me, club);
+    const always = team ? [] : this.eventUtils.activeFamilyMembers(me, club);
     const clock = { today: this.today(), now: this.dates.now() };
     return upcoming(shown, clock, { me, always }, answersFor, this.daysAhead());
   });
@@ -310,7 +310,9 @@ export class UpcomingEventsComponent {
   /** On a phone, an event opens in the tab that contains the strip. */
   protected get path(): string {
     const tab = /^\/app\/(?!events|club\/)\w+/.exec(this.router.url)?.[0];
-    return tab && this.resolution.isMobileResolution && !this.query() ? `${tab}/s/events/open` : openEvent;
+    return tab && this.resolution.isMobileResolution && !this.query()
+      ? `${tab}/s/events/open`
+      : openEventPath;
   }
 
   protected addEvent(): Promise<void> {

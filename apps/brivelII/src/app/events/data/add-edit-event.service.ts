@@ -9,17 +9,17 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { type ModalStyle, bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { editEvent, multipleFixtures, newEvent, oneOrMany } from '../events.screens';
+import { editEvent, eventTypePicker, multipleMatchesForm, oneOrMany } from '../events.screens';
 import { EventRightsService } from './event-rights.service';
 import { blankEvent, blankFixtures } from './new-events';
 
 /** A modal in the middle of a wide window, as large as its form needs it. */
-const centred: ModalStyle = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
+const centredModal: ModalStyle = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
 
 /** Opens the forms for new and existing events. */
 @Injectable({ providedIn: 'root' })
 export class AddEditEventService {
-  private readonly inClub = inject(RightsService).rights;
+  private readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);
   private readonly dates = inject(DateTimeService);
@@ -34,7 +34,7 @@ export class AddEditEventService {
     this.userActions.record('tappedAddEventButton');
     if (!this.eventRights.isManager()) return this.toasts.presentToast('events.newEvent.managersOnly');
 
-    const chosen = await this.modals.open(newEvent, {}, bottomSheet);
+    const chosen = await this.modals.open(eventTypePicker, {}, bottomSheet);
     if (!chosen) return;
 
     const user = this.account.getCurrentUser();
@@ -53,7 +53,7 @@ export class AddEditEventService {
   }
 
   async chooseOneOrMany(theTeam: ContactLabel): Promise<void> {
-    const voucherAdmin = this.inClub().canManageAllEvents;
+    const voucherAdmin = this.rights().canManageAllEvents;
     const count = await this.modals.open(oneOrMany, { theTeam, voucherAdmin }, bottomSheet);
     if (count === 'one') {
       this.userActions.record('hasViewedCreateSingle');
@@ -71,22 +71,26 @@ export class AddEditEventService {
   /** A match with nothing but its team. Imported matches also begin like this. */
   baseFixture(team?: ContactLabel): EventFixture {
     const contactLabelIds = team ? [team.contactLabelId] : [];
-    return { ...blankEvent('Fixture', '', this.maker()), contactLabelIds };
+    return { ...blankEvent('Fixture', '', this.newEventDefaults()), contactLabelIds };
   }
 
   startTraining(): Promise<void> {
     const title = this.language.text('events.newEvent.Training');
-    return this.editEvent(blankEvent('Training', title, this.maker()), undefined, { sendPrompts: false });
+    return this.editEvent(blankEvent('Training', title, this.newEventDefaults()), undefined, {
+      sendPrompts: false,
+    });
   }
 
   startSocial(): Promise<void> {
-    return this.editEvent(blankEvent('Social', this.language.text('events.newEvent.Social'), this.maker()));
+    return this.editEvent(
+      blankEvent('Social', this.language.text('events.newEvent.Social'), this.newEventDefaults()),
+    );
   }
 
   async startManyFixtures(theTeam: ContactLabel): Promise<void> {
     const title = this.language.text('events.newEvent.multipleFixtures.defaultTitle');
-    const event = blankFixtures(theTeam, title, this.maker());
-    const next = await this.modals.open(multipleFixtures, { theTeam, event }, centred);
+    const event = blankFixtures(theTeam, title, this.newEventDefaults());
+    const next = await this.modals.open(multipleMatchesForm, { theTeam, event }, centredModal);
     if (next === 'one') {
       await this.startFixture(theTeam);
     } else if (next === 'many') {
@@ -104,11 +108,11 @@ export class AddEditEventService {
     how: { sendReminders?: boolean; sendPrompts?: boolean } = {},
   ): Promise<void> {
     const id = externalEvent?.eventFixtureId ?? eventFixtureId;
-    const look = id > 0 ? { ...sidePanel, backdropDismiss: false } : centred;
+    const look = id > 0 ? { ...sidePanel, backdropDismiss: false } : centredModal;
     await this.modals.open(editEvent, { eventFixtureId: id, externalEvent, ...how }, look);
   }
 
-  private maker() {
+  private newEventDefaults() {
     const user = this.account.getCurrentUser();
     return { user, club: this.account.clubService.getCurrentClub(), now: this.dates.getLocal() };
   }

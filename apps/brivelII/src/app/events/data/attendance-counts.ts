@@ -22,13 +22,13 @@ export interface AttendanceCounts {
   left: number;
 }
 
-export type AttendanceCell = keyof AttendanceCounts;
+export type AttendanceCountName = keyof AttendanceCounts;
 
 export function countAttendance(
   event: EventFixture,
   { invited: known, missing }: InviteSummary,
 ): AttendanceCounts {
-  const paid = paidPlaces(event);
+  const paid = paidPlaceCount(event);
   // Invited people who aren't in the address book yet count, too.
   const invited = [...known, ...missing];
   const answered = (answer: ResponseType) =>
@@ -55,7 +55,7 @@ export function countAttendance(
  * The number of places that were paid for, or whose payment is on its way. Until the invoices are loaded, this is the
  * server's own count.
  */
-export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): number {
+export function paidPlaceCount({ eventUsersData, spacesTaken = 0 }: EventFixture): number {
   const summary: EventInvoiceSummary | undefined = eventUsersData?.paymentData;
   if (!summary) return Math.max(0, spacesTaken);
   // Members see only their own invoices, but the server tells them how many places are taken.
@@ -73,7 +73,7 @@ export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): n
  * The counts to show for an event, in their order. Only managers see who has viewed it. Other members see the number of
  * selected players only if the team is visible to them.
  */
-export function shownCells(
+export function visibleCounts(
   {
     eventType,
     requiresPrepayment,
@@ -82,9 +82,9 @@ export function shownCells(
   counts: AttendanceCounts,
   isAttendance: boolean,
   isTold = true,
-): AttendanceCell[] {
+): AttendanceCountName[] {
   const { paid, left, signedOut } = counts;
-  const when = (condition: unknown, ...cells: AttendanceCell[]) => (condition ? cells : []);
+  const when = (condition: unknown, ...cells: AttendanceCountName[]) => (condition ? cells : []);
   const knowsTeam = isTold || publishOptions?.teamsheetVisible;
   const viewed = when(isTold, 'viewed');
   if (eventType === 'Fixture') {

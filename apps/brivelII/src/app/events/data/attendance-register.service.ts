@@ -30,7 +30,7 @@ export interface RegisterRow {
   event: EventFixture;
   eventUser: EventUser;
   /** Names the event if the register shows several. */
-  whichEvent: string;
+  eventLabel: string;
   isPresent: boolean;
   isSignedOut: boolean;
   /** The name in lower case, for sorting and searching. */
@@ -40,23 +40,23 @@ export interface RegisterRow {
 }
 
 /** Waiting check-ins are sent one after another. After this pause, all of them have probably arrived. */
-const SOON = 1500;
+const CHECK_INS_RELOAD_DELAY_MS = 1500;
 /** If two people tap the same person within this time, they mean the same. */
-const AT_ONCE = 2000;
+const SAME_TAP_MS = 2000;
 
 /** Marks wait on the device, because many grounds have no network. */
-const keep = { persisted: true };
+const waitsOffline = { persisted: true };
 
 /** Whether people are present or signed out, by the key of the mark. */
 type Marks = ReadonlyMap<string, boolean>;
 
-const without = (marks: Marks, left: Iterable<string>): Marks => {
+const withoutMarks = (marks: Marks, left: Iterable<string>): Marks => {
   const gone = new Set(left);
   return new Map([...marks].filter(([mark]) => !gone.has(mark)));
 };
 
 /** The mark that a waiting request will make, with its key. */
-function markIn(request: SocketRequest): [string, boolean][] {
+function markMadeBy(request: SocketRequest): [string, boolean][] {
   const { method } = request;
   if (method === 'kestroCheckIn') {
     const { checkInData } = request as unknown as Request<'kestroCheckIn'>;
@@ -98,39 +98,41 @@ export class AttendanceRegisterService {
   readonly hasFailed = signal(false);
   /** Whether any mark was made since the register opened. */
   changes = false;
-  private looks = 0;
+  private checkInRequestCount = 0;
   /** The number of the latest request for check-ins that was answered. */
-  private lastLook = 0;
+  private lastAnsweredCheckInRequest = 0;
   /** The keys of the marks that were made in this register. */
-  private readonly own = new Set<string>();
+  private readonly marksOfThisRegister = new Set<string>();
   /** When somebody else marked a person as present, by the key of the row. */
   private readonly markedByOthers = new Map<string, number>();
 
   /** Marks that the server hasn't confirmed yet. They are shown as if it had. */
-  private readonly wanted = signal<Marks>(new Map());
+  private readonly unconfirmedMarks = signal<Marks>(new Map());
   private readonly wss = inject(WebsocketService);
-  private readonly writes = inject(WaitingWritesService);
+  private readonly waitingWrites = inject(WaitingWritesService);
   /** Marks that wait on the device, including those from before a restart. */
-  private readonly unsent = computed(() => new Map(this.writes.waitingRequests().flatMap(markIn)));
+  private readonly waitingMarks = computed(
+    () => new Map(this.waitingWrites.waitingRequests().flatMap(markMadeBy)),
+  );
   /** Check-ins from before a restart that were sent just now. They are shown until their result is loaded. */
-  private readonly arrived = signal<Marks>(new Map());
+  private readonly recentlySentMarks = signal<Marks>(new Map());
 
-  private readonly tries = signal(0);
-  private readonly found = toSignal(
-    toObservable(computed(() => ({ ids: this.ids(), tries: this.tries() }))).pipe(
+  private readonly loadAttempts = signal(0);
+  private readonly loadedEvents = toSignal(
+    toObservable(computed(() => ({ ids: this.ids(), tries: this.loadAttempts() }))).pipe(
       switchMap(({ ids }) =>
         ids.length ? combineLatest(ids.map((id) => this.events.getEvent(id))) : of<undefined[]>([]),
       ),
     ),
     { initialValue: [] },
   );
-  readonly all = computed(() => this.found().filter((event) => !!event));
+  readonly registerEvents = computed(() => this.loadedEvents().filter((event) => !!event));
   /** Whether an event doesn't exist for this person, or couldn't be loaded. */
-  readonly isMissing = computed(() => this.found().some((event) => event === false));
+  readonly isMissing = computed(() => this.loadedEvents().some((event) => event === false));
   readonly isReady = computed(
     () =>
-      this.all().length === this.ids().length &&
-      this.all().every(
+      this.registerEvents().length === this.ids().length &&
+      this.registerEvents().every(
         ({ eventUsersData, eventType }) =>
           !!eventUsersData && (eventType !== 'Fixture' || !!this.kestroData()),
       ),
@@ -138,9 +140,9 @@ export class AttendanceRegisterService {
 
   readonly rows = computed<RegisterRow[]>(() => {
     this.eventRights.members();
-    const unsent = this.unsent();
-    const wanted = new Map([...this.arrived(), ...unsent, ...this.wanted()]);
-    return this.all().flatMap((event) => {
+    const unsent = this.waitingMarks();
+    const wanted = new Map([...this.recentlySentMarks(), ...unsent, ...this.unconfirmedMarks()]);
+    return this.registerEvents().flatMap((event) => {
       const { eventUsersData, eventType, eventFixtureId, addressBookId } = event;
       if (!eventUsersData) return [];
 
@@ -148,23 +150,23 @@ export class AttendanceRegisterService {
       const { selected, invited } = this.eventUtils.checkInviteData(event, eventUsersData, addressBookId, {
         showGuardians,
       });
-      const whichEvent = this.all().length > 1 ? this.labelOf(event) : '';
+      const whichEvent = this.registerEvents().length > 1 ? this.eventLabel(event) : '';
       return (eventType === 'Fixture' ? selected : invited).map((eventUser) => {
         const key = `${eventFixtureId}_${eventUser.userAccountId}`;
         return {
           key,
           event,
           eventUser,
-          whichEvent,
-          isPresent: wanted.get(`in_${key}`) ?? this.isThere(event, eventUser),
+          eventLabel: whichEvent,
+          isPresent: wanted.get(`in_${key}`) ?? this.isMarkedAsPresent(event, eventUser),
           isSignedOut: wanted.get(`out_${key}`) ?? isDraftSelected(eventUser),
-          name: this.nameOf(eventUser),
+          name: this.sortableName(eventUser),
           isUnsent: unsent.has(`${this.isSignOuts() ? 'out' : 'in'}_${key}`),
         };
       });
     });
   });
-  readonly shown = computed(() => {
+  readonly visibleRows = computed(() => {
     const term = normaliseForSearch(this.search().trim());
     const found = term
       ? this.rows().filter(({ eventUser: { contact } }) =>
@@ -172,7 +174,7 @@ export class AttendanceRegisterService {
         )
       : this.rows().filter(({ isPresent }) => !this.isSignOuts() || isPresent);
     const key = (row: RegisterRow) =>
-      (this.currentSort() === 'availabilityName' ? groupOf(row.eventUser) : '') + row.name;
+      (this.currentSort() === 'availabilityName' ? answerSortGroup(row.eventUser) : '') + row.name;
     return found.sort((a, b) => key(a).localeCompare(key(b)));
   });
   readonly presentCount = computed(() => this.rows().filter(({ isPresent }) => isPresent).length);
@@ -184,26 +186,29 @@ export class AttendanceRegisterService {
   );
 
   constructor() {
-    followNewcomers(this.all);
+    followNewcomers(this.registerEvents);
     this.wss.persistedQueue.pipe(pairwise(), takeUntilDestroyed()).subscribe(([before, now]) => {
       const waiting = new Set(now.map(({ uuid }) => uuid));
       const left = before
         .filter(({ uuid }) => !waiting.has(uuid))
         // The calendar itself loads the results of the other requests.
         .filter(({ wsSendData: { method } }) => method === 'kestroCheckIn')
-        .flatMap(({ wsSendData }) => markIn(wsSendData))
+        .flatMap(({ wsSendData }) => markMadeBy(wsSendData))
         // After a restart, no code awaits the answers to older requests any more.
-        .filter(([mark]) => !this.own.has(mark) && this.rows().some(({ key }) => mark.endsWith(`_${key}`)));
+        .filter(
+          ([mark]) =>
+            !this.marksOfThisRegister.has(mark) && this.rows().some(({ key }) => mark.endsWith(`_${key}`)),
+        );
       if (left.length) {
-        this.arrived.update((marks) => new Map([...marks, ...left]));
+        this.recentlySentMarks.update((marks) => new Map([...marks, ...left]));
       }
     });
     // Check-ins are sent one after another, so load the result once for all of them.
-    toObservable(this.arrived)
-      .pipe(debounceTime(SOON), takeUntilDestroyed())
+    toObservable(this.recentlySentMarks)
+      .pipe(debounceTime(CHECK_INS_RELOAD_DELAY_MS), takeUntilDestroyed())
       .subscribe((marks) => {
         if (marks.size) {
-          void this.settle(marks);
+          void this.confirmSentMarks(marks);
         }
       });
     this.wss
@@ -211,15 +216,15 @@ export class AttendanceRegisterService {
       .pipe(takeUntilDestroyed())
       .subscribe(({ eventFixture }) => {
         if (eventFixture && this.ids().includes(eventFixture.eventFixtureId)) {
-          void this.hearOfCheckIns();
+          void this.reloadCheckIns();
         }
       });
-    this.wss.reconnected.pipe(takeUntilDestroyed()).subscribe(() => void this.hearOfCheckIns());
+    this.wss.reconnected.pipe(takeUntilDestroyed()).subscribe(() => void this.reloadCheckIns());
     let before: ReadonlySet<string> | undefined;
     effect(() => {
       const present = new Set(this.rows().flatMap(({ key, isPresent }) => (isPresent ? key : [])));
       for (const key of before ? present : []) {
-        if (!before?.has(key) && !this.own.has(`in_${key}`)) {
+        if (!before?.has(key) && !this.marksOfThisRegister.has(`in_${key}`)) {
           this.markedByOthers.set(key, Date.now());
         }
       }
@@ -230,7 +235,7 @@ export class AttendanceRegisterService {
   }
 
   async load(fresh = false): Promise<void> {
-    if (this.isMissing()) return this.tries.update((tries) => tries + 1);
+    if (this.isMissing()) return this.loadAttempts.update((tries) => tries + 1);
     this.hasFailed.set(false);
     const loaded = await Promise.all(this.ids().map((id) => this.events.getInviteData(id, fresh)));
     this.hasFailed.set(!loaded.every(Boolean));
@@ -240,7 +245,7 @@ export class AttendanceRegisterService {
     const [id] = this.ids();
     if (!id) return;
 
-    const look = ++this.looks;
+    const look = ++this.checkInRequestCount;
     const before = new Set(this.kestroData());
     const request = this.kestro.getCheckInData('', -1, -1, id);
     // Without a network, people can still be checked in, and the list is loaded later.
@@ -252,9 +257,9 @@ export class AttendanceRegisterService {
     // If the check-ins couldn't be loaded, keep those that are known, so that people can still be checked in.
     if (!checkIns) return this.kestroData.update((rows) => rows ?? []);
     // A later request was answered first.
-    if (look < this.lastLook) return;
+    if (look < this.lastAnsweredCheckInRequest) return;
 
-    this.lastLook = look;
+    this.lastAnsweredCheckInRequest = look;
     const there = new Set(checkIns.map(({ userAccountId }) => userAccountId));
     // Keep the people who were checked in on this device since the request was sent.
     const isNew = (row: CheckInReportRow) => !before.has(row) && !there.has(row.userAccountId);
@@ -268,62 +273,62 @@ export class AttendanceRegisterService {
   async toggleAttendance(row: RegisterRow): Promise<boolean> {
     const isOut = this.isSignOuts();
     // If two people mark the same person at the same moment, the second tap must not remove the mark.
-    const isSame = Date.now() - (this.markedByOthers.get(row.key) ?? 0) < AT_ONCE;
+    const isSame = Date.now() - (this.markedByOthers.get(row.key) ?? 0) < SAME_TAP_MS;
     if (isSame && row.isPresent && !isOut) return true;
-    return this.mark(row, isOut ? !row.isSignedOut : !row.isPresent);
+    return this.setMark(row, isOut ? !row.isSignedOut : !row.isPresent);
   }
 
   /** Gives several people the same mark. Without `isOut`, it is the one that the register shows. */
   markAll(rows: readonly RegisterRow[], isMarked: boolean, isOut = this.isSignOuts()): void {
     for (const row of rows) {
       if ((isOut ? row.isSignedOut : row.isPresent) !== isMarked) {
-        void this.mark(row, isMarked, isOut);
+        void this.setMark(row, isMarked, isOut);
       }
     }
   }
 
-  private async mark(row: RegisterRow, isMarked: boolean, isOut = this.isSignOuts()): Promise<boolean> {
+  private async setMark(row: RegisterRow, isMarked: boolean, isOut = this.isSignOuts()): Promise<boolean> {
     const { eventFixtureId } = row.eventUser;
-    if (isMatch(row) && (!isMarked || this.wanted().has(`in_${row.key}`))) return true;
+    if (isMatchRow(row) && (!isMarked || this.unconfirmedMarks().has(`in_${row.key}`))) return true;
 
     const key = `${isOut ? 'out' : 'in'}_${row.key}`;
     this.changes = true;
-    this.own.add(key);
-    this.arrived.update((marks) => without(marks, [key]));
-    this.wanted.update((marks) => new Map(marks).set(key, isMarked));
+    this.marksOfThisRegister.add(key);
+    this.recentlySentMarks.update((marks) => withoutMarks(marks, [key]));
+    this.unconfirmedMarks.update((marks) => new Map(marks).set(key, isMarked));
     try {
-      const isSaved = await this.save(row, isMarked, isOut);
+      const isSaved = await this.saveMark(row, isMarked, isOut);
       if (isSaved) {
         this.news.soon(eventFixtureId);
       }
       return isSaved;
     } finally {
-      this.wanted.update((marks) => without(marks, [key]));
+      this.unconfirmedMarks.update((marks) => withoutMarks(marks, [key]));
     }
   }
 
-  private async save(row: RegisterRow, isMarked: boolean, isOut: boolean): Promise<boolean> {
-    if (isMatch(row)) return this.checkIn(row.eventUser);
+  private async saveMark(row: RegisterRow, isMarked: boolean, isOut: boolean): Promise<boolean> {
+    if (isMatchRow(row)) return this.checkInPerson(row.eventUser);
 
     const { eventFixtureId: event, userAccountId: person, position } = row.eventUser;
     const saved = isOut
-      ? this.events.draftForEvent(event, person, !isMarked, false, position, keep)
+      ? this.events.draftForEvent(event, person, !isMarked, false, position, waitsOffline)
       : isMarked
-        ? this.events.selectForEvent(event, person, false, position, keep)
-        : this.events.dropFromEvent(event, person, false, keep);
+        ? this.events.selectForEvent(event, person, false, position, waitsOffline)
+        : this.events.dropFromEvent(event, person, false, waitsOffline);
     // Send both requests at once: without a network, the first may be answered much later.
-    const isCheckedIn = isMarked && !isOut && this.doManagerKestro() && this.checkIn(row.eventUser);
+    const isCheckedIn = isMarked && !isOut && this.doManagerKestro() && this.checkInPerson(row.eventUser);
     const [isSaved] = await Promise.all([saved, isCheckedIn]);
     return !!isSaved;
   }
 
   /** Loads the check-ins again, since the server may have refused some. */
-  private async settle(marks: Marks): Promise<void> {
-    await this.hearOfCheckIns();
-    this.arrived.update((all) => without(all, marks.keys()));
+  private async confirmSentMarks(marks: Marks): Promise<void> {
+    await this.reloadCheckIns();
+    this.recentlySentMarks.update((all) => withoutMarks(all, marks.keys()));
   }
 
-  private async hearOfCheckIns(): Promise<void> {
+  private async reloadCheckIns(): Promise<void> {
     const [id] = this.ids();
     if (!id || !this.kestroData()) return;
     this.kestro.forget(id);
@@ -331,11 +336,11 @@ export class AttendanceRegisterService {
   }
 
   /** For a match, somebody in the team isn't present until they are checked in. */
-  private isThere({ eventType }: EventFixture, eventUser: EventUser): boolean {
+  private isMarkedAsPresent({ eventType }: EventFixture, eventUser: EventUser): boolean {
     return eventType === 'Fixture' ? this.checkedIn().has(eventUser.userAccountId) : isSelected(eventUser);
   }
 
-  private async checkIn({ eventFixtureId, userAccountId, contact }: EventUser): Promise<boolean> {
+  private async checkInPerson({ eventFixtureId, userAccountId, contact }: EventUser): Promise<boolean> {
     if (this.checkedIn().has(userAccountId)) return true;
 
     const name = `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim();
@@ -349,24 +354,24 @@ export class AttendanceRegisterService {
   }
 
   /** For example "Skills, U12, U13, 18:00". */
-  private labelOf(event: EventFixture): string {
+  private eventLabel(event: EventFixture): string {
     const teams = calcEvContactLabels(event, this.eventRights.allLabels() ?? []);
     const names = teams.map((team) => this.initials.transform(team));
     const time = event.matchTime > 0 ? [this.dates.toFormat(event.matchTime, 'HH:mm')] : [];
     return [event.title, ...names, ...time].join(', ');
   }
 
-  private nameOf({ contact }: EventUser): string {
+  private sortableName({ contact }: EventUser): string {
     if (!contact) return 'zzz';
     const { firstName, lastName } = contact;
     return (this.lastFirst() ? `${lastName} ${firstName}` : fullName({ firstName, lastName })).toLowerCase();
   }
 }
 
-const isMatch = ({ event }: RegisterRow) => event.eventType === 'Fixture';
+const isMatchRow = ({ event }: RegisterRow) => event.eventType === 'Fixture';
 
 /** The group for sorting: people who are coming, then those who may come, haven't answered or aren't coming. */
-function groupOf({ responseType, paid }: EventUser): string {
+function answerSortGroup({ responseType, paid }: EventUser): string {
   if (responseType === 'Yes' || (paid ?? 0) > 0) return '1';
   return responseType === 'Maybe' ? '2' : responseType ? '4' : '3';
 }

@@ -33,11 +33,11 @@ it('checks in the players of a match, and leaves them in the team', async () => 
   const inTeam = async (id: number) => {
     void events.getInviteData(id, true);
     await vi.advanceTimersByTimeAsync(20_000);
-    return events.find(id)?.eventUsersData?.data.filter(isSelected).length ?? 0;
+    return events.findEvent(id)?.eventUsersData?.data.filter(isSelected).length ?? 0;
   };
   let match = 0;
   for (const { eventFixtureId, eventType, cancelledDate } of eventsOf(device.world)('saltmarsh').values()) {
-    if (eventType !== 'Fixture' || cancelledDate > -1 || !events.find(eventFixtureId)) continue;
+    if (eventType !== 'Fixture' || cancelledDate > -1 || !events.findEvent(eventFixtureId)) continue;
     if ((await inTeam(eventFixtureId)) > 1) {
       match = eventFixtureId;
     }
@@ -73,7 +73,7 @@ it('checks in the players of a match, and leaves them in the team', async () => 
   // The search ignores accents.
   row().eventUser.contact!.lastName = 'Núñez';
   register.search.set('nunez ');
-  expect(register.shown()).toEqual([row()]);
+  expect(register.visibleRows()).toEqual([row()]);
 });
 
 it('can mark people as present while the sign-outs are shown', async () => {
@@ -188,7 +188,7 @@ it('says that an event can’t be found, and finds it at the next try', async ()
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(7000);
   const other = [...eventsOf(device.world)('saltmarsh').values()].find(
-    ({ eventFixtureId }) => !events.find(eventFixtureId),
+    ({ eventFixtureId }) => !events.findEvent(eventFixtureId),
   )!;
   device.trouble('getEventFixture', { refuse: 'Not now' });
   const register = openRegister();
@@ -198,8 +198,8 @@ it('says that an event can’t be found, and finds it at the next try', async ()
     await vi.advanceTimersByTimeAsync(6000);
   };
   await settle();
-  expect([register.isMissing(), register.all()]).toEqual([true, []]);
+  expect([register.isMissing(), register.registerEvents()]).toEqual([true, []]);
   void register.load();
   await settle();
-  expect([register.isMissing(), register.all().length]).toEqual([false, 1]);
+  expect([register.isMissing(), register.registerEvents().length]).toEqual([false, 1]);
 });

@@ -4,7 +4,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 
 /** A member in the table of dates, with their place in each event, in the order of the dates. */
-export interface TeamMember {
+export interface AvailabilityRow {
   contact: Contact;
   /** An item is undefined if the member isn't invited to that event. */
   eventsData: (EventUser | undefined)[];
@@ -20,13 +20,13 @@ export interface DraftChange {
  * The members in the table: the players of the teams, others who are invited to `event` as players, and everybody who
  * is selected or `ticked` for it.
  */
-export function membersByDate(
+export function availabilityRows(
   contacts: readonly Contact[],
   dates: readonly EventFixture[],
   invited: ReadonlyMap<number, EventUser[]>,
   event: EventFixture,
   ticked: readonly number[] = [],
-): TeamMember[] {
+): AvailabilityRow[] {
   const byDate = dates.map(
     ({ eventFixtureId }) =>
       new Map((invited.get(eventFixtureId) ?? []).map((place) => [place.userAccountId, place])),
@@ -53,9 +53,9 @@ export function membersByDate(
  * Compares the ticks with the draft team: who has to be added, and who removed. Members who are already selected stay
  * in the team.
  */
-export function draftChange(
-  members: readonly TeamMember[],
-  place: (member: TeamMember) => EventUser | undefined,
+export function draftTeamChange(
+  members: readonly AvailabilityRow[],
+  place: (member: AvailabilityRow) => EventUser | undefined,
   checked: ReadonlySet<number>,
 ): DraftChange {
   const change: DraftChange = { removeFromDraft: [], addToDraft: [] };

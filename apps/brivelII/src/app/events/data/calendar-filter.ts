@@ -10,7 +10,7 @@ export interface CalendarFilter {
   eventTypesExcluded: EventType[];
 }
 
-export const everything: CalendarFilter = {
+export const SHOW_ALL_EVENTS: CalendarFilter = {
   homeAway: 'All',
   location: false,
   cL: false,
@@ -29,7 +29,7 @@ export function filterEvents<Row extends EventFixture | PaddingRow>(
 ): Row[] {
   if (!rows) return [];
   if (!filter) return [...rows];
-  return rows.filter((row) => isPadding(row) || passes(row as EventFixture, filter));
+  return rows.filter((row) => isPadding(row) || matchesFilter(row as EventFixture, filter));
 }
 
 /** The number of settings that hide some events. */
@@ -41,7 +41,7 @@ export function countFilters(filter: CalendarFilter | undefined): number {
 
 const isPadding = (row: EventFixture | PaddingRow) => 'paddingStart' in row || 'paddingEnd' in row;
 
-function passes(
+function matchesFilter(
   event: EventFixture,
   { homeAway, location, cL, eventTypesExcluded }: CalendarFilter,
 ): boolean {

@@ -4,7 +4,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { provideTranslateService } from '@ngx-translate/core';
 import { describe, expect, it } from 'vitest';
-import { calendarRows, rowFrom } from './calendar-rows';
+import { calendarRows, firstEventRowFrom } from './calendar-rows';
 import { eventsOfMember } from './member-calendar';
 import { stripMonths } from './month-strip';
 import { byDay, weeksOf } from './month-weeks';
@@ -83,8 +83,8 @@ it('finds the first event from a given day on, or else the last event', () => {
   const event = (startDate: number) =>
     ({ kind: 'event', key: startDate, startDate, event: { matchTime: -1 } }) as never;
   const ends = [{ kind: 'start', key: 'start', startDate: 0 }, event(5), event(9)] as never[];
-  expect([1, 6, 10].map((time) => rowFrom(ends, time)?.startDate)).toEqual([5, 9, 9]);
-  expect(rowFrom(ends.slice(0, 1), 1)).toMatchObject({ kind: 'start' });
+  expect([1, 6, 10].map((time) => firstEventRowFrom(ends, time)?.startDate)).toEqual([5, 9, 9]);
+  expect(firstEventRowFrom(ends.slice(0, 1), 1)).toMatchObject({ kind: 'start' });
 });
 
 it('shows the events of another member’s teams, and of the sections above them', () => {

@@ -48,7 +48,7 @@ export function calendarRows(
 }
 
 /** The row of the first event from the given time on, or else of the last event. */
-export function rowFrom(rows: readonly CalendarRow[], time: number): CalendarRow | undefined {
+export function firstEventRowFrom(rows: readonly CalendarRow[], time: number): CalendarRow | undefined {
   const events = rows.filter(({ kind }) => kind === 'event');
   const isFrom = (row: CalendarRow) =>
     row.startDate >= time || (row.kind === 'event' && row.event.matchTime >= time);

@@ -14,7 +14,10 @@ export function leaguePlatform(
 }
 
 /** The competition with which the form begins. A new one gets the details from a league's export. */
-export function fromLeague(known: Competition | false, imported: ImportedCell | undefined): Competition {
+export function initialCompetition(
+  known: Competition | false,
+  imported: ImportedCell | undefined,
+): Competition {
   const competition: Competition = known || {
     competitionId: -1,
     title: '',
@@ -43,17 +46,17 @@ export function fromLeague(known: Competition | false, imported: ImportedCell | 
 }
 
 /** Prepares a competition for saving: it belongs to this team, too, and has only valid web addresses. */
-export function cleanCompetition(competition: Competition, contactLabelId: number | undefined): Competition {
+export function competitionToSave(competition: Competition, contactLabelId: number | undefined): Competition {
   const { competitionData, contactLabelIds, competitionLabels = [] } = competition;
   const known = contactLabelIds ?? competitionLabels.map((label) => label.contactLabelId);
   const teams = new Set([...known, ...(contactLabelId ? [contactLabelId] : [])]);
   const typed = competitionData.flId?.trim() ?? '';
   // The league's platform also identifies its tables by numbers.
-  const flId = /^\d+$/.test(typed) ? typed : webAddress(typed);
+  const flId = /^\d+$/.test(typed) ? typed : validWebAddress(typed);
   return {
     ...competition,
     title: competition.title.trim(),
-    website: webAddress(competition.website),
+    website: validWebAddress(competition.website),
     contactLabelIds: [...teams],
     competitionData: {
       ...competitionData,
@@ -64,7 +67,7 @@ export function cleanCompetition(competition: Competition, contactLabelId: numbe
 }
 
 /** Adds "https://" if a person has left it out. Returns an empty text for anything but a web address. */
-function webAddress(text: string): string {
+function validWebAddress(text: string): string {
   const typed = text.trim();
   if (!typed) return '';
   const address = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(typed) ? typed : `https://${typed}`;

@@ -21,10 +21,10 @@ import { leagueTable } from '../events.screens';
 import { EventUserMapService } from './event-user-map.service';
 import { grabAddress, leagueAddress, readHockeyTable, readLeague } from './league-pages';
 
-const FRESH = DAY_MS;
+const STORED_COMPETITIONS_VALID_MS = DAY_MS;
 /** Calls within this time share one request. */
-const PAUSE = 3000;
-const PATIENCE = 5000;
+const SHARED_REQUEST_MS = 3000;
+const LOADING_TIMEOUT_MS = 5000;
 
 /** The leagues and cups in which the club plays. */
 @Injectable({ providedIn: 'root' })
@@ -38,56 +38,56 @@ export class CompetitionsService {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly offlineCheck = inject(OfflineCheckService);
-  private readonly eums = inject(EventUserMapService);
+  private readonly eventUserMap = inject(EventUserMapService);
 
   /** All competitions, including deleted ones. */
-  private readonly held = this.clubs.createClubState<Competition[]>();
+  private readonly allCompetitions = this.clubs.createClubState<Competition[]>();
   /** Whether the club's first list couldn't be loaded. */
-  private readonly failed = this.clubs.createClubState<boolean>();
+  private readonly hasLoadingFailed = this.clubs.createClubState<boolean>();
   private lastFetch?: { club: string; at: number };
   /**
    * Unknown competitions that were requested because events refer to them. The server may not have them either, so they
    * are requested only once.
    */
-  private readonly sought = this.clubs.createClubState<Set<number>>();
+  private readonly requestedUnknownIds = this.clubs.createClubState<Set<number>>();
 
   /** The competitions that aren't deleted. Undefined until they are loaded. */
-  readonly watchCompetitions: Observable<Competition[] | undefined> = this.held.pipe(
-    map((all) => all?.filter(isLive)),
+  readonly watchCompetitions: Observable<Competition[] | undefined> = this.allCompetitions.pipe(
+    map((all) => all?.filter(isNotDeleted)),
   );
 
   /**
    * The competitions for a list on the screen, or false if they couldn't be loaded. The screen can then offer
    * `loadAgain`.
    */
-  readonly listed: Observable<Loadable<Competition[]>> = combineLatest([
+  readonly competitionsOrFailure: Observable<Loadable<Competition[]>> = combineLatest([
     this.watchCompetitions,
-    this.failed,
+    this.hasLoadingFailed,
   ]).pipe(map(([live, failed]) => live ?? (failed ? false : undefined)));
 
   constructor() {
     // If the app is embedded in a page of the older web app, that page has the competitions.
     if (window.self !== window.top) return;
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => void this.loadAgain());
-    combineLatest([this.held, this.eums.getClubCalendarEvents()])
-      .pipe(auditTime(PAUSE))
-      .subscribe(([known, events]) => void this.seek(known, events.values()));
+    combineLatest([this.allCompetitions, this.eventUserMap.getClubCalendarEvents()])
+      .pipe(auditTime(SHARED_REQUEST_MS))
+      .subscribe(([known, events]) => void this.fetchUnknownCompetitions(known, events.values()));
   }
 
   /** Loads what colleagues have added since the last time, before somebody chooses a competition. */
-  async renew(): Promise<void> {
-    if (this.held.value) {
-      await this.tryTo(() => this.fetch());
+  async refresh(): Promise<void> {
+    if (this.allCompetitions.value) {
+      await this.loadOrReportFailure(() => this.fetchCompetitions());
     }
   }
 
   loadAgain(): Promise<void> {
-    return this.tryTo(() => this.load());
+    return this.loadOrReportFailure(() => this.loadStoredOrFetch());
   }
 
   /** The competitions of a team, among those that are loaded. */
   async competitionsForTeam(contactLabelId: number): Promise<Competition[]> {
-    return this.live.filter(({ competitionLabels }) =>
+    return this.activeCompetitions.filter(({ competitionLabels }) =>
       competitionLabels?.some((label) => label.contactLabelId === contactLabelId),
     );
   }
@@ -98,7 +98,10 @@ export class CompetitionsService {
 
   /** All competitions. If loading takes too long, returns those that are known so far. */
   async getAllComps(): Promise<Competition[]> {
-    return (await withTimeout(firstDefinedValue(this.watchCompetitions), PATIENCE)) ?? this.live;
+    return (
+      (await withTimeout(firstDefinedValue(this.watchCompetitions), LOADING_TIMEOUT_MS)) ??
+      this.activeCompetitions
+    );
   }
 
   async allCompetitionsAsMap(): Promise<Map<number, Competition>> {
@@ -107,12 +110,14 @@ export class CompetitionsService {
 
   /** The competition with this id. Returns a blank one for -1, and false for one that the club doesn't have. */
   getCompetitionById(competitionId: number): Competition | false {
-    if (competitionId === -1) return blank();
-    return this.live.find((competition) => competition.competitionId === competitionId) ?? false;
+    if (competitionId === -1) return blankCompetition();
+    return (
+      this.activeCompetitions.find((competition) => competition.competitionId === competitionId) ?? false
+    );
   }
 
   /** Loads the competition again, with what others have changed. If that fails, tells the person and returns false. */
-  async latest(competition: Competition): Promise<Competition | false> {
+  async loadLatestVersion(competition: Competition): Promise<Competition | false> {
     const { competitionId } = competition;
     if (competitionId === -1) return competition;
     const answer = await toastOnError(this.toasts, this.wss.request('allCompetitions', {}));
@@ -125,11 +130,11 @@ export class CompetitionsService {
     const { flId, compType, leagueId } = competition.competitionData;
     const competitionData = flId ? { flId, compType } : leagueId ? competition.competitionData : {};
     const fields = { competitionId, title, description, website, contactLabelIds, competitionData };
-    return this.change('saveCompetition', fields);
+    return this.sendChange('saveCompetition', fields);
   }
 
   deleteCompetition(competitionId: number): Promise<Competition | false> {
-    return this.change('deleteCompetition', { competitionId });
+    return this.sendChange('deleteCompetition', { competitionId });
   }
 
   /**
@@ -137,7 +142,7 @@ export class CompetitionsService {
    * platform.
    */
   async openTable(flId: string, comp?: Competition): Promise<void> {
-    const pages = await this.loader.withLoader(() => this.readPages(flId)).catch(() => undefined);
+    const pages = await this.loader.withLoader(() => this.loadLeaguePages(flId)).catch(() => undefined);
     if (!pages) {
       return this.toasts.presentToast('event.tableFailed', 'event.tableSilent');
     }
@@ -148,25 +153,25 @@ export class CompetitionsService {
     );
   }
 
-  private get live(): Competition[] {
-    return this.held.value?.filter(isLive) ?? [];
+  private get activeCompetitions(): Competition[] {
+    return this.allCompetitions.value?.filter(isNotDeleted) ?? [];
   }
 
-  private async readPages(flId: string) {
+  private async loadLeaguePages(flId: string) {
     const grab = grabAddress(flId);
     const page = await firstValueFrom(this.http.absoluteGetText(grab ?? leagueAddress(flId)));
     return grab ? readHockeyTable(page) : readLeague(page);
   }
 
-  private async tryTo(load: () => Promise<void>): Promise<void> {
+  private async loadOrReportFailure(load: () => Promise<void>): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    this.failed.next(false);
+    this.hasLoadingFailed.next(false);
     try {
       await load();
     } catch (error) {
       if (club === this.clubs.getCurrentClub().club) {
         this.lastFetch = undefined;
-        this.failed.next(true);
+        this.hasLoadingFailed.next(true);
       }
       // A refused request needs no report, because the older list can still be used.
       if (!(error instanceof RequestError)) {
@@ -175,21 +180,24 @@ export class CompetitionsService {
     }
   }
 
-  private async load(): Promise<void> {
+  private async loadStoredOrFetch(): Promise<void> {
     const stored = await this.store.getCollectionData(StoreCollection.COMPETITIONS);
     const last = await this.store.getClubSyncTime(SyncTimeKey.competitionsSyncTime);
     if (last) {
-      this.held.next(stored);
+      this.allCompetitions.next(stored);
     }
-    if (last && Math.abs(Date.now() - last) < FRESH) return;
+    if (last && Math.abs(Date.now() - last) < STORED_COMPETITIONS_VALID_MS) return;
 
     await firstValueFrom(this.addressBook.fullAddressBookReady.pipe(filter(Boolean)));
-    await this.fetch();
+    await this.fetchCompetitions();
   }
 
   /** Loads the competitions again if an event is in an unknown one, which a colleague may just have added. */
-  private async seek(known: Competition[] | undefined, events: Iterable<EventFixture>): Promise<void> {
-    const settled = new Set(this.sought.value);
+  private async fetchUnknownCompetitions(
+    known: Competition[] | undefined,
+    events: Iterable<EventFixture>,
+  ): Promise<void> {
+    const settled = new Set(this.requestedUnknownIds.value);
     for (const { competitionId } of known ?? []) {
       settled.add(competitionId);
     }
@@ -198,23 +206,23 @@ export class CompetitionsService {
       .filter((id) => id > 0 && !settled.has(id));
     if (!known || !unknown.length) return;
 
-    this.sought.next(new Set([...(this.sought.value ?? []), ...unknown]));
+    this.requestedUnknownIds.next(new Set([...(this.requestedUnknownIds.value ?? []), ...unknown]));
     this.lastFetch = undefined;
-    await this.renew();
+    await this.refresh();
   }
 
-  private async fetch(): Promise<void> {
+  private async fetchCompetitions(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    if (this.lastFetch?.club === club && Date.now() - this.lastFetch.at < PAUSE) return;
+    if (this.lastFetch?.club === club && Date.now() - this.lastFetch.at < SHARED_REQUEST_MS) return;
 
     const at = Date.now();
     this.lastFetch = { club, at };
     const { competitions } = await this.wss.request('allCompetitions', {}, { noDuplicates: true });
-    await this.merge(competitions);
+    await this.storeCompetitions(competitions);
     await this.store.setClubSyncTime(SyncTimeKey.competitionsSyncTime, false, at);
   }
 
-  private async change<M extends 'saveCompetition' | 'deleteCompetition'>(
+  private async sendChange<M extends 'saveCompetition' | 'deleteCompetition'>(
     method: M,
     fields: Request<M>,
   ): Promise<Competition | false> {
@@ -222,8 +230,8 @@ export class CompetitionsService {
     if ((await this.offlineCheck.checkNow()).offline) return false;
     try {
       const { competition } = (await this.wss.request(method, fields)) as Reply<'saveCompetition'>;
-      if (this.held.value) {
-        await this.merge([competition]);
+      if (this.allCompetitions.value) {
+        await this.storeCompetitions([competition]);
       } else {
         // Don't store this competition alone, because it would look like the complete list.
         this.lastFetch = undefined;
@@ -239,17 +247,18 @@ export class CompetitionsService {
     }
   }
 
-  private async merge(incoming: Competition[]): Promise<void> {
+  private async storeCompetitions(incoming: Competition[]): Promise<void> {
     const arriving = new Set(incoming.map(({ competitionId }) => competitionId));
-    const others = this.held.value?.filter(({ competitionId }) => !arriving.has(competitionId)) ?? [];
-    this.held.next([...others, ...incoming]);
+    const others =
+      this.allCompetitions.value?.filter(({ competitionId }) => !arriving.has(competitionId)) ?? [];
+    this.allCompetitions.next([...others, ...incoming]);
     await this.store.updateStore({ collectionName: StoreCollection.COMPETITIONS, row: incoming });
   }
 }
 
-const isLive = ({ deletedTimestamp }: Competition) => deletedTimestamp === -1;
+const isNotDeleted = ({ deletedTimestamp }: Competition) => deletedTimestamp === -1;
 
-const blank = (): Competition => ({
+const blankCompetition = (): Competition => ({
   competitionId: -1,
   title: '',
   description: '',

@@ -1,7 +1,7 @@
 import type { EventFixture } from '@common/wire/events';
 import type { BattingRow, BowlingRow, CricketScorecard } from '@common/wire/scorecards';
 import { describe, expect, it } from 'vitest';
-import { countMatch, playerStats, PlayerTally } from './cricket-stats';
+import { addMatchToTallies, playerStats, PlayerTally } from './cricket-stats';
 
 const [us, them] = ['10', '20'];
 const bat = (batsman_id: string, how_out: string, runs = '', fielder_id = '') =>
@@ -54,10 +54,10 @@ describe('the figures of one player', () => {
   ])('count the spells %j as %d overs', (spells, overs, asFraction) => {
     const tally = new PlayerTally();
     for (const spell of spells) {
-      tally.bowl(bowl('7', spell));
+      tally.addBowling(bowl('7', spell));
     }
-    expect(tally.result().bowling.overs).toBe(overs);
-    expect(tally.result(true).bowling.overs).toBe(asFraction);
+    expect(tally.totals().bowling.overs).toBe(overs);
+    expect(tally.totals(true).bowling.overs).toBe(asFraction);
   });
 });
 
@@ -67,9 +67,9 @@ it.each([
   ['Unknown', { 7: [0, 0, 3.67, 1], 91: [0, 1, 4, 0] }],
 ] as const)('adds up the figures of a club’s players when it plays %s', (homeFixture, expected) => {
   const tallies = new Map([7, 91].map((id) => [id, new PlayerTally()]));
-  countMatch(game, { homeFixture } as EventFixture, tallies);
+  addMatchToTallies(game, { homeFixture } as EventFixture, tallies);
   const figures = [...tallies].map(([id, tally]) => {
-    const { matches, bowling, fielding } = tally.result(true);
+    const { matches, bowling, fielding } = tally.totals(true);
     return [id, [matches, fielding.catches, bowling.overs, fielding.runOuts]];
   });
   expect(Object.fromEntries(figures)).toEqual(expected);

@@ -32,7 +32,7 @@ export interface CricketPlayerStats {
   fielding: { catches: number; runOuts: number };
 }
 
-const dismissals = {
+const dismissalFields = {
   'not out': 'notOuts',
   b: 'bowled',
   ct: 'caught',
@@ -61,7 +61,7 @@ export class PlayerTally {
   };
   private balls = 0;
 
-  bat({ how_out, runs }: BattingRow): void {
+  addBatting({ how_out, runs }: BattingRow): void {
     const { batting } = this.stats;
     this.stats.matches++;
     if (how_out !== 'did not bat') {
@@ -69,20 +69,20 @@ export class PlayerTally {
     }
     batting.runs += Number(runs);
     batting.highScore = Math.max(batting.highScore, Number(runs));
-    if (Object.hasOwn(dismissals, how_out)) {
-      batting[dismissals[how_out as keyof typeof dismissals]]++;
+    if (Object.hasOwn(dismissalFields, how_out)) {
+      batting[dismissalFields[how_out as keyof typeof dismissalFields]]++;
     }
   }
 
-  bowl({ overs, ...row }: BowlingRow): void {
+  addBowling({ overs, ...row }: BowlingRow): void {
     const { bowling } = this.stats;
-    this.balls += ballsIn(overs);
+    this.balls += ballCount(overs);
     for (const figure of ['runs', 'wickets', 'maidens', 'wides', 'no_balls'] as const) {
       bowling[figure] += Number(row[figure]);
     }
   }
 
-  field({ how_out }: BattingRow): void {
+  addFielding({ how_out }: BattingRow): void {
     if (how_out === 'ct') {
       this.stats.fielding.catches++;
     }
@@ -92,14 +92,14 @@ export class PlayerTally {
   }
 
   /** Writes 4 overs and 3 balls as 4.3, or as 4.5 with `asFraction`. */
-  result(asFraction = false): CricketPlayerStats {
+  totals(asFraction = false): CricketPlayerStats {
     const { balls, stats } = this;
     const overs = asFraction ? (balls / 6).toFixed(2) : `${Math.floor(balls / 6)}.${balls % 6}`;
     return { ...stats, bowling: { ...stats.bowling, overs: Number(overs) } };
   }
 }
 
-function ballsIn(overs: Figure): number {
+function ballCount(overs: Figure): number {
   const [whole, more] = String(overs).split('.');
   return Number(whole) * 6 + Number(more ?? 0);
 }
@@ -111,21 +111,21 @@ export function playerStats(memberId: number, scorecards: readonly CricketScorec
   for (const { bat, bowl } of scorecards.flatMap(({ innings }) => innings)) {
     for (const row of bat) {
       if (isPlayer(row.batsman_id)) {
-        tally.bat(row);
+        tally.addBatting(row);
       } else if (isPlayer(row.fielder_id)) {
-        tally.field(row);
+        tally.addFielding(row);
       }
     }
     const spell = bowl.find(({ bowler_id }) => isPlayer(bowler_id));
     if (spell) {
-      tally.bowl(spell);
+      tally.addBowling(spell);
     }
   }
-  return tally.result();
+  return tally.totals();
 }
 
 /** Adds a match to the figures of the club's players. */
-export function countMatch(
+export function addMatchToTallies(
   { innings, ...scorecard }: CricketScorecard,
   { homeFixture }: Pick<EventFixture, 'homeFixture'>,
   tallies: ReadonlyMap<number, PlayerTally>,
@@ -138,16 +138,16 @@ export function countMatch(
   for (const turn of innings) {
     if (isOurs(turn)) {
       for (const row of turn.bat) {
-        tallyOf(row.batsman_id)?.bat(row);
+        tallyOf(row.batsman_id)?.addBatting(row);
       }
       continue;
     }
     for (const row of turn.bowl) {
-      tallyOf(row.bowler_id)?.bowl(row);
+      tallyOf(row.bowler_id)?.addBowling(row);
     }
     for (const row of turn.bat) {
       if (row.fielder_id !== '') {
-        tallyOf(row.fielder_id)?.field(row);
+        tallyOf(row.fielder_id)?.addFielding(row);
       }
     }
   }

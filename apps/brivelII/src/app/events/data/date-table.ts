@@ -19,11 +19,11 @@ export interface DateMonth {
 export function dateTable(first: DateTime, months: number, today: DateTime): DateMonth[] {
   const from = first.startOf('month');
   return Array.from({ length: months }, (_, index) =>
-    month(from.plus({ months: index }), today.startOf('day')),
+    calendarMonth(from.plus({ months: index }), today.startOf('day')),
   );
 }
 
-function month(start: DateTime, today: DateTime): DateMonth {
+function calendarMonth(start: DateTime, today: DateTime): DateMonth {
   const before = Array.from({ length: start.weekday - 1 }, () => undefined);
   const days = Array.from({ length: start.daysInMonth ?? 0 }, (_, index) => {
     const day = start.plus({ days: index });

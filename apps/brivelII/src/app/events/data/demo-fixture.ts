@@ -2,14 +2,14 @@ import { Environment } from '@common/environment';
 import type { EventFixture, EventVenue } from '@common/wire/events';
 import type { DateTime } from 'luxon';
 
-const { demoFixture: settings } = Environment;
-const venues = [settings.europeanVenue, settings.pacificVenue, settings.otherVenue];
+const { demoFixture: demoSettings } = Environment;
+const demoVenues = [demoSettings.europeanVenue, demoSettings.pacificVenue, demoSettings.otherVenue];
 
 /** Whether this is a venue of the sample match. */
 export function isDemoVenue(
   venue: Pick<EventVenue, 'addressId' | 'addressBookId'> | null | undefined,
 ): boolean {
-  return venues.some(
+  return demoVenues.some(
     ({ addressId, addressBookId }) => addressId === venue?.addressId && addressBookId === venue.addressBookId,
   );
 }
@@ -31,35 +31,35 @@ export function demoFixture(
     competitionId: -1,
     firstPrompt: null,
     finalPrompt: null,
-    imageUrl: settings.imageUrl,
+    imageUrl: demoSettings.imageUrl,
     startDate: day.toMillis(),
     matchTime: day.set({ hour: 15 }).toMillis(),
     meetTime: day.set({ hour: 14 }).toMillis(),
     addressBookId,
     publishOptions: { teamsheetVisible: true },
     notes: `<p>${text('events.sample.notes')}</p>`,
-    ...placeAndKit(timezone, text),
+    ...demoVenueAndKit(timezone, text),
   };
 }
 
-function placeAndKit(timezone: string, text: (key: string) => string): Partial<EventFixture> {
+function demoVenueAndKit(timezone: string, text: (key: string) => string): Partial<EventFixture> {
   const venueName = text('events.sample.venue');
   if (timezone.includes('Europe')) {
     return {
-      locationAddress: { ...settings.europeanVenue, venueName },
+      locationAddress: { ...demoSettings.europeanVenue, venueName },
       meetLocation: text('events.sample.meet'),
       kit: text('events.sample.kits.europe'),
     };
   }
   if (/Pacific|Australia/.test(timezone)) {
     return {
-      locationAddress: { ...settings.pacificVenue, venueName },
+      locationAddress: { ...demoSettings.pacificVenue, venueName },
       meetLocation: '',
       kit: text('events.sample.kits.pacific'),
     };
   }
   return {
-    locationAddress: { ...settings.otherVenue, venueName },
+    locationAddress: { ...demoSettings.otherVenue, venueName },
     meetLocation: '',
     kit: text('events.sample.kits.others'),
   };

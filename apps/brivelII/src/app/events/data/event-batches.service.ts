@@ -10,8 +10,8 @@ import { ProgressService } from '@app/shared/data/progress.service';
 import { firstDefinedValue } from '@common/loadable';
 import { wait } from '@common/wait';
 import type { EventFixture } from '@common/wire/events';
-import { EventFixtureService, type SaveManner } from './event-fixture.service';
-import { type Change, fieldsOf, onDay } from './event-saving';
+import { EventFixtureService, type SaveOptions } from './event-fixture.service';
+import { type EventChange, eventOnDay, fieldsToSend } from './event-saving';
 import { movesToSeason } from './season-move';
 
 /**
@@ -21,10 +21,10 @@ import { movesToSeason } from './season-move';
 export type BatchResult = 'complete' | 'settings' | undefined;
 
 /** Skips the remaining events after one was refused. The person has already been told. */
-class Stopped extends Error {}
+class BatchStopped extends Error {}
 
 /** A pause in which the server can update the calendars of all invited people before the next event arrives. */
-export const breath = () => wait(300);
+export const pauseBetweenEvents = () => wait(300);
 
 /** Creates or changes many events, one after another. */
 @Injectable({ providedIn: 'root' })
@@ -59,7 +59,7 @@ export class EventBatchesService {
       'events.newEvent.multipleFixtures.no',
     );
     if (!isSure) return undefined;
-    if (!(await this.remindersAreFine(dates[0], finalPromptDuration))) return 'settings';
+    if (!(await this.checkLastReminder(dates[0], finalPromptDuration))) return 'settings';
 
     const open = new Set(dates);
     let isOver = false;
@@ -69,8 +69,8 @@ export class EventBatchesService {
       }
     };
     try {
-      const made = await this.doCreate(
-        dates.map((startDate) => onDay(event, startDate, this.dates)),
+      const made = await this.createEach(
+        dates.map((startDate) => eventOnDay(event, startDate, this.dates)),
         sendPrompts,
         (saved, { startDate }) => {
           if (!saved) return;
@@ -80,13 +80,13 @@ export class EventBatchesService {
             tell();
           }
           if (isOver && !open.size) {
-            this.sayAll(dates.length);
+            this.showSavedCount(dates.length);
           }
         },
       );
       const count = dates.length - open.size;
       if (count) {
-        this.sayAll(count);
+        this.showSavedCount(count);
       }
       return made;
     } finally {
@@ -104,8 +104,8 @@ export class EventBatchesService {
     made?: (saved: EventFixture | false, event: EventFixture) => void,
   ): Promise<BatchResult> {
     const [first] = events;
-    if (!(await this.remindersAreFine(first?.startDate, first?.finalPromptDuration))) return 'settings';
-    return this.doCreate(events, sendPrompts, made);
+    if (!(await this.checkLastReminder(first?.startDate, first?.finalPromptDuration))) return 'settings';
+    return this.createEach(events, sendPrompts, made);
   }
 
   /** Offers to move the events that start in the new season to the teams of that season. */
@@ -131,35 +131,35 @@ export class EventBatchesService {
     }));
     let saved = 0;
     // If an event is refused, the person is told, and the others are still moved.
-    await this.eachOf(
+    await this.forEachEvent(
       'events.newSeason.updating',
       changes,
       async (change, isLast) => {
-        if (await this.save({ ...change, publishICal: isLast }, { isOneOfMany: true })) {
+        if (await this.saveEvent({ ...change, publishICal: isLast }, { isOneOfMany: true })) {
           saved++;
         }
       },
       false,
     );
     if (saved) {
-      this.sayAll(saved);
+      this.showSavedCount(saved);
     }
   }
 
   /** Creates an event, then uploads its picture, which needs the event's id. */
-  async create(
+  async createEvent(
     event: EventFixture,
-    how: Omit<Change, 'eventFixtureId'>,
-    manner?: SaveManner,
+    how: Omit<EventChange, 'eventFixtureId'>,
+    manner?: SaveOptions,
   ): Promise<EventFixture | false> {
     const { contactLabelIds, series } = event;
     const change = { eventFixtureId: -1, contactLabelIds, ...(series && { series }), ...how };
-    const saved = await this.save({ ...change, updateFields: fieldsOf(event) }, manner);
-    return saved && this.withPicture(saved, event.imageData);
+    const saved = await this.saveEvent({ ...change, updateFields: fieldsToSend(event) }, manner);
+    return saved && this.uploadPicture(saved, event.imageData);
   }
 
   /** Uploads the picture of a saved event. If that fails, the person is told, and the event stays saved without it. */
-  async withPicture(saved: EventFixture, imageData: string | undefined): Promise<EventFixture> {
+  async uploadPicture(saved: EventFixture, imageData: string | undefined): Promise<EventFixture> {
     const imageUrl = imageData && (await this.delivery.sendEventImage(saved.eventFixtureId, imageData));
     if (!imageUrl) return saved;
     const pictured = { ...saved, imageUrl };
@@ -167,7 +167,7 @@ export class EventBatchesService {
     return pictured;
   }
 
-  save(change: Change, manner?: SaveManner): Promise<EventFixture | false> {
+  saveEvent(change: EventChange, manner?: SaveOptions): Promise<EventFixture | false> {
     return this.events.saveEvent({ localId: Date.now(), ...change }, manner);
   }
 
@@ -175,27 +175,27 @@ export class EventBatchesService {
    * Saves the events one after another, and shows the progress. Stops and returns false if one is refused. A new
    * picture is uploaded for the first event, and used for all.
    */
-  saveAll(heading: string, changes: readonly Change[], imageData?: string): Promise<boolean> {
+  saveChanges(heading: string, changes: readonly EventChange[], imageData?: string): Promise<boolean> {
     let picture: Partial<EventFixture> | undefined;
-    return this.eachOf(heading, changes, async (change, isLast) => {
+    return this.forEachEvent(heading, changes, async (change, isLast) => {
       const updateFields = picture && { ...change.updateFields, ...picture };
       const all = { ...change, ...(updateFields && { updateFields }), publishICal: isLast };
-      const saved = await this.save(all, { isOneOfMany: true });
+      const saved = await this.saveEvent(all, { isOneOfMany: true });
       if (saved && imageData && change === changes[0]) {
-        const { imageUrl } = await this.withPicture(saved, imageData);
+        const { imageUrl } = await this.uploadPicture(saved, imageData);
         if (imageUrl !== saved.imageUrl) {
           picture = { imageUrl };
         }
       }
       if (!isLast) {
-        await breath();
+        await pauseBetweenEvents();
       }
       return saved;
     });
   }
 
   /** Calls `work` for each event and shows the progress. Unless `stops` is false, it stops when one is refused. */
-  async eachOf<Item>(
+  async forEachEvent<Item>(
     heading: string,
     items: readonly Item[],
     work: (item: Item, isLast: boolean) => Promise<unknown>,
@@ -203,34 +203,34 @@ export class EventBatchesService {
   ): Promise<boolean> {
     try {
       await this.progress.each(heading, items, async (item) => {
-        if (!(await work(item, item === items.at(-1))) && stops) throw new Stopped();
+        if (!(await work(item, item === items.at(-1))) && stops) throw new BatchStopped();
       });
       return true;
     } catch (error) {
-      if (!(error instanceof Stopped)) throw error;
+      if (!(error instanceof BatchStopped)) throw error;
       return false;
     }
   }
 
-  private sayAll(count: number): void {
+  private showSavedCount(count: number): void {
     void this.toasts.presentToast(this.language.text('events.batch.saved', { count }));
   }
 
-  private async doCreate(
+  private async createEach(
     events: readonly EventFixture[],
     sendPrompts: boolean | 'late',
     made?: (saved: EventFixture | false, event: EventFixture) => void,
   ): Promise<BatchResult> {
     let picture: Partial<EventFixture> = {};
-    const isDone = await this.eachOf(
+    const isDone = await this.forEachEvent(
       'events.newEvent.multipleFixtures.creating',
       events,
       async (event, publishICal) => {
         const how = {
-          sendPrompts: sendPrompts === 'late' ? this.misses(event) : sendPrompts,
+          sendPrompts: sendPrompts === 'late' ? this.missesFirstReminder(event) : sendPrompts,
           publishICal,
         };
-        const saved = await this.create({ ...event, ...picture }, how, { isOneOfMany: true });
+        const saved = await this.createEvent({ ...event, ...picture }, how, { isOneOfMany: true });
         made?.(saved, event);
         // The other events use the picture that was uploaded for the first.
         if (saved && event.imageData) {
@@ -243,7 +243,7 @@ export class EventBatchesService {
   }
 
   /** Whether the first reminder, which is sent in the morning, was already due. */
-  private misses({ startDate, firstPromptDuration }: EventFixture): boolean {
+  private missesFirstReminder({ startDate, firstPromptDuration }: EventFixture): boolean {
     if (!firstPromptDuration) return false;
     // If the clocks changed in between, whole days before midnight can end an hour earlier.
     const due = this.dates.fromMillis(startDate - firstPromptDuration).plus({ hours: 1 });
@@ -251,7 +251,7 @@ export class EventBatchesService {
   }
 
   /** Asks whether to go on if the last reminder was already due, because nobody would get it. */
-  private async remindersAreFine(start = 0, duration: number | null = 0): Promise<boolean> {
+  private async checkLastReminder(start = 0, duration: number | null = 0): Promise<boolean> {
     const due = start - (duration ?? 0);
     if (!((duration ?? 0) > 0) || due <= 0 || due > Date.now()) return true;
     return this.alerts.confirm(

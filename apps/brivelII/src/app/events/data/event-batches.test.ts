@@ -13,7 +13,7 @@ import { directoryOf } from '../../../../../server/src/contacts/state';
 import { eventsOf } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
-import { everything } from './calendar-filter';
+import { SHOW_ALL_EVENTS } from './calendar-filter';
 import { EventBatchesService } from './event-batches.service';
 import { EventChangesService } from './event-changes.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -91,12 +91,12 @@ describe('a series that is interrupted', () => {
     await vi.advanceTimersByTimeAsync(5000);
     await making;
     const events = TestBed.inject(EventFixtureService);
-    const before = events.find(made()[0]!.eventFixtureId)!;
+    const before = events.findEvent(made()[0]!.eventFixtureId)!;
     const moved = { ...before, startDate: before.startDate + 9 * DAY_MS, editedDate: Date.now() };
     await events.mergeEvents([moved]);
     const choose = vi.spyOn(TestBed.inject(AlertsService), 'choose').mockResolvedValue(undefined);
     const edits = { startDate: moved.startDate, kit: 'Bibs' };
-    const choosing = TestBed.inject(EventChangesService).chooseBatch(moved, edits, undefined, before);
+    const choosing = TestBed.inject(EventChangesService).chooseOtherEvents(moved, edits, undefined, before);
     await vi.advanceTimersByTimeAsync(100);
     await choosing;
     const counts = choose.mock.calls[0]?.[2].map(({ value }) => (value as EventFixture[]).length);
@@ -115,7 +115,7 @@ describe('a series that is interrupted', () => {
     await vi.advanceTimersByTimeAsync(5000);
     await making;
     const [first, ...others] = made().map(({ eventFixtureId }) =>
-      TestBed.inject(EventFixtureService).find(eventFixtureId)!,
+      TestBed.inject(EventFixtureService).findEvent(eventFixtureId)!,
     );
     const choose = vi.spyOn(TestBed.inject(AlertsService), 'choose').mockResolvedValue(others);
     const sent = vi.spyOn(TestBed.inject(CropDeliveryService), 'sendEventImage');
@@ -123,8 +123,8 @@ describe('a series that is interrupted', () => {
     const edits = { imageData: 'data:image/png;base64,AA' };
     const changes = TestBed.inject(EventChangesService);
     const saving = changes
-      .chooseBatch(first!, edits)
-      .then((chosen) => changes.updateAll({ ...first!, ...edits }, edits, chosen!));
+      .chooseOtherEvents(first!, edits)
+      .then((chosen) => changes.updateSeveral({ ...first!, ...edits }, edits, chosen!));
     await vi.advanceTimersByTimeAsync(5000);
     expect(await saving).toBe(true);
     expect([choose.mock.calls.length, sent.mock.calls.length]).toEqual([1, 1]);
@@ -216,7 +216,7 @@ it('resets the calendar’s filter if it hides a new event, but not otherwise', 
     notificationText: 'Bring a torch',
   } as EventFixture;
   const filterAfter = async (eventType: 'Training' | 'Social') => {
-    filterEventsSubject.next({ ...everything, eventTypesExcluded: [eventType] });
+    filterEventsSubject.next({ ...SHOW_ALL_EVENTS, eventTypesExcluded: [eventType] });
     const telling = { sendPrompts: false, onlyNonResponders: false, notificationText: '' };
     expect(await TestBed.inject(EventChangesService).save(event, [], telling)).toBe(true);
     return filterEventsSubject.value?.eventTypesExcluded;
@@ -243,7 +243,7 @@ it('offers to change only matches of the same team, and only where the change ma
   const choose = vi.spyOn(TestBed.inject(AlertsService), 'choose').mockResolvedValue(undefined);
   const changes = TestBed.inject(EventChangesService);
   const asked = async (edits?: Partial<EventFixture>) => {
-    await changes.chooseBatch({ ...first, ...edits }, edits, undefined, first);
+    await changes.chooseOtherEvents({ ...first, ...edits }, edits, undefined, first);
     const [, following] = choose.mock.lastCall?.[2] ?? [];
     return (following?.value as EventFixture[]).map(({ eventFixtureId }) => eventFixtureId);
   };
@@ -271,7 +271,7 @@ it('keeps the goals that a colleague enters while somebody changes a whole serie
   const { eventFixtureId } = match!;
   calendar.set(eventFixtureId, { ...calendar.get(eventFixtureId)!, statistics: [goal(12)] });
   const edits = { kit: 'Red', statistics: [goal(30)] };
-  const saving = TestBed.inject(EventChangesService).updateAll({ ...match!, ...edits }, edits, [other!]);
+  const saving = TestBed.inject(EventChangesService).updateSeveral({ ...match!, ...edits }, edits, [other!]);
   await vi.advanceTimersByTimeAsync(3000);
   expect(await saving).toBe(true);
   expect(calendar.get(eventFixtureId)?.statistics).toEqual([goal(12), goal(30)]);
@@ -288,7 +288,7 @@ it('cancels a match although its reason is still being sent on a slow connection
   )!;
   const stored = () => eventsOf(device.world)('saltmarsh').get(match.eventFixtureId)!;
   device.trouble('saveEvent', { delay: 60_000 });
-  const cancelling = TestBed.inject(EventChangesService).cancel(match, 'Frozen pitch');
+  const cancelling = TestBed.inject(EventChangesService).cancelWithReason(match, 'Frozen pitch');
   // The loading screen is shown for this time.
   await vi.advanceTimersByTimeAsync(20_000);
   expect(isCancelled(stored())).toBe(true);

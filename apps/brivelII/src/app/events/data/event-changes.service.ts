@@ -6,14 +6,20 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isCancelled, isExistingEvent, isUpcoming, isVisibleToInvitees } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
-import { breath, EventBatchesService } from './event-batches.service';
-import { besidesDay, type EventEdits } from './event-edits';
+import { EventBatchesService, pauseBetweenEvents } from './event-batches.service';
+import { editsBesidesDay, type EventEdits } from './event-edits';
 import { EventFeesService } from './event-fees.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
-import { EventFixtureService, type SaveManner } from './event-fixture.service';
-import { type Change, fieldsOf, isSharedBy, sameChangeFor, wholesOf } from './event-saving';
+import { EventFixtureService, type SaveOptions } from './event-fixture.service';
+import {
+  appliesToEvent,
+  changeForOtherEvent,
+  type EventChange,
+  fieldsToSend,
+  previousValues,
+} from './event-saving';
 
-export interface Telling {
+export interface NotificationOptions {
   sendPrompts: boolean;
   onlyNonResponders: boolean;
   /** The text that invited people read in the notification. */
@@ -24,9 +30,9 @@ export interface Telling {
  * After this time, the form says that the event isn't saved. The server needs a while, because it draws the event's
  * page.
  */
-const PATIENCE = 20_000;
+const SAVING_TIMEOUT_MS = 20_000;
 /** How long a cancellation waits for its reason to be saved. On a slow connection, it goes on without it. */
-const FOR_REASON = 8000;
+const SAVING_REASON_TIMEOUT_MS = 8000;
 
 /** A whole season can be created at once, for teams that have nothing to do with each other. */
 const sharesTeam = (one: EventFixture, other: EventFixture) =>
@@ -52,7 +58,7 @@ export class EventChangesService {
   async save(
     event: EventFixture,
     names: string[],
-    { notificationText, ...telling }: Telling,
+    { notificationText, ...telling }: NotificationOptions,
     left?: (dates: number[]) => void,
   ): Promise<boolean | 'settings'> {
     const { eventFixtureId, dates = [] } = event;
@@ -63,43 +69,49 @@ export class EventChangesService {
       const made =
         dates.length < 2
           ? // This request equals the last one of a series. If that is still being sent, the server saves it once.
-            await this.batches.create(planned, { sendPrompts, publishICal: true })
+            await this.batches.createEvent(planned, { sendPrompts, publishICal: true })
           : await this.batches.createMultiple(planned, sendPrompts, left);
       if (!made || made === 'settings') return made ?? false;
-      this.eventUtils.showNew(event, typeof made === 'object' ? made.eventFixtureId : undefined);
+      this.eventUtils.showNewEvent(event, typeof made === 'object' ? made.eventFixtureId : undefined);
       return true;
     }
 
-    const change = this.changeOf(event, names);
+    const change = this.changeRequest(event, names);
     const updateFields = { ...change.updateFields, ...(notificationText && { notificationText }) };
-    return this.saveOne(event, { ...change, updateFields, ...telling }, { timeLimit: PATIENCE });
+    return this.saveChange(event, { ...change, updateFields, ...telling }, { timeLimit: SAVING_TIMEOUT_MS });
   }
 
   /**
    * Saves changes without a notification, because people are notified of something else that is done with the event.
    */
-  async saveQuietly(event: EventFixture, names: string[]): Promise<boolean> {
-    const change = { ...this.changeOf(event, names), sendPrompts: false };
-    return !names.length || this.saveOne(event, change, { timeLimit: PATIENCE, isOneOfMany: true });
+  async saveWithoutNotification(event: EventFixture, names: string[]): Promise<boolean> {
+    const change = { ...this.changeRequest(event, names), sendPrompts: false };
+    return (
+      !names.length || this.saveChange(event, change, { timeLimit: SAVING_TIMEOUT_MS, isOneOfMany: true })
+    );
   }
 
-  private async saveOne({ imageData }: EventFixture, change: Change, manner: SaveManner): Promise<boolean> {
-    const saved = await this.batches.save(change, manner);
+  private async saveChange(
+    { imageData }: EventFixture,
+    change: EventChange,
+    manner: SaveOptions,
+  ): Promise<boolean> {
+    const saved = await this.batches.saveEvent(change, manner);
     if (saved) {
-      await this.batches.withPicture(saved, imageData);
+      await this.batches.uploadPicture(saved, imageData);
     }
     return !!saved;
   }
 
-  private changeOf(event: EventFixture, names: string[]) {
+  private changeRequest(event: EventFixture, names: string[]) {
     const { eventFixtureId, contactLabelIds } = event;
     return {
       eventFixtureId,
-      updateFields: fieldsOf(event, names),
-      ...wholesOf(this.known(event), names),
+      updateFields: fieldsToSend(event, names),
+      ...previousValues(this.storedEvent(event), names),
       ...(names.includes('contactLabelIds') && { contactLabelIds }),
       // Somebody else may be entering goals at the same moment.
-      ...(names.includes('statistics') && { statisticsBefore: this.known(event).statistics ?? [] }),
+      ...(names.includes('statistics') && { statisticsBefore: this.storedEvent(event).statistics ?? [] }),
     };
   }
 
@@ -108,16 +120,16 @@ export class EventChangesService {
    * Returns undefined if the person cancels, or if the batch couldn't be loaded. `before` is the event before a first
    * try, which may already have moved it.
    */
-  async chooseBatch(
+  async chooseOtherEvents(
     event: EventFixture,
     edits?: EventEdits,
     header = 'events.batch.change',
-    before = this.known(event),
+    before = this.storedEvent(event),
   ): Promise<EventFixture[] | undefined> {
     const { eventFixtureId, batchId, eventType } = event;
     const { startDate } = before;
-    const changed = edits && Object.keys(besidesDay(before, edits, this.dates));
-    const concerns = (other: EventFixture) => !changed || changed.some(isSharedBy(event, other));
+    const changed = edits && Object.keys(editsBesidesDay(before, edits, this.dates));
+    const concerns = (other: EventFixture) => !changed || changed.some(appliesToEvent(event, other));
     if (eventFixtureId <= 0 || !batchId || !concerns(event)) return [];
 
     const batch = await this.events.getBatchEvents(batchId);
@@ -161,36 +173,36 @@ export class EventChangesService {
    * Saves the change of an event, and applies it to others of its batch. Nobody is notified. `before` is the event
    * before the change.
    */
-  async updateAll(
+  async updateSeveral(
     event: EventFixture,
     edits: EventEdits,
     others: EventFixture[],
-    before = this.known(event),
+    before = this.storedEvent(event),
   ): Promise<boolean> {
     const names = Object.keys(edits);
-    const shared = besidesDay(before, edits, this.dates);
+    const shared = editsBesidesDay(before, edits, this.dates);
     const changes = [
-      { ...this.changeOf(event, names), sendPrompts: false },
-      ...others.map((other) => sameChangeFor(other, event, shared, this.dates, before)),
+      { ...this.changeRequest(event, names), sendPrompts: false },
+      ...others.map((other) => changeForOtherEvent(other, event, shared, this.dates, before)),
     ];
     const heading = 'events.newEvent.multipleFixtures.updating';
-    const isDone = await this.batches.saveAll(heading, changes, event.imageData);
+    const isDone = await this.batches.saveChanges(heading, changes, event.imageData);
     if (isDone) {
-      this.sayMany(`${event.eventType}UpdatedMultiple`, changes.length);
+      this.showCountToast(`${event.eventType}UpdatedMultiple`, changes.length);
     }
     return isDone;
   }
 
   /** Cancels an event. Its members can read the reason in the calendar. */
-  async cancel(event: EventFixture, reason: string): Promise<boolean> {
+  async cancelWithReason(event: EventFixture, reason: string): Promise<boolean> {
     const { eventFixtureId } = event;
     const responseOptions = {
-      ...this.known(event).responseOptions,
+      ...this.storedEvent(event).responseOptions,
       cancelledById: this.account.getCurrentUser().userAccountId,
       cancelledMessage: reason || undefined,
     };
     // If the reason couldn't be saved, the event is cancelled anyway.
-    await this.saveReason(this.known(event), responseOptions);
+    await this.saveReason(this.storedEvent(event), responseOptions);
     return !!(await this.events.cancelEvent(eventFixtureId));
   }
 
@@ -227,22 +239,22 @@ export class EventChangesService {
       eventFixtureId,
       updateFields: { responseOptions },
       sendPrompts: false,
-      ...wholesOf(known, ['responseOptions']),
+      ...previousValues(known, ['responseOptions']),
     };
-    return this.batches.save(change, { isOneOfMany: true, timeLimit: FOR_REASON });
+    return this.batches.saveEvent(change, { isOneOfMany: true, timeLimit: SAVING_REASON_TIMEOUT_MS });
   }
 
   /** Deletes an event, after a confirmation. The person can include others of its batch. */
-  async remove(event: EventFixture): Promise<boolean> {
+  async confirmAndDelete(event: EventFixture): Promise<boolean> {
     const { eventType, eventFixtureId } = event;
-    const others = await this.chooseBatch(event, undefined, 'events.batch.delete');
+    const others = await this.chooseOtherEvents(event, undefined, 'events.batch.delete');
     if (!others) return false;
 
     const isExpected =
       !isCancelled(event) &&
       isUpcoming(event) &&
       isVisibleToInvitees(event, event.eventUsersData?.data ?? []);
-    const paid = await this.fees.paidFor([event, ...others]);
+    const paid = await this.fees.paymentsSentence([event, ...others]);
     // Don't delete anything while it isn't known whether people have paid.
     if (paid === false) return false;
 
@@ -253,37 +265,37 @@ export class EventChangesService {
     ].join(' ');
     const action = `events.editEvent.delete${eventType}`;
     if (!(await this.alerts.confirm(action, question, 'events.editEvent.deleteNow'))) return false;
-    if (others.length) return this.deleteAll([...others, event]);
+    if (others.length) return this.deleteSeveral([...others, event]);
     if (!(await this.events.deleteEvent(eventFixtureId))) return false;
 
-    this.sayMany(`${eventType}DeletedMultiple`, 1);
+    this.showCountToast(`${eventType}DeletedMultiple`, 1);
     return true;
   }
 
-  private async deleteAll(events: EventFixture[]): Promise<boolean> {
-    const isDone = await this.batches.eachOf(
+  private async deleteSeveral(events: EventFixture[]): Promise<boolean> {
+    const isDone = await this.batches.forEachEvent(
       'events.newEvent.multipleFixtures.deleting',
       events,
       async ({ eventFixtureId }, isLast) => {
         const deleted = await this.events.deleteEvent(eventFixtureId);
         if (!isLast) {
-          await breath();
+          await pauseBetweenEvents();
         }
         return deleted;
       },
     );
     if (isDone) {
-      this.sayMany(`${events[0]?.eventType}DeletedMultiple`, events.length);
+      this.showCountToast(`${events[0]?.eventType}DeletedMultiple`, events.length);
     }
     return isDone;
   }
 
   /** The event as it is stored, so that unsaved changes aren't part of a cancellation. */
-  private known(event: EventFixture): EventFixture {
-    return this.events.find(event.eventFixtureId) ?? event;
+  private storedEvent(event: EventFixture): EventFixture {
+    return this.events.findEvent(event.eventFixtureId) ?? event;
   }
 
-  private sayMany(key: string, count: number): void {
+  private showCountToast(key: string, count: number): void {
     void this.toasts.presentToast(this.language.text(`events.editEvent.${key}`, { count }));
   }
 }

@@ -27,22 +27,22 @@ export function withEdits(event: EventFixture, edits: EventEdits): EventFixture 
 }
 
 /** Drops the changes that make no difference to the stored event any more. */
-export function realEdits(stored: EventFixture, edits: EventEdits): EventEdits {
+export function withoutRevertedEdits(stored: EventFixture, edits: EventEdits): EventEdits {
   const edited = withEdits(stored, edits);
   const names = Object.keys(edits) as (keyof EventFixture)[];
   const left = names.filter((name) => !isDeepEqual(edited[name], stored[name]));
   return Object.fromEntries(left.map((name) => [name, edits[name]]));
 }
 
-const optionsOf = ['responseOptions', 'publishOptions'] as const;
-const durations = ['firstPromptDuration', 'finalPromptDuration'] as const;
-const lists = ['contactLabelIds', 'stripeProductIds'] as const;
+const optionFields = ['responseOptions', 'publishOptions'] as const;
+const reminderFields = ['firstPromptDuration', 'finalPromptDuration'] as const;
+const idListFields = ['contactLabelIds', 'stripeProductIds'] as const;
 
 /**
  * Adds the new members, who are in no section yet, when a person has just chosen the last section. They can be removed
  * again.
  */
-export function withNewMembers(
+export function includeNewMembers(
   chosen: number[],
   before: readonly number[],
   labels: readonly ContactLabel[],
@@ -53,14 +53,14 @@ export function withNewMembers(
 }
 
 /** The settings that a person has changed. The others are left out, because somebody else may change them meanwhile. */
-export function settingEdits(before: EventFixture, after: EventFixture): EventEdits {
+export function changedSettings(before: EventFixture, after: EventFixture): EventEdits {
   const edits: EventEdits = {};
-  for (const name of durations) {
+  for (const name of reminderFields) {
     if (before[name] !== after[name]) {
       edits[name] = after[name];
     }
   }
-  for (const name of optionsOf) {
+  for (const name of optionFields) {
     const known = new Map(Object.entries(before[name] ?? {}));
     const changed = Object.entries(after[name] ?? {}).filter(
       ([key, value]) => !isDeepEqual(value, known.get(key)),
@@ -76,9 +76,13 @@ export function settingEdits(before: EventFixture, after: EventFixture): EventEd
  * Adapts a person's unsaved changes to a newer version of the event. What others added to its lists or removed from
  * them stays that way.
  */
-export function rebased(edits: EventEdits, before: EventFixture, after: EventFixture): EventEdits {
+export function editsForNewerVersion(
+  edits: EventEdits,
+  before: EventFixture,
+  after: EventFixture,
+): EventEdits {
   const moved = { ...edits };
-  for (const name of lists) {
+  for (const name of idListFields) {
     const [own, known = [], now = []] = [edits[name], before[name], after[name]];
     if (!own || isDeepEqual(known, now)) continue;
     const added = own.filter((id) => !known.includes(id) && !now.includes(id));
@@ -99,20 +103,24 @@ export function rebased(edits: EventEdits, before: EventFixture, after: EventFix
   return moved;
 }
 
-export type Missing = 'opponent' | 'title' | 'teams' | 'price';
+export type MissingField = 'opponent' | 'title' | 'teams' | 'price';
 
 /** Whether this match only keeps a day free, so that its opponent isn't known yet. */
-export const isOpenMatch = ({ eventFixtureId, eventType, opponent }: EventFixture): boolean =>
+export const lacksOpponent = ({ eventFixtureId, eventType, opponent }: EventFixture): boolean =>
   eventFixtureId > 0 && eventType === 'Fixture' && !opponent.trim();
 
 /**
  * The first thing that an event still needs before it can be saved. `known` is the stored event, and `isSold` says
  * whether people have to pay for it.
  */
-export function missingIn(event: EventFixture, known: EventFixture, isSold: boolean): Missing | undefined {
+export function firstMissingField(
+  event: EventFixture,
+  known: EventFixture,
+  isSold: boolean,
+): MissingField | undefined {
   const { eventType, opponent, title, contactLabelIds } = event;
   const isMatch = eventType === 'Fixture';
-  if (isMatch && !opponent.trim() && !isOpenMatch(known)) return 'opponent';
+  if (isMatch && !opponent.trim() && !lacksOpponent(known)) return 'opponent';
   if (!title.trim()) return 'title';
   if (!contactLabelIds.length) return 'teams';
 
@@ -125,7 +133,7 @@ const hasUnpricedPlaces = ({ spacesAvailable, stripeProductIds }: EventFixture):
   !!spacesAvailable && !stripeProductIds?.length;
 
 /** The suggestion for a time that isn't set yet. */
-export function firstTime(event: EventFixture, field: EventTime, dates: DateTimeService): number {
+export function suggestedTime(event: EventFixture, field: EventTime, dates: DateTimeService): number {
   const { matchTime, startDate } = event;
   if (matchTime > 0 && field === 'meetTime') return matchTime - HALF_HOUR;
   if (matchTime > 0 && field === 'endDate') return matchTime + HALF_HOUR;
@@ -133,14 +141,14 @@ export function firstTime(event: EventFixture, field: EventTime, dates: DateTime
 }
 
 /** Reads a time such as "14:30" on the day of the event. Returns undefined if the text isn't a time. */
-export function timeOnDay(startDate: number, text: string, dates: DateTimeService): number | undefined {
+export function parseTimeOnDay(startDate: number, text: string, dates: DateTimeService): number | undefined {
   const [, hour, minute] = /^(\d{2}):(\d{2})$/.exec(text)?.map(Number) ?? [];
   if (hour === undefined || minute === undefined) return undefined;
   return dates.fromMillis(startDate).startOf('day').set({ hour, minute }).toMillis();
 }
 
 /** The changes that give an event another start. The meeting time and the end move by the same amount. */
-export function startingAt(event: EventFixture, start: number, dates: DateTimeService): EventEdits {
+export function editsForNewStart(event: EventFixture, start: number, dates: DateTimeService): EventEdits {
   const { startDate, matchTime, meetTime = -1, endDate = -1 } = event;
   if (!(matchTime > 0)) return { matchTime: start };
   const later = start - matchTime;
@@ -154,7 +162,7 @@ export function startingAt(event: EventFixture, start: number, dates: DateTimeSe
 }
 
 /** The changes that move an event and its times to another day. */
-export function movedTo(event: EventFixture, startDate: number, dates: DateTimeService): EventEdits {
+export function editsForNewDay(event: EventFixture, startDate: number, dates: DateTimeService): EventEdits {
   const { matchTime, meetTime, endDate } = withTimesOnStartDay({ ...event, startDate }, dates, true);
   return {
     startDate,
@@ -167,13 +175,13 @@ export function movedTo(event: EventFixture, startDate: number, dates: DateTimeS
 /**
  * Drops the day from the changes, and the times that only moved with it. The rest can also be applied to other events.
  */
-export function besidesDay(stored: EventFixture, edits: EventEdits, dates: DateTimeService): EventEdits {
-  const along = new Map(Object.entries(movedTo(stored, edits.startDate ?? stored.startDate, dates)));
+export function editsBesidesDay(stored: EventFixture, edits: EventEdits, dates: DateTimeService): EventEdits {
+  const along = new Map(Object.entries(editsForNewDay(stored, edits.startDate ?? stored.startDate, dates)));
   return Object.fromEntries(Object.entries(edits).filter(([name, value]) => along.get(name) !== value));
 }
 
 /** The fields whose changes can be seen on the event's card or in its form. */
-const shown: (keyof EventFixture)[] = [
+const visibleFields: (keyof EventFixture)[] = [
   ...(['title', 'opponent', 'startDate', 'matchTime', 'meetTime', 'endDate', 'homeFixture'] as const),
   ...(['locationAddress', 'matchLocation', 'kit', 'notes', 'imageUrl', 'competitionId'] as const),
   ...(['contactLabelIds', 'stripeProductIds', 'spacesAvailable', 'responseOptions'] as const),
@@ -181,7 +189,7 @@ const shown: (keyof EventFixture)[] = [
 ];
 
 /** The visible fields that differ between two versions of an event. */
-export function differences(before: EventFixture, after: EventFixture): (keyof EventFixture)[] {
+export function changedVisibleFields(before: EventFixture, after: EventFixture): (keyof EventFixture)[] {
   const text = (value: unknown) => JSON.stringify(value ?? null);
-  return shown.filter((name) => text(before[name]) !== text(after[name]));
+  return visibleFields.filter((name) => text(before[name]) !== text(after[name]));
 }

@@ -4,7 +4,7 @@ import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { ClubRecord } from '@common/wire/session';
 
-const LATE = 10_000;
+const REQUEST_TIMEOUT_MS = 10_000;
 
 /** Finds an event in the person's other clubs, if a link leads to one that isn't in the current club. */
 @Injectable({ providedIn: 'root' })
@@ -14,12 +14,12 @@ export class EventElsewhereService {
   private readonly wss = inject(WebsocketService);
 
   /** Switches to the club that has the event, and opens the path there. Returns false if no club has it. */
-  async open(eventFixtureId: number, path: string): Promise<boolean> {
+  async openInOtherClub(eventFixtureId: number, path: string): Promise<boolean> {
     const here = this.clubs.getCurrentClub().club;
     const others = this.clubs.getClubs().filter(({ club }) => club !== here && club !== SUPPORT_CLUB);
     if (!others.length || this.wss.connected !== 'isOpenWs') return false;
 
-    const found = await Promise.all(others.map((club) => this.has(club, eventFixtureId)));
+    const found = await Promise.all(others.map((club) => this.hasEvent(club, eventFixtureId)));
     const club = others.find((_, at) => found[at]);
     // The person may have changed to another club meanwhile.
     if (!club || this.clubs.getCurrentClub().club !== here) return false;
@@ -28,9 +28,9 @@ export class EventElsewhereService {
     return true;
   }
 
-  private async has({ club }: ClubRecord, eventFixtureId: number): Promise<boolean> {
+  private async hasEvent({ club }: ClubRecord, eventFixtureId: number): Promise<boolean> {
     try {
-      await this.wss.request('getEventFixture', { eventFixtureId }, { club, timeLimit: LATE });
+      await this.wss.request('getEventFixture', { eventFixtureId }, { club, timeLimit: REQUEST_TIMEOUT_MS });
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

@@ -40,10 +40,10 @@ import { productSentence } from './product-sentence';
 export type TicketSignal = number | { home: true } | { setProduct: Product };
 
 /** Ionic returns undefined for an alert in which nothing was ticked. */
-type Ticked = number | number[] | undefined;
+type SelectedIds = number | number[] | undefined;
 
 /** The height of a list of tickets until it has been measured. */
-const TICKETS_HEIGHT = 130;
+const DEFAULT_TICKETS_HEIGHT = 130;
 
 /** What events cost: match fees, tickets, passes and fines. Also charges people for them. */
 @Injectable({ providedIn: 'root' })
@@ -55,7 +55,7 @@ export class EventFeesService {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly events = inject(EventFixtureService);
   private readonly eventRights = inject(EventRightsService);
-  private readonly options = inject(InvoiceOptionsService);
+  private readonly invoiceOptions = inject(InvoiceOptionsService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -66,14 +66,14 @@ export class EventFeesService {
   private readonly account = inject(UserAccountService);
   private readonly money = inject(MoneyService);
   private readonly paymentUtils = inject(PaymentUtilsService);
-  private readonly links = inject(QuickLinksService);
+  private readonly quickLinks = inject(QuickLinksService);
   private readonly rights = inject(RightsService).rights;
 
   /** All products that were loaded so far, for any event. Undefined until then. */
   readonly products = signal<Product[] | undefined>(undefined);
   readonly currentSeason = signal<ClubSeason | undefined>(undefined);
   readonly allClubSeasons = signal<ClubSeason[]>([]);
-  private seenHowTo = false;
+  private hasExplainedCharging = false;
 
   private readonly ticketHeights = new Map<number, BehaviorSubject<number>>();
   private readonly ticketSignals = new Map<number, BehaviorSubject<TicketSignal>>();
@@ -93,9 +93,9 @@ export class EventFeesService {
   async initProducts(includeDeleted = false, productIds?: number[]): Promise<Product[] | false> {
     const found = productIds?.length
       ? await this.loadProducts(productIds)
-      : await this.loadSeason(includeDeleted, !!productIds);
+      : await this.loadSeasonProducts(includeDeleted, !!productIds);
     if (!found || !found.length) return false;
-    this.products.update((known = []) => once([...known, ...found]));
+    this.products.update((known = []) => withoutDuplicates([...known, ...found]));
     return found;
   }
 
@@ -133,13 +133,13 @@ export class EventFeesService {
     // The products couldn't be loaded, which the person was told. That doesn't mean that there are none.
     if (!own || !current) return undefined;
 
-    const products = once([...own, ...current]).filter(({ stripeProductTypeId }) =>
+    const products = withoutDuplicates([...own, ...current]).filter(({ stripeProductTypeId }) =>
       kinds.includes(stripeProductTypeId),
     );
     if (!products.length) {
       const title = isMatch ? 'events.products.matchFee' : 'events.products.ticket';
       const admin = isMatch ? 'match-fee-admin' : 'ticket-admin';
-      const isMade = await this.links.noAccess(this.isAdministrator ? admin : 'product-manager', title);
+      const isMade = await this.quickLinks.noAccess(this.isAdministrator ? admin : 'product-manager', title);
       return isMade ? this.openChooseProduct(productTypeId, event, true) : undefined;
     }
 
@@ -157,9 +157,9 @@ export class EventFeesService {
     if (made.length) {
       products.push(...((await this.cps.getStripeProduct(made)) || []));
     }
-    this.products.update((known = []) => once([...known, ...products]));
+    this.products.update((known = []) => withoutDuplicates([...known, ...products]));
     if (!isMatch) {
-      await this.warnOfDeferral(products, stripeProductIds);
+      await this.warnOfLatePayment(products, stripeProductIds);
     }
     return { stripeProductIds };
   }
@@ -172,7 +172,7 @@ export class EventFeesService {
     const isMatch = eventType === 'Fixture';
     const kind = isMatch ? 'matchfee' : 'ticket';
     const offered = (this.products() ?? []).filter(({ productType }) => productType?.key === kind);
-    if (!offered.length) return this.offerProduct(eventType);
+    if (!offered.length) return this.explainMissingProducts(eventType);
 
     const alert = await this.alerts.create({
       backdropDismiss: false,
@@ -192,7 +192,7 @@ export class EventFeesService {
       ],
     });
     await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: Ticked }>();
+    const { role, data } = await alert.onDidDismiss<{ values?: SelectedIds }>();
     if (role === 'create') {
       await this.newProduct(eventType);
     }
@@ -200,13 +200,13 @@ export class EventFeesService {
 
     const stripeProductIds = [data?.values ?? []].flat();
     if (!isMatch) {
-      await this.warnOfDeferral(offered, stripeProductIds);
+      await this.warnOfLatePayment(offered, stripeProductIds);
     }
     return { stripeProductIds };
   }
 
   /** Says that there is no product to choose. Administrators can create one. */
-  private async offerProduct(eventType: EventType): Promise<undefined> {
+  private async explainMissingProducts(eventType: EventType): Promise<undefined> {
     const suffix = eventType === 'Fixture' ? 'MatchFee' : '';
     const header = `events.editEvent.noProducts${suffix}`;
     const message = `events.editEvent.noProductsSetup${this.isAdministrator ? 'CreateOne' : ''}${suffix}`;
@@ -237,7 +237,7 @@ export class EventFeesService {
    */
   async newProduct(eventType?: EventType): Promise<void> {
     const known = this.currentSeason() ?? (await this.cps.getCurrentClubSeason());
-    const season = known === null ? await this.firstSeason() : known;
+    const season = known === null ? await this.createFirstSeason() : known;
     if (!season) return;
     this.currentSeason.set(season);
     await this.createProduct(eventType && (eventType === 'Fixture' ? 'matchFee' : 'ticket'));
@@ -265,7 +265,11 @@ export class EventFeesService {
     const invoices = summary ? [...summary.owingInvoices, ...summary.paidInvoices] : [];
     if (!hasFees || (memberId && !invoices.some(isAsked))) {
       const [productId] = event?.stripeProductIds ?? [];
-      return this.charge(eventFixtureId, { people: memberId ? [memberId] : undefined, productId, fees });
+      return this.openChargePage(eventFixtureId, {
+        people: memberId ? [memberId] : undefined,
+        productId,
+        fees,
+      });
     }
     return this.reviewFees(eventFixtureId, event?.contactLabelIds[0]);
   }
@@ -273,18 +277,18 @@ export class EventFeesService {
   /** Follows a link in a text, such as to an event or its match fees. */
   async navToParam({ event, matchFee, tickets, reviewFees, cLId, uaId, spId }: ParamTarget): Promise<void> {
     if (event) {
-      await this.navigation.navigateForward(`/app/events/open${this.suffix}/${event}`);
+      await this.navigation.navigateForward(`/app/events/open${this.routeSuffix}/${event}`);
     } else if (reviewFees) {
       await this.reviewFees(reviewFees, cLId);
     } else if (matchFee || tickets) {
       const people = uaId ? [uaId] : undefined;
-      await this.charge(matchFee ?? tickets ?? 0, { people, productId: spId });
+      await this.openChargePage(matchFee ?? tickets ?? 0, { people, productId: spId });
     }
   }
 
   /** After a cancellation, reminds the manager of the money that was paid for the event. */
-  async tellPaid(event: EventFixture): Promise<void> {
-    const message = await this.paidFor([event]);
+  async showPaymentsAfterCancellation(event: EventFixture): Promise<void> {
+    const message = await this.paymentsSentence([event]);
     if (!message) return;
     if (await this.alerts.confirm('events.editEvent.paid', message, 'events.editEvent.showPaid')) {
       await this.reviewFees(event.eventFixtureId, event.contactLabelIds[0]);
@@ -295,7 +299,7 @@ export class EventFeesService {
    * A sentence that says how much was paid for these events, for somebody who cancels or deletes them. Empty if nothing
    * was paid, and false if the server doesn't say.
    */
-  async paidFor(events: readonly EventFixture[]): Promise<string | false> {
+  async paymentsSentence(events: readonly EventFixture[]): Promise<string | false> {
     const summaries = await Promise.all(
       events
         .filter(({ stripeProductIds, feesConfirmed = -1 }) => stripeProductIds?.length || feesConfirmed > 0)
@@ -316,7 +320,8 @@ export class EventFeesService {
 
   /** Opens the page that shows who was charged for an event, and who has paid. */
   async reviewFees(eventFixtureId: number, contactLabelId = -1): Promise<void> {
-    const event = this.events.find(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
+    const event =
+      this.events.findEvent(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
     // On a wide screen, a list of all events of this type is shown beside it.
     const kinds = { Fixture: 'matchFee', Training: 'training', Social: 'social' } as const;
     const kind = kinds[(event && event.eventType) || 'Fixture'];
@@ -330,7 +335,7 @@ export class EventFeesService {
    * The people who need no ticket for an event, because they have a pass for it. Undefined if the passes couldn't be
    * loaded.
    */
-  async passHolders(
+  async findPassHolders(
     { stripeProductIds = [] }: EventFixture,
     people: number[],
   ): Promise<ReadonlySet<number> | undefined> {
@@ -351,7 +356,7 @@ export class EventFeesService {
    * Opens the page on which people are charged for an event, with the price that most of them pay. If the club's prices
    * are already loaded, pass them as `fees`.
    */
-  async charge(
+  async openChargePage(
     eventFixtureId: number,
     {
       people,
@@ -359,12 +364,13 @@ export class EventFeesService {
       fees,
     }: { people?: number[]; productId?: number; fees?: Pick<MatchFees, 'season' | 'products'> } = {},
   ): Promise<void> {
-    const event = this.events.find(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
+    const event =
+      this.events.findEvent(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
     const season = fees?.season ?? (await this.cps.getCurrentClubSeason());
     const products = fees?.products ?? (await this.cps.getCurrentClubSeasonProducts());
     if (!event || !season || !products) return;
 
-    const possibleProducts = await this.possible(event, products, productId);
+    const possibleProducts = await this.chooseProductsToCharge(event, products, productId);
     if (possibleProducts === false) return;
     if (!possibleProducts) return this.toasts.presentToast('events.assignMatchFees.noneChosen');
     if (!possibleProducts.length && event.stripeProductIds?.length) {
@@ -385,9 +391,9 @@ export class EventFeesService {
   }
 
   /** Explains how to charge people, once while the app runs. */
-  async howTo({ eventType }: EventFixture): Promise<void> {
-    if (this.seenHowTo) return;
-    this.seenHowTo = true;
+  async explainCharging({ eventType }: EventFixture): Promise<void> {
+    if (this.hasExplainedCharging) return;
+    this.hasExplainedCharging = true;
     void this.alerts.showMessage(
       `events.assignMatchFees.heading.${eventType}`,
       `events.assignMatchFees.howToMessage.${eventType}`,
@@ -408,7 +414,7 @@ export class EventFeesService {
       const people = event ? (memberList ?? [eventUser ?? []].flat()) : [];
       const guests = new Set(
         people
-          .filter((member) => !this.eventRights.collectsFrom(member))
+          .filter((member) => !this.eventRights.canChargeAnyAmount(member))
           .map(({ userAccountId }) => userAccountId),
       );
       await this.modals.open(donationFine, { products, eventUser, memberList, event, guests }, sidePanel);
@@ -434,7 +440,7 @@ export class EventFeesService {
     );
     const due = owed.find((invoice) => invoice.eventFixtureId === eventFixtureId) ?? owed[0];
     if (due) {
-      await this.options.applyCreditNote(due, this.account.getCurrentUser());
+      await this.invoiceOptions.applyCreditNote(due, this.account.getCurrentUser());
     } else {
       void this.toasts.presentToast(
         this.language.text('events.detail.owesNothing', { name: member.firstName }),
@@ -453,27 +459,27 @@ export class EventFeesService {
 
   /** The height of an event's tickets, in pixels. */
   getTicketHeight(eventFixtureId: number): Observable<number> {
-    return subjectOf(this.ticketHeights, eventFixtureId, TICKETS_HEIGHT);
+    return subjectForEvent(this.ticketHeights, eventFixtureId, DEFAULT_TICKETS_HEIGHT);
   }
 
   setTicketHeight(eventFixtureId: number, height: number): void {
-    subjectOf(this.ticketHeights, eventFixtureId, TICKETS_HEIGHT).next(height);
+    subjectForEvent(this.ticketHeights, eventFixtureId, DEFAULT_TICKETS_HEIGHT).next(height);
   }
 
   /** Emits only the signals that are sent from now on. */
   getTicketReloader(eventFixtureId: number): Observable<TicketSignal> {
-    return subjectOf<TicketSignal>(this.ticketSignals, eventFixtureId, 0).pipe(skip(1));
+    return subjectForEvent<TicketSignal>(this.ticketSignals, eventFixtureId, 0).pipe(skip(1));
   }
 
   setTicketReload(eventFixtureId: number, to: TicketSignal): void {
-    subjectOf<TicketSignal>(this.ticketSignals, eventFixtureId, 0).next(to);
+    subjectForEvent<TicketSignal>(this.ticketSignals, eventFixtureId, 0).next(to);
   }
 
   private get isAdministrator(): boolean {
     return this.rights().clubAdmin;
   }
 
-  private get suffix(): string {
+  private get routeSuffix(): string {
     return this.resolution.isMobileResolution ? '' : '-md';
   }
 
@@ -482,7 +488,11 @@ export class EventFeesService {
    * chooses. Returns undefined if no ticket was chosen, and false if the manager cancelled or the products couldn't be
    * loaded.
    */
-  private async possible(event: EventFixture, products: Product[], productId: number | undefined) {
+  private async chooseProductsToCharge(
+    event: EventFixture,
+    products: Product[],
+    productId: number | undefined,
+  ) {
     const ids = productId ? [productId] : (event.stripeProductIds ?? []);
     const isMatch = event.eventType === 'Fixture';
     const found = ids.length ? await this.cps.getStripeProduct(ids) : [];
@@ -490,7 +500,7 @@ export class EventFeesService {
     if (!found) return false;
 
     const linked = withoutPreviousPasses(found);
-    if (!isMatch && linked.length > 1) return this.askForUsual(linked);
+    if (!isMatch && linked.length > 1) return this.askForUsualProduct(linked);
     if (!isMatch && !ids.length) return this.chooseTickets(event);
     if (linked.length || !isMatch) return linked.slice(0, 1);
 
@@ -514,11 +524,11 @@ export class EventFeesService {
     const { stripeProductIds = [] } = (await this.openChooseProduct(ProductType.Ticket, event)) ?? {};
     if (!stripeProductIds.length) return undefined;
     const chosen = await this.cps.getStripeProduct(stripeProductIds);
-    return chosen && chosen.length > 1 ? this.askForUsual(chosen) : chosen;
+    return chosen && chosen.length > 1 ? this.askForUsualProduct(chosen) : chosen;
   }
 
   /** Asks which product most people pay, and puts it first. */
-  private async askForUsual(products: Product[]): Promise<Product[] | undefined> {
+  private async askForUsualProduct(products: Product[]): Promise<Product[] | undefined> {
     const list = products.map((value) => ({ label: value.title, value }));
     const usual = await this.alerts.choose(
       'events.assignMatchFees.usual',
@@ -533,7 +543,7 @@ export class EventFeesService {
     return products;
   }
 
-  private async loadSeason(includeDeleted: boolean, ofAll: boolean): Promise<Product[] | undefined> {
+  private async loadSeasonProducts(includeDeleted: boolean, ofAll: boolean): Promise<Product[] | undefined> {
     const [season, types] = await Promise.all([this.cps.getCurrentClubSeason(), this.cps.getProductTypes()]);
     if (!season) return undefined;
 
@@ -553,7 +563,7 @@ export class EventFeesService {
     this.currentSeason.set(current || undefined);
   }
 
-  private async firstSeason(): Promise<ClubSeason | undefined> {
+  private async createFirstSeason(): Promise<ClubSeason | undefined> {
     const explained = await this.alerts.confirm(
       'manageClub.products.defineClubSeason',
       'manageClub.products.defineClubSeasonExplain',
@@ -563,7 +573,7 @@ export class EventFeesService {
   }
 
   /** Warns the manager if a ticket can be paid later, because that doesn't work with limited places. */
-  private async warnOfDeferral(products: Product[], chosen: number[]): Promise<void> {
+  private async warnOfLatePayment(products: Product[], chosen: number[]): Promise<void> {
     const isDeferred = products.some(
       ({ stripeProductId, stripeProductTypeId, canDefer }) =>
         canDefer && stripeProductTypeId === ProductType.Ticket && chosen.includes(stripeProductId),
@@ -573,11 +583,11 @@ export class EventFeesService {
   }
 }
 
-const once = (products: Product[]) => [
+const withoutDuplicates = (products: Product[]) => [
   ...new Map(products.map((product) => [product.stripeProductId, product])).values(),
 ];
 
-function subjectOf<Value>(
+function subjectForEvent<Value>(
   subjects: Map<number, BehaviorSubject<Value>>,
   eventFixtureId: number,
   first: Value,

@@ -30,8 +30,8 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, EventUsersData, EventVenue } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { BehaviorSubject } from 'rxjs';
-import { calendarFilter, longTermAvailability, type LongTermInputs } from '../events.screens';
-import { type CalendarFilter, everything, filterEvents } from './calendar-filter';
+import { calendarFilterPicker, longTermAvailability, type LongTermInputs } from '../events.screens';
+import { type CalendarFilter, filterEvents, SHOW_ALL_EVENTS } from './calendar-filter';
 import { EventFixtureService } from './event-fixture.service';
 import { inCalendarOrder } from './event-order';
 import { withTimesOnStartDay } from './event-times';
@@ -39,7 +39,7 @@ import { annotate, type InviteSummary, summarise } from './invite-summary';
 import * as order from './invitee-order';
 
 /** The day that one calendar shows, so that the others can show it, too. */
-export interface DateMark {
+export interface CalendarPosition {
   /** The screen that has set the day. The calendar tab is "events". */
   from: string;
   timestamp: number;
@@ -48,13 +48,13 @@ export interface DateMark {
 }
 
 /** At a social with more people than this, those who are missing in the address book aren't loaded one by one. */
-const MANY = 250;
+const MAX_UNKNOWN_PEOPLE_LOOKUP = 250;
 
 /** What many screens need to show events. */
 @Injectable({ providedIn: 'root' })
 export class EventFixtureUtilsService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
@@ -63,7 +63,7 @@ export class EventFixtureUtilsService {
   private readonly modals = inject(ModalService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly scores = inject(SimpleScoreService);
-  private readonly headless = inject(EventPublishService).showPuppet();
+  private readonly isPuppet = inject(EventPublishService).showPuppet();
 
   /** The teams and sections of this season. Undefined until they are loaded. */
   contactLabels?: ContactLabel[];
@@ -71,7 +71,7 @@ export class EventFixtureUtilsService {
   addressBookReady = false;
 
   /** The day that the calendars show. If one of them writes another day here, the others follow. */
-  readonly currentDateSubject = new BehaviorSubject<DateMark | undefined>(undefined);
+  readonly currentDateSubject = new BehaviorSubject<CalendarPosition | undefined>(undefined);
   readonly currentDate = this.currentDateSubject.asObservable();
   /** What all calendars hide. Undefined if they show everything. */
   readonly filterEventsSubject = new BehaviorSubject<CalendarFilter | undefined>(undefined);
@@ -86,7 +86,7 @@ export class EventFixtureUtilsService {
   readonly sortSelectionManagerData = order.sortSelectionManagerData;
 
   constructor() {
-    this.book.addressBookReady.subscribe((isReady) => (this.addressBookReady ||= isReady));
+    this.addressBook.addressBookReady.subscribe((isReady) => (this.addressBookReady ||= isReady));
     inject(ContactLabelService).currentContactLabels.subscribe((labels) => (this.contactLabels = labels));
     this.clubs.beforeClubChange.subscribe(() => this.filterEventsSubject.next(undefined));
   }
@@ -114,10 +114,10 @@ export class EventFixtureUtilsService {
     const [width, height] = small ? [300, 300] : [600, 300];
     if (latitude && longitude) {
       const query = { pinColour: pinColour(club), long: longitude, lat: latitude, width, height };
-      return `${Environment.webHost}/brivel/maps/map.jsp?${queryOf(query)}`;
+      return `${Environment.webHost}/brivel/maps/map.jsp?${toQueryString(query)}`;
     }
-    const address = addressText(venue);
-    return `${Environment.staticMaps}?${queryOf({
+    const address = mapAddress(venue);
+    return `${Environment.staticMaps}?${toQueryString({
       center: address,
       zoom: 16,
       markers: `red|${address}`,
@@ -129,15 +129,15 @@ export class EventFixtureUtilsService {
   /** Lets the person choose which events the calendars hide. The choice is written to `filterEventsSubject`. */
   async filterCalendar(events: readonly EventFixture[], at?: Event): Promise<void> {
     const teamIds = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
-    const checked = this.filterEventsSubject.value ?? everything;
-    const chosen = await this.modals.open(calendarFilter, { checked, teamIds }, { ...bottomSheet, at });
+    const checked = this.filterEventsSubject.value ?? SHOW_ALL_EVENTS;
+    const chosen = await this.modals.open(calendarFilterPicker, { checked, teamIds }, { ...bottomSheet, at });
     if (chosen) {
       this.filterEventsSubject.next(chosen);
     }
   }
 
   /** Shows a new event in the calendars. People who don't find it there would create it again. */
-  showNew(event: EventFixture, eventFixtureId?: number): void {
+  showNewEvent(event: EventFixture, eventFixtureId?: number): void {
     const { filterEventsSubject } = this;
     if (!filterEvents([event], filterEventsSubject.value).length) {
       filterEventsSubject.next(undefined);
@@ -189,12 +189,12 @@ export class EventFixtureUtilsService {
     } = {},
   ): InviteSummary {
     const byId = members && new Map(members.map((member) => [member.userAccountId, member]));
-    const noFetch = event.eventType === 'Social' && data.length > MANY;
+    const noFetch = event.eventType === 'Social' && data.length > MAX_UNKNOWN_PEOPLE_LOOKUP;
     const labels = this.contactLabels?.filter(isLive);
     const annotated = annotate(event, data, {
-      find: (id) => (byId ? byId.get(id) : this.book.getContactSync(id, noFetch)),
+      find: (id) => (byId ? byId.get(id) : this.addressBook.getContactSync(id, noFetch)),
       labels: labels && labelsById(labels),
-      partName: (userType) => this.partName(userType),
+      partName: (userType) => this.eventRoleName(userType),
       addressBookId,
       withAges,
       cutOffDate: this.currentClub.registrationSettings?.juniorCutOffDate,
@@ -203,7 +203,7 @@ export class EventFixtureUtilsService {
   }
 
   /** The translated name of a role in an event, such as "captain". */
-  partName(userType: string): string {
+  eventRoleName(userType: string): string {
     const key = `events.detail.eventRole.${userType}`;
     const text = /^\w+$/.test(userType) ? this.language.text(key) : userType;
     return text === key ? userType : text;
@@ -216,9 +216,9 @@ export class EventFixtureUtilsService {
     club: ClubRecord,
     labels: readonly ContactLabel[] | undefined,
   ): (Contact | CurrentUser)[] {
-    if (this.headless) return [];
+    if (this.isPuppet) return [];
 
-    const people = isAsked(event, member) || isGuest(event, member) ? [member] : [];
+    const people = isInvitedThemselves(event, member) || isInvitedAsGuest(event, member) ? [member] : [];
     const invited = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId);
     // Until the teams are loaded, assume that they still exist.
     const hasTeam =
@@ -226,7 +226,7 @@ export class EventFixtureUtilsService {
       event.contactLabelIds.some((id) =>
         labels.some((label) => label.contactLabelId === id && isLive(label)),
       );
-    const children = this.childrenOf(member, club)
+    const children = this.childrenInClub(member, club)
       .filter(({ userAccountId }) => hasTeam && (!invited || invited.includes(userAccountId)))
       // Until the invited people are loaded, assume that all children on the event's teams are invited.
       .filter((child) => invited || isOnTeam(child, event));
@@ -234,19 +234,19 @@ export class EventFixtureUtilsService {
   }
 
   /** The member's children in this club, without those whom the club has yet to accept. */
-  private childrenOf(member: Contact | CurrentUser, club: ClubRecord): Contact[] {
+  private childrenInClub(member: Contact | CurrentUser, club: ClubRecord): Contact[] {
     return dependantIdsOf(member, club.addressBookId)
       .sort((a, b) => a - b)
-      .flatMap((id) => this.book.getContactSync(id) ?? [])
+      .flatMap((id) => this.addressBook.getContactSync(id) ?? [])
       .filter(
         (child) => isInAddressBook(child) && (!club.registrationSettings?.waitingRoom || !isWaiting(child)),
       );
   }
 
   /** The members of a family who take part in the club: the children, and the person themselves if they play. */
-  membersOf(me: CurrentUser, club: ClubRecord): (Contact | CurrentUser)[] {
+  activeFamilyMembers(me: CurrentUser, club: ClubRecord): (Contact | CurrentUser)[] {
     const plays = me.addressLabels?.some((place) => isLive(place) && place.clubRole.isPlayer);
-    return [...(plays ? [me] : []), ...this.childrenOf(me, club)];
+    return [...(plays ? [me] : []), ...this.childrenInClub(me, club)];
   }
 
   /** Leaves out drafts that the member may not see yet. */
@@ -272,7 +272,7 @@ export class EventFixtureUtilsService {
   /** Deletes the answers to an event, after asking which. Returns false if the person cancels or is offline. */
   async clearAvailability(event: EventFixture): Promise<boolean> {
     const invited = event.eventUsersData?.data ?? [];
-    const choice = await this.askWhatToClear(event, invited);
+    const choice = await this.askWhichMarksToClear(event, invited);
     if (!choice || (await this.offlineCheck.checkNow()).offline) return false;
 
     // Each answer needs a request, so a long list takes longer.
@@ -286,7 +286,7 @@ export class EventFixtureUtilsService {
     await this.modals.open(longTermAvailability, inputs, sidePanel);
   }
 
-  private askWhatToClear(event: EventFixture, invited: EventUser[]): Promise<string[] | undefined> {
+  private askWhichMarksToClear(event: EventFixture, invited: EventUser[]): Promise<string[] | undefined> {
     const isMatch = event.eventType === 'Fixture';
     const team = isMatch && calcEvContactLabels(event, this.contactLabels ?? [])[0]?.name;
     const date = this.dates.toFormat(event.startDate, 'dd LLL');
@@ -319,7 +319,7 @@ export class EventFixtureUtilsService {
 }
 
 /** Whether the member is invited themselves, and not only a child of theirs. */
-function isAsked(
+function isInvitedThemselves(
   { eventType, eventUserStatus, contactLabelIds }: EventFixture,
   member: Contact | CurrentUser,
 ) {
@@ -340,7 +340,10 @@ function isOnTeam(
   );
 }
 
-function isGuest({ eventUserStatus: own }: EventFixture, { userAccountId }: Contact | CurrentUser): boolean {
+function isInvitedAsGuest(
+  { eventUserStatus: own }: EventFixture,
+  { userAccountId }: Contact | CurrentUser,
+): boolean {
   if (!own || own.userType || own.userAccountId !== userAccountId) return false;
   return own.roleInTeam ? own.roleInTeam.includes('Guest') : !!own.player;
 }
@@ -352,7 +355,7 @@ function pinColour(club: ClubRecord | undefined): string {
   return /^#[\da-f]{6}$/i.test(colour) ? colour.slice(1) : 'ff0000';
 }
 
-function addressText({ venueName, address1, address2, city, state, postCode, country }: EventVenue): string {
+function mapAddress({ venueName, address1, address2, city, state, postCode, country }: EventVenue): string {
   const parts =
     country === 'England'
       ? [postCode, country]
@@ -363,7 +366,7 @@ function addressText({ venueName, address1, address2, city, state, postCode, cou
     .join(',');
 }
 
-const queryOf = (fields: Record<string, string | number>) =>
+const toQueryString = (fields: Record<string, string | number>) =>
   Object.entries(fields)
     .map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
     .join('&');

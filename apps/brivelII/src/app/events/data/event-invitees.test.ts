@@ -159,8 +159,8 @@ it('offers the invited people that the device knows when there is no network', a
   const [id, other] = [next(/./), service.events[0]?.eventFixtureId ?? 0];
   await service.getInviteData(id);
   device.setOnline(false);
-  const known = service.invitedTo(id);
-  const unknown = service.invitedTo(other);
+  const known = service.loadInvitedOrStored(id);
+  const unknown = service.loadInvitedOrStored(other);
   await vi.advanceTimersByTimeAsync(5000);
   expect(await known).toEqual(shown(id).eventUsersData?.data);
   expect(await unknown).toEqual([]);
@@ -245,7 +245,7 @@ it('loads the competitions again when a match is in a league that a colleague ha
 it('says when the competitions couldn’t be loaded, and loads them at the next try', async () => {
   const { device } = await open('Gwenllian Prys-Abercrombie');
   const competitions = TestBed.inject(CompetitionsService);
-  const listed = () => firstValueFrom(competitions.listed);
+  const listed = () => firstValueFrom(competitions.competitionsOrFailure);
   device.trouble('allCompetitions', { refuse: 'Not today' });
   device.enter('tern');
   await vi.advanceTimersByTimeAsync(100);
@@ -279,7 +279,7 @@ it('saves the changes to a venue or competition, and keeps what others have chan
   const { competitionId, competitionLabels = [] } = before!;
   const teams = [...competitionLabels, { contactLabelId: 1 }];
   kept.set(competitionId, { ...before!, description: 'Twelve sides', competitionLabels: teams });
-  const latest = (await competitions.latest(before!)) as Competition;
+  const latest = (await competitions.loadLatestVersion(before!)) as Competition;
   expect(mergeChanges(before!, { ...before!, title: 'Premier' }, latest)).toMatchObject({
     title: 'Premier',
     description: 'Twelve sides',

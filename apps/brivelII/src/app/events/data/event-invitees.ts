@@ -30,21 +30,21 @@ import { isAnswer } from './pending-answers.service';
  * How long the invited people of an event are shared before they may be loaded again, and below the same for its
  * invoices.
  */
-const INVITED_HOLD = 3000;
-const INVOICES_HOLD = MINUTE_MS;
+const INVITED_VALID_MS = 3000;
+const INVOICES_VALID_MS = MINUTE_MS;
 /**
  * How long a choice among invited people waits for the server. If the device already knows some of them, it waits only
  * for the second time.
  */
-const INVITED_PATIENCE = 5000;
-const INVITED_SOON = 1500;
+const FIRST_INVITED_TIMEOUT_MS = 5000;
+const NEXT_INVITED_TIMEOUT_MS = 1500;
 /**
  * Cards request their invited people one by one. Requests within this time are sent together, and within the second
  * time while somebody scrolls.
  */
-const AT_ONCE = 50;
-const BURST = 500;
-const SCROLLING = 3000;
+const COLLECTING_MS = 50;
+const COLLECTING_WHILE_SCROLLING_MS = 500;
+const SCROLLING_MS = 3000;
 
 /** The requests that change one person's place in an event, and return it. */
 type PlaceMethod =
@@ -64,31 +64,33 @@ export abstract class EventInvitees extends EventSync {
   private readonly loader = inject(LoaderService);
   protected readonly dates = inject(DateTimeService);
 
-  private readonly wanted = this.clubs.createClubState<Set<number>>();
+  private readonly eventIdsToLoad = this.clubs.createClubState<Set<number>>();
   /** The events for which a screen is waiting. The others are loaded in advance. */
-  private readonly onScreen = new Set<number>();
+  private readonly eventIdsOnScreen = new Set<number>();
   /** Events with too many invited people to load them in advance. */
-  private readonly long = new Set<number>();
-  private readonly keepPlace = (eventUser: EventUser) => this.respondToEvent(eventUser);
-  private burst?: ReturnType<typeof setTimeout>;
-  private lastBurst = 0;
+  private readonly eventIdsWithLongLists = new Set<number>();
+  private readonly storePlace = (eventUser: EventUser) => this.respondToEvent(eventUser);
+  private loadingTimer?: ReturnType<typeof setTimeout>;
+  private lastLoadedAt = 0;
 
   /**
    * Loads the invited people of one event. If `isOpened` is set, the event's managers can see that the person has
    * viewed it.
    */
   async getInviteData(eventFixtureId: number, fresh = false, isOpened = false): Promise<boolean> {
-    const { lastStart } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);
-    const early = lastStart + INVITED_HOLD - Date.now();
+    const { lastStart } = this.requestCache.getSubject('eventFixtureUsers', eventFixtureId);
+    const early = lastStart + INVITED_VALID_MS - Date.now();
     if (fresh && early > 0) {
       await wait(early);
     }
     const fields = isOpened ? { eventFixtureId, isOpened } : { eventFixtureId };
-    const request = this.bsms.request('eventFixtureUsers', fields, eventFixtureId, INVITED_HOLD);
-    const { lastStart: asked } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);
+    const request = this.requestCache.request('eventFixtureUsers', fields, eventFixtureId, INVITED_VALID_MS);
+    const { lastStart: asked } = this.requestCache.getSubject('eventFixtureUsers', eventFixtureId);
     try {
       const { eventUsers } = await request;
-      await this.keepUsers([[eventFixtureId, this.confirmed.inUsers(eventFixtureId, eventUsers, asked)]]);
+      await this.storeInvited([
+        [eventFixtureId, this.confirmedPlaces.applyToInvited(eventFixtureId, eventUsers, asked)],
+      ]);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'refused') {
@@ -96,7 +98,7 @@ export abstract class EventInvitees extends EventSync {
       }
       return false;
     }
-    const event = this.find(eventFixtureId);
+    const event = this.findEvent(eventFixtureId);
     if (event) {
       await this.checkPaymentData(event);
     }
@@ -110,27 +112,30 @@ export abstract class EventInvitees extends EventSync {
    */
   getEventUserStats(eventFixtureId: number, force = false, isAhead = false): void {
     // The calendar may have lost the invited people since they were loaded.
-    const isKnown = this.eums.hasUsers(eventFixtureId) && !!this.known(eventFixtureId)?.eventUsersData;
-    if (this.headless || (!force && isKnown) || (isAhead && this.long.has(eventFixtureId))) return;
+    const isKnown =
+      this.eventUserMap.hasUsers(eventFixtureId) && !!this.findStoredEvent(eventFixtureId)?.eventUsersData;
+    if (this.isPuppet || (!force && isKnown) || (isAhead && this.eventIdsWithLongLists.has(eventFixtureId)))
+      return;
 
     if (!isAhead) {
-      this.onScreen.add(eventFixtureId);
+      this.eventIdsOnScreen.add(eventFixtureId);
     }
-    this.wanted.next(new Set([...(this.wanted.value ?? []), eventFixtureId]));
-    const pause = Date.now() - this.lastBurst < SCROLLING ? BURST : AT_ONCE;
-    this.burst ??= setTimeout(() => {
-      this.burst = undefined;
-      this.lastBurst = Date.now();
-      runInBackground(this.loadWanted(), 'The calendar');
+    this.eventIdsToLoad.next(new Set([...(this.eventIdsToLoad.value ?? []), eventFixtureId]));
+    const pause =
+      Date.now() - this.lastLoadedAt < SCROLLING_MS ? COLLECTING_WHILE_SCROLLING_MS : COLLECTING_MS;
+    this.loadingTimer ??= setTimeout(() => {
+      this.loadingTimer = undefined;
+      this.lastLoadedAt = Date.now();
+      runInBackground(this.loadCollectedEvents(), 'The calendar');
     }, pause);
   }
 
   /** The invited people, for a choice among them. Without an answer in time, returns those that the device knows. */
-  async invitedTo(eventFixtureId: number): Promise<EventUser[]> {
-    const known = this.known(eventFixtureId)?.eventUsersData?.data;
+  async loadInvitedOrStored(eventFixtureId: number): Promise<EventUser[]> {
+    const known = this.findStoredEvent(eventFixtureId)?.eventUsersData?.data;
     if (!(await this.loader.isConnected())) return known ?? [];
     try {
-      const timeLimit = known ? INVITED_SOON : INVITED_PATIENCE;
+      const timeLimit = known ? NEXT_INVITED_TIMEOUT_MS : FIRST_INVITED_TIMEOUT_MS;
       const lists = await this.getEventFixturesUsers([eventFixtureId], { timeLimit });
       return lists.get(eventFixtureId) ?? [];
     } catch (error) {
@@ -155,13 +160,13 @@ export abstract class EventInvitees extends EventSync {
         const users = eventUsersMap[id] ?? (ahead ? undefined : []);
         // The server leaves out long lists. They aren't empty.
         if (users) {
-          lists.set(id, this.confirmed.inUsers(id, users, asked));
+          lists.set(id, this.confirmedPlaces.applyToInvited(id, users, asked));
         } else {
-          this.long.add(id);
+          this.eventIdsWithLongLists.add(id);
         }
       }
     }
-    await this.keepUsers([...lists]);
+    await this.storeInvited([...lists]);
     return lists;
   }
 
@@ -176,7 +181,7 @@ export abstract class EventInvitees extends EventSync {
     const targetUserAccountId = userAccountId;
     const fields = { eventFixtureId, targetUserAccountId, responseType, responseMessage, sendPush };
     const failed = responseType ? undefined : 'event.wentWrong';
-    return this.answered('respondToEvent', fields, failed);
+    return this.sendAnswer('respondToEvent', fields, failed);
   }
 
   /**
@@ -184,7 +189,7 @@ export abstract class EventInvitees extends EventSync {
    * refuses.
    */
   acknowledgeSelection(eventFixtureId: number, targetUserAccountId: number): Promise<EventUser | null> {
-    return this.answered('acknowledgeSelection', { eventFixtureId, targetUserAccountId });
+    return this.sendAnswer('acknowledgeSelection', { eventFixtureId, targetUserAccountId });
   }
 
   // Each of these methods returns the person's place in the event, or false if the server refuses, after telling the
@@ -198,7 +203,7 @@ export abstract class EventInvitees extends EventSync {
     options: RequestOptions = {},
   ) {
     const fields = { eventFixtureId, targetUserAccountId, notifyUser, position };
-    return this.place('selectForEvent', fields, options);
+    return this.changePlace('selectForEvent', fields, options);
   }
 
   draftForEvent(
@@ -210,7 +215,7 @@ export abstract class EventInvitees extends EventSync {
     options: RequestOptions = {},
   ) {
     const fields = { eventFixtureId, targetUserAccountId, delete: remove, notifyUser, position };
-    return this.place('draftForEvent', fields, options);
+    return this.changePlace('draftForEvent', fields, options);
   }
 
   dropFromEvent(
@@ -219,26 +224,26 @@ export abstract class EventInvitees extends EventSync {
     notifyUser: boolean,
     options: RequestOptions = {},
   ) {
-    return this.place('dropFromEvent', { eventFixtureId, targetUserAccountId, notifyUser }, options);
+    return this.changePlace('dropFromEvent', { eventFixtureId, targetUserAccountId, notifyUser }, options);
   }
 
   setEventUserType(eventFixtureId: number, targetUserAccountId: number, fields: EventRoleFields) {
     const role = { eventFixtureId, targetUserAccountId, ...fields };
-    return this.place('setEventUserType', role, { persisted: true });
+    return this.changePlace('setEventUserType', role, { persisted: true });
   }
 
   userPosition(eventFixtureId: number, targetUserAccountId: number, position: string) {
     const place = { eventFixtureId, targetUserAccountId, position };
-    return this.place('userPosition', place, { persisted: true });
+    return this.changePlace('userPosition', place, { persisted: true });
   }
 
   addEventFixtureUser(eventFixtureId: number, targetUserAccountId: number, sendPrompts: boolean) {
     const guest = { eventFixtureId, targetUserAccountId, sendPrompts };
-    return this.place('addEventFixtureUser', guest, { persisted: true });
+    return this.changePlace('addEventFixtureUser', guest, { persisted: true });
   }
 
   removeEventFixtureUser(eventFixtureId: number, targetUserAccountId: number) {
-    return this.place('removeEventFixtureUser', { eventFixtureId, targetUserAccountId });
+    return this.changePlace('removeEventFixtureUser', { eventFixtureId, targetUserAccountId });
   }
 
   /** Publishes the selected team. */
@@ -247,7 +252,7 @@ export abstract class EventInvitees extends EventSync {
     if (!answer) return false;
     this.userActions.recordOnce('selectedTeam');
     await this.mergeEvents([answer.eventFixture]);
-    return this.find(eventFixtureId) ?? answer.eventFixture;
+    return this.findEvent(eventFixtureId) ?? answer.eventFixture;
   }
 
   /**
@@ -272,7 +277,7 @@ export abstract class EventInvitees extends EventSync {
     const { eventFixtureId } = event;
     try {
       const answer = await this.wss.request('getPlayerSelection', { eventFixtureId });
-      const known = this.known(eventFixtureId) ?? event;
+      const known = this.findStoredEvent(eventFixtureId) ?? event;
       if (!known.eventUsersData) return false;
       const { selectedSameDay = {}, draftedSameDay = {} } = answer;
       const otherSelectionData: Record<string, string[]> = {};
@@ -297,7 +302,7 @@ export abstract class EventInvitees extends EventSync {
       await this.mergeEvents([marked], { knownOnly: true });
       return marked;
     } catch (error) {
-      return this.giveUp(error);
+      return this.reportUnexpectedError(error);
     }
   }
 
@@ -328,16 +333,17 @@ export abstract class EventInvitees extends EventSync {
     { eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>,
     refresh = false,
   ): Promise<boolean> {
-    const event = this.known(eventFixtureId);
+    const event = this.findStoredEvent(eventFixtureId);
     const eventUsersData = event?.eventUsersData;
-    if (!eventUsersData || !sellsTickets(event) || (!refresh && isFresh(eventUsersData))) return false;
+    if (!eventUsersData || !sellsTickets(event) || (!refresh && hasRecentInvoices(eventUsersData)))
+      return false;
     const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId, refresh);
-    return !!summaries && this.keepInvoices(eventFixtureId, summaries);
+    return !!summaries && this.storeInvoices(eventFixtureId, summaries);
   }
 
   /** Stores what the invoices of an event say. Returns false if the invited people aren't loaded yet. */
-  async keepInvoices(eventFixtureId: number, [summary]: EventInvoiceSummary[]): Promise<boolean> {
-    const event = this.known(eventFixtureId);
+  async storeInvoices(eventFixtureId: number, [summary]: EventInvoiceSummary[]): Promise<boolean> {
+    const event = this.findStoredEvent(eventFixtureId);
     if (!event || !summary) return false;
     await this.mergeEvents([withInvoices(event, summary)], { knownOnly: true });
     return !!event.eventUsersData;
@@ -345,11 +351,11 @@ export abstract class EventInvitees extends EventSync {
 
   /** Updates one invited person, or some fields of several. */
   async updateEventUser(eventFixtureId: number, changed: EventUser | Partial<EventUser>[]): Promise<void> {
-    const event = this.known(eventFixtureId);
+    const event = this.findStoredEvent(eventFixtureId);
     const users = event?.eventUsersData?.data;
     if (!users) return;
     const data = Array.isArray(changed) ? fillUsers(users, changed) : putUser(users, changed);
-    await this.keepUsers([[eventFixtureId, data]]);
+    await this.storeInvited([[eventFixtureId, data]]);
   }
 
   /** Makes the other members' devices load the invited people again. */
@@ -359,24 +365,24 @@ export abstract class EventInvitees extends EventSync {
 
   /** Applies a person's place in an event, as the server has sent it. */
   async respondToEvent(eventUser: EventUser): Promise<void> {
-    this.confirmed.add(eventUser);
+    this.confirmedPlaces.addPlace(eventUser);
     const { eventFixtureId, userAccountId } = eventUser;
-    const event = this.known(eventFixtureId);
+    const event = this.findStoredEvent(eventFixtureId);
     if (!event) return;
 
     const users = event.eventUsersData?.data;
-    if (users) return this.keepUsers([[eventFixtureId, putUser(users, eventUser)]]);
+    if (users) return this.storeInvited([[eventFixtureId, putUser(users, eventUser)]]);
     if (userAccountId !== this.account.getCurrentUser().userAccountId) return;
     await this.mergeEvents([{ ...event, eventUserStatus: eventUser }], { knownOnly: true });
   }
 
-  private async answered<M extends 'respondToEvent' | 'acknowledgeSelection'>(
+  private async sendAnswer<M extends 'respondToEvent' | 'acknowledgeSelection'>(
     method: M,
     fields: Request<M> & EventUserRequest,
     failed?: string,
   ): Promise<EventUser | null> {
     try {
-      const eventUser = await this.pending.send(method, fields, this.keepPlace);
+      const eventUser = await this.pendingAnswers.send(method, fields, this.storePlace);
       // Store the answer at once, because many people then put the phone away.
       void this.store.save();
       return eventUser;
@@ -392,17 +398,17 @@ export abstract class EventInvitees extends EventSync {
     }
   }
 
-  private async place<M extends PlaceMethod>(
+  private async changePlace<M extends PlaceMethod>(
     method: M,
     fields: Request<M>,
     options?: RequestOptions,
   ): Promise<EventUser | false> {
     const who = fields as Request<M> & EventUserRequest;
-    const keep = method === 'removeEventFixtureUser' ? () => this.removeUser(who) : this.keepPlace;
+    const keep = method === 'removeEventFixtureUser' ? () => this.removeInvited(who) : this.storePlace;
     const eventUser = await toastOnError(
       this.toasts,
       isAnswer(method)
-        ? this.pending.send(method, who, keep, options)
+        ? this.pendingAnswers.send(method, who, keep, options)
         : this.wss.request(method, fields, options).then(async (answer) => {
             const { eventUser } = answer as unknown as { eventUser: EventUser };
             await keep(eventUser);
@@ -412,29 +418,29 @@ export abstract class EventInvitees extends EventSync {
     if (!eventUser) return false;
 
     if (method === 'selectForEvent') {
-      const isMatch = this.known(eventUser.eventFixtureId)?.eventType === 'Fixture';
+      const isMatch = this.findStoredEvent(eventUser.eventFixtureId)?.eventType === 'Fixture';
       this.userActions.recordOnce(isMatch ? 'selectedTeam' : 'markedAttendance');
     }
     return eventUser;
   }
 
-  private async removeUser(who: EventUserRequest): Promise<void> {
-    this.confirmed.forget(who);
+  private async removeInvited(who: EventUserRequest): Promise<void> {
+    this.confirmedPlaces.removePlace(who);
     const { eventFixtureId, targetUserAccountId } = who;
-    const users = this.known(eventFixtureId)?.eventUsersData?.data;
+    const users = this.findStoredEvent(eventFixtureId)?.eventUsersData?.data;
     const others = users?.filter(({ userAccountId }) => userAccountId !== targetUserAccountId);
     if (others) {
-      await this.keepUsers([[eventFixtureId, others]]);
+      await this.storeInvited([[eventFixtureId, others]]);
     }
   }
 
-  private async loadWanted(): Promise<void> {
-    const ids = [...(this.wanted.value ?? [])];
-    this.wanted.next(undefined);
+  private async loadCollectedEvents(): Promise<void> {
+    const ids = [...(this.eventIdsToLoad.value ?? [])];
+    this.eventIdsToLoad.next(undefined);
     if (!ids.length) return;
 
     const { club } = this.clubs.getCurrentClub();
-    const shown = new Set(ids.filter((id) => this.onScreen.delete(id)));
+    const shown = new Set(ids.filter((id) => this.eventIdsOnScreen.delete(id)));
     const ahead = ids.filter((id) => !shown.has(id));
     try {
       if (shown.size) {
@@ -453,11 +459,11 @@ export abstract class EventInvitees extends EventSync {
     }
   }
 
-  private async keepUsers(lists: [number, EventUser[]][]): Promise<void> {
+  private async storeInvited(lists: [number, EventUser[]][]): Promise<void> {
     const viewer = this.account.getCurrentUser().userAccountId;
-    this.eums.updateMap(lists);
+    this.eventUserMap.updateMap(lists);
     const events = lists.flatMap(([id, users]) => {
-      const event = this.known(id);
+      const event = this.findStoredEvent(id);
       return event ? [withInvited(event, users, viewer)] : [];
     });
     if (events.length) {
@@ -474,6 +480,6 @@ export abstract class EventInvitees extends EventSync {
   }
 }
 
-function isFresh({ paymentData, paymentDataLastUpdated = 0 }: EventUsersData): boolean {
-  return !!paymentData && Date.now() - paymentDataLastUpdated < INVOICES_HOLD;
+function hasRecentInvoices({ paymentData, paymentDataLastUpdated = 0 }: EventUsersData): boolean {
+  return !!paymentData && Date.now() - paymentDataLastUpdated < INVOICES_VALID_MS;
 }

@@ -7,25 +7,25 @@ import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, expect, it } from 'vitest';
-import { cleanCompetition, fromLeague } from './competition-form';
+import { competitionToSave, initialCompetition } from './competition-form';
 import { dateTable } from './date-table';
 import {
-  besidesDay,
-  differences,
-  firstTime,
-  missingIn,
-  movedTo,
-  realEdits,
-  rebased,
-  settingEdits,
-  startingAt,
-  timeOnDay,
+  changedSettings,
+  changedVisibleFields,
+  editsBesidesDay,
+  editsForNewDay,
+  editsForNewerVersion,
+  editsForNewStart,
+  firstMissingField,
+  includeNewMembers,
+  parseTimeOnDay,
+  suggestedTime,
   withEdits,
-  withNewMembers,
+  withoutRevertedEdits,
 } from './event-edits';
-import { fromUserType, roleOptions, toUserType } from './event-roles';
-import { fieldsOf, sameChangeFor } from './event-saving';
-import { eventTable, inviteTable } from './event-tables';
+import { roleOfUserType, roleOptions, userTypeFor } from './event-roles';
+import { changeForOtherEvent, fieldsToSend } from './event-saving';
+import { eventTable, invitedPeopleTable } from './event-tables';
 import { deadlineOf, toDeadline, withDurations } from './lead-times';
 import { blankEvent, defaultDate } from './new-events';
 import { noteMarkup, noteText } from './note-text';
@@ -84,13 +84,13 @@ const match = (fields: Partial<EventFixture> = {}) =>
 
 it('keeps times on the day of the event', () => {
   const event = match();
-  expect(firstTime(event, 'meetTime', dates)).toBe(at('2026-03-05T13:30'));
-  expect(firstTime(event, 'endDate', dates)).toBe(at('2026-03-05T14:30'));
-  expect(firstTime(match({ matchTime: -1 }), 'meetTime', dates)).toBe(at('2026-03-05T12:00'));
-  expect(timeOnDay(event.startDate, '09:05', dates)).toBe(at('2026-03-05T09:05'));
-  expect(timeOnDay(event.startDate, '', dates)).toBeUndefined();
+  expect(suggestedTime(event, 'meetTime', dates)).toBe(at('2026-03-05T13:30'));
+  expect(suggestedTime(event, 'endDate', dates)).toBe(at('2026-03-05T14:30'));
+  expect(suggestedTime(match({ matchTime: -1 }), 'meetTime', dates)).toBe(at('2026-03-05T12:00'));
+  expect(parseTimeOnDay(event.startDate, '09:05', dates)).toBe(at('2026-03-05T09:05'));
+  expect(parseTimeOnDay(event.startDate, '', dates)).toBeUndefined();
   // The clocks change between the two days.
-  expect(movedTo(event, at('2026-04-02T00:00'), dates)).toEqual({
+  expect(editsForNewDay(event, at('2026-04-02T00:00'), dates)).toEqual({
     startDate: at('2026-04-02T00:00'),
     matchTime: at('2026-04-02T14:00'),
   });
@@ -102,8 +102,8 @@ it('shows what others change in an event while somebody edits it', () => {
   const shown = withEdits(theirs, edits);
   expect(shown).toMatchObject({ opponent: 'Oxley United', kit: 'Red' });
   expect(shown.responseOptions).toEqual({ spaces: 20, limitManagers: true });
-  expect(differences(match(), theirs)).toEqual(['opponent', 'responseOptions']);
-  expect(realEdits(theirs, { ...edits, responseOptions: { spaces: 0 } })).toEqual({ kit: 'Red' });
+  expect(changedVisibleFields(match(), theirs)).toEqual(['opponent', 'responseOptions']);
+  expect(withoutRevertedEdits(theirs, { ...edits, responseOptions: { spaces: 0 } })).toEqual({ kit: 'Red' });
 });
 
 it('keeps the settings, teams and tickets that two people change at the same time', () => {
@@ -115,8 +115,8 @@ it('keeps the settings, teams and tickets that two people change at the same tim
     contactLabelIds: [1, 2, 4],
     stripeProductIds: [8],
   });
-  const edits = { ...settingEdits(opened, mine), contactLabelIds: [2, 3, 5], stripeProductIds: [9] };
-  expect(withEdits(theirs, rebased(edits, opened, theirs))).toMatchObject({
+  const edits = { ...changedSettings(opened, mine), contactLabelIds: [2, 3, 5], stripeProductIds: [9] };
+  expect(withEdits(theirs, editsForNewerVersion(edits, opened, theirs))).toMatchObject({
     publishOptions: { teamsheetVisible: true, availabilityVisible: true },
     contactLabelIds: [2, 4, 5],
     stripeProductIds: [8, 9],
@@ -130,7 +130,7 @@ it.each<[string, Partial<EventFixture>, string | undefined]>([
   ['the ticket for a number of places', { eventType: 'Social', spacesAvailable: 40 }, 'price'],
   ['a match with a fee that depends on the player', {}, undefined],
 ])('names what an event still needs: %s', (_, fields, missing) => {
-  expect(missingIn(match(fields), match(), true)).toBe(missing);
+  expect(firstMissingField(match(fields), match(), true)).toBe(missing);
 });
 
 it('invites the new members together with the last section, unless they were removed', () => {
@@ -142,16 +142,16 @@ it('invites the new members together with the last section, unless they were rem
     label(3, { displayTeam: true }),
     label(4, { displayRegistration: true }),
   ];
-  expect(withNewMembers([1], [], labels)).toEqual([1]);
-  expect(withNewMembers([1, 2], [1], labels)).toEqual([1, 2, 4]);
-  expect(withNewMembers([1, 2], [1, 2, 4], labels)).toEqual([1, 2]);
+  expect(includeNewMembers([1], [], labels)).toEqual([1]);
+  expect(includeNewMembers([1, 2], [1], labels)).toEqual([1, 2, 4]);
+  expect(includeNewMembers([1, 2], [1, 2, 4], labels)).toEqual([1, 2]);
 });
 
 it('needs no opponent for a match that only keeps a day free', () => {
   const kept = match({ opponent: '', title: 'Match' });
-  expect(missingIn({ ...kept, kit: 'Red' }, kept, false)).toBeUndefined();
+  expect(firstMissingField({ ...kept, kit: 'Red' }, kept, false)).toBeUndefined();
   const made = match({ eventFixtureId: -1, opponent: '' });
-  expect(missingIn(made, made, false)).toBe('opponent');
+  expect(firstMissingField(made, made, false)).toBe('opponent');
 });
 
 it('sends only the changed fields, in the server’s format', () => {
@@ -163,19 +163,20 @@ it('sends only the changed fields, in the server’s format', () => {
     firstPromptDuration: 2 * DAY_MS,
     finalPromptDuration: 0,
   });
-  expect(fieldsOf(event, ['homeScore', 'awayScore', 'imageUrl', 'eventUsersData'])).toEqual({
+  expect(fieldsToSend(event, ['homeScore', 'awayScore', 'imageUrl', 'eventUsersData'])).toEqual({
     homeScore: '0',
     awayScore: '{"runs":12}',
     imageUrl: null,
   });
   const moved = { startDate: event.startDate, firstPrompt: event.startDate - 2 * DAY_MS, finalPrompt: null };
-  expect(fieldsOf(event, ['startDate'])).toEqual(moved);
+  expect(fieldsToSend(event, ['startDate'])).toEqual(moved);
 });
 
 it('keeps the length of an event that starts later, also over midnight', () => {
   const party = match({ startDate: at('2026-03-05T00:00'), matchTime: at('2026-03-05T20:00') });
   const ending = (end: string, start: string) =>
-    startingAt({ ...party, endDate: at(`2026-03-05T${end}`) }, at(`2026-03-05T${start}`), dates).endDate;
+    editsForNewStart({ ...party, endDate: at(`2026-03-05T${end}`) }, at(`2026-03-05T${start}`), dates)
+      .endDate;
   expect(ending('21:30', '22:00')).toBe(at('2026-03-05T23:30'));
   expect(ending('23:00', '22:00')).toBe(at('2026-03-05T01:00'));
   expect(ending('01:00', '19:00')).toBe(at('2026-03-05T00:00'));
@@ -198,7 +199,7 @@ it('applies a change to the other events of a batch, and keeps their own days an
   });
   const { matchTime, kit, opponent } = edited;
   const edits = { matchTime, kit, opponent, responseOptions: { limitManagers: true } };
-  const change = sameChangeFor(other, edited, edits, dates, match({ eventType: 'Training' }));
+  const change = changeForOtherEvent(other, edited, edits, dates, match({ eventType: 'Training' }));
   expect(change).toEqual({
     eventFixtureId: 8,
     sendPrompts: false,
@@ -215,7 +216,7 @@ it('applies a change to the other events of a batch, and keeps their own days an
   // Each match keeps its own team and opponent, and its title names the opponent.
   const derby = match({ eventType: 'Fixture', title: 'vs Oxley', opponent: 'Oxley', kit: 'Red' });
   const renamed = { title: 'vs Oxley', opponent: 'Oxley', contactLabelIds: [2], kit: 'Red' };
-  expect(sameChangeFor(other, derby, renamed, dates, derby)).toEqual({
+  expect(changeForOtherEvent(other, derby, renamed, dates, derby)).toEqual({
     eventFixtureId: 8,
     sendPrompts: false,
     updateFields: { kit: 'Red' },
@@ -231,7 +232,7 @@ it.each([
   (homeFixture, fields) => {
     const edits = { matchLocation: 'Pitch 3', kit: 'Red' };
     const other = match({ eventFixtureId: 8, homeFixture });
-    const { updateFields } = sameChangeFor(other, withEdits(match(), edits), edits, dates, match());
+    const { updateFields } = changeForOtherEvent(other, withEdits(match(), edits), edits, dates, match());
     expect(updateFields).toEqual({ kit: 'Red', ...fields });
   },
 );
@@ -252,8 +253,11 @@ it.each([
     matchTime: at('2026-04-02T18:00'),
     endDate: at('2026-04-02T20:30'),
   });
-  const edits = realEdits(stored, { matchTime: at('2026-03-05T18:30'), endDate: at(`2026-03-05T${end}`) });
-  const { updateFields } = sameChangeFor(other, withEdits(stored, edits), edits, dates, stored);
+  const edits = withoutRevertedEdits(stored, {
+    matchTime: at('2026-03-05T18:30'),
+    endDate: at(`2026-03-05T${end}`),
+  });
+  const { updateFields } = changeForOtherEvent(other, withEdits(stored, edits), edits, dates, stored);
   expect({ ...other, ...updateFields }).toMatchObject({
     matchTime: at('2026-04-02T18:30'),
     endDate: at(`2026-04-02T${theirs}`),
@@ -262,10 +266,10 @@ it.each([
 
 it('keeps the times of the other events when one is only moved to another day', () => {
   const stored = match({ eventType: 'Training' });
-  const edits = { ...movedTo(stored, at('2026-04-02T00:00'), dates), kit: 'Red' };
-  expect(besidesDay(stored, edits, dates)).toEqual({ kit: 'Red' });
+  const edits = { ...editsForNewDay(stored, at('2026-04-02T00:00'), dates), kit: 'Red' };
+  expect(editsBesidesDay(stored, edits, dates)).toEqual({ kit: 'Red' });
   const matchTime = at('2026-04-02T18:30');
-  expect(besidesDay(stored, { ...edits, matchTime }, dates)).toEqual({ kit: 'Red', matchTime });
+  expect(editsBesidesDay(stored, { ...edits, matchTime }, dates)).toEqual({ kit: 'Red', matchTime });
 });
 
 it('moves events to the new season only if it’s clear to which team', () => {
@@ -373,11 +377,11 @@ it('writes the tables that managers download', () => {
 
   const contact = { userAccountId: 3, firstName: 'Jo', lastName: 'Li', address: {} } as never;
   const rows = [{ contact, eventUser: {} as EventUser, teams: 'Men&#39;s <b>1sts</b>' }];
-  expect(inviteTable(rows, 'Training', true)).toEqual({
+  expect(invitedPeopleTable(rows, 'Training', true)).toEqual({
     header: ['Membership Id', 'Shirt No.', 'First Name', 'Last Name', 'Teams', 'Availability', 'Response'],
     cells: [[3, 'n/a', 'Jo', 'Li', "Men's 1sts", 'n/a', '']],
   });
-  expect(inviteTable(rows, 'Fixture', false).header).toHaveLength(4);
+  expect(invitedPeopleTable(rows, 'Fixture', false).header).toHaveLength(4);
 });
 
 it('begins the weeks on Monday, and marks past days', () => {
@@ -420,10 +424,10 @@ it('stores deadlines and reminders as durations before the start', () => {
 
 it('reads a role in an event and the right to manage it from one word', () => {
   const [captain] = roleOptions;
-  expect(toUserType(captain!, true)).toBe('captainManager');
-  expect(fromUserType('captainManager')).toMatchObject({ name: 'captain', manager: true, player: true });
-  expect(fromUserType('manager')).toMatchObject({ name: 'manager', manager: true });
-  expect(fromUserType('')).toBeUndefined();
+  expect(userTypeFor(captain!, true)).toBe('captainManager');
+  expect(roleOfUserType('captainManager')).toMatchObject({ name: 'captain', manager: true, player: true });
+  expect(roleOfUserType('manager')).toMatchObject({ name: 'manager', manager: true });
+  expect(roleOfUserType('')).toBeUndefined();
 });
 
 it('converts notes from plain text to markup and back', () => {
@@ -442,10 +446,12 @@ it.each([
 });
 
 it('stores only web addresses with a competition', () => {
-  const cup = fromLeague(false, { srcData: { competitionName: 'Shield', leagueId: 9, compType: 'Cup' } });
+  const cup = initialCompetition(false, {
+    srcData: { competitionName: 'Shield', leagueId: 9, compType: 'Cup' },
+  });
   expect(cup).toMatchObject({ title: 'Shield', competitionData: { leagueId: '9', compType: 'Cup' } });
   const cleaned = (website: string, flId: string | null) =>
-    cleanCompetition({ ...cup, website, competitionData: { flId, compType: '' } }, 5);
+    competitionToSave({ ...cup, website, competitionData: { flId, compType: '' } }, 5);
   expect(cleaned('www.example.com', null)).toMatchObject({
     website: 'https://www.example.com',
     contactLabelIds: [5],

@@ -25,7 +25,7 @@ import type { Competition, EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { EventFixtureService } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
-import { eventTable, inviteTable } from './event-tables';
+import { eventTable, invitedPeopleTable } from './event-tables';
 import { answerIn } from './invited';
 
 /** A list of an event's people, such as those with the same answer. */
@@ -125,7 +125,7 @@ export class EventMessagesService {
   async openChat(conversationId: number): Promise<void> {
     if (!location.pathname.includes('app/chats'))
       return this.chatOpener.navToParamFake({ chatId: conversationId });
-    await this.pickers.closeTop();
+    await this.pickers.closeTopModal();
     const suffix = this.resolution.isMobileResolution ? '' : '-md';
     await this.navigation.navigateBack(`/app/chats/open${suffix}/${conversationId}`);
   }
@@ -138,7 +138,7 @@ export class EventMessagesService {
       ['selected', invited.filter(isSelected)],
     ];
     const parts = lists.filter(([, { length }]) => length && length < invited.length);
-    const list = parts.length ? await this.chooseList([...parts, ['invited', invited]]) : 'invited';
+    const list = parts.length ? await this.chooseRecipients([...parts, ['invited', invited]]) : 'invited';
     const people = list === 'invited' ? invited : parts.find(([key]) => key === list)?.[1];
     if (list && people) {
       await this.sendEventBroadcastMessage(event, people, list);
@@ -146,14 +146,16 @@ export class EventMessagesService {
   }
 
   /** How many people get a message from the signed-in person. */
-  private othersOf(people: readonly EventUser[]): number {
+  private recipientCount(people: readonly EventUser[]): number {
     const me = this.account.getCurrentUser().userAccountId;
-    return this.membersOf(people).filter(({ contact }) => contact.userAccountId !== me).length;
+    return this.withMemberRecords(people).filter(({ contact }) => contact.userAccountId !== me).length;
   }
 
-  private chooseList(lists: readonly [InviteList, readonly EventUser[]][]): Promise<InviteList | undefined> {
+  private chooseRecipients(
+    lists: readonly [InviteList, readonly EventUser[]][],
+  ): Promise<InviteList | undefined> {
     const choices = lists.map(([value, people]) => ({
-      label: this.language.text(`eventMessaging.messageAll.${value}`, { count: this.othersOf(people) }),
+      label: this.language.text(`eventMessaging.messageAll.${value}`, { count: this.recipientCount(people) }),
       value,
     }));
     return this.sheets.choose('eventMessaging.toWhom', choices);
@@ -167,7 +169,7 @@ export class EventMessagesService {
     asNotification = false,
   ): Promise<void> {
     const own = this.account.getCurrentUser().userAccountId;
-    const recipientUserAccounts = this.membersOf(invitees)
+    const recipientUserAccounts = this.withMemberRecords(invitees)
       .map(({ contact }) => contact)
       .filter(({ userAccountId }) => userAccountId !== own);
     const count = recipientUserAccounts.length;
@@ -188,7 +190,7 @@ export class EventMessagesService {
     list: InviteList,
   ): Promise<void> {
     const { addressBookId } = this.clubs.getCurrentClub();
-    const rows = this.membersOf(invitees).map(({ contact, eventUser }) => ({
+    const rows = this.withMemberRecords(invitees).map(({ contact, eventUser }) => ({
       contact,
       eventUser,
       teams:
@@ -198,7 +200,7 @@ export class EventMessagesService {
     }));
     const count = rows.length;
     void this.toasts.presentToast(this.language.text(`eventDownload.downloadAll.${list}`, { count }));
-    const { header, cells } = inviteTable(rows, event.eventType, list === 'invited');
+    const { header, cells } = invitedPeopleTable(rows, event.eventType, list === 'invited');
     await this.downloads.makeCVS(header, cells, `inviteData_${list}`);
   }
 
@@ -218,7 +220,7 @@ export class EventMessagesService {
   }
 
   /** The member records of invited people. Unknown people are left out. */
-  private membersOf(invitees: readonly EventUser[]): { contact: Contact; eventUser: EventUser }[] {
+  private withMemberRecords(invitees: readonly EventUser[]): { contact: Contact; eventUser: EventUser }[] {
     return invitees.flatMap((eventUser) => {
       const contact = eventUser.contact ?? this.addressBook.getContactSync(eventUser.userAccountId);
       return contact ? [{ contact, eventUser }] : [];

@@ -1,7 +1,7 @@
 import type { EventFixture, EventType, PublishOptions, ResponseOptions } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
-const answers = (visible: boolean, maybe = visible): ResponseOptions => ({
+const answerOptions = (visible: boolean, maybe = visible): ResponseOptions => ({
   Yes: { visible, push: visible },
   No: { visible, push: visible },
   Maybe: { visible: maybe, push: visible },
@@ -12,7 +12,7 @@ const answers = (visible: boolean, maybe = visible): ResponseOptions => ({
  * The initial options of an event: the person's settings say which answers managers are notified of, and the club's
  * settings say whether people can check in from the event.
  */
-export function responseOptionsFor(
+export function initialResponseOptions(
   eventType: EventType,
   user?: Pick<CurrentUser, 'brivelSettings'>,
   club?: Pick<ClubRecord, 'clientSettings'>,
@@ -20,22 +20,22 @@ export function responseOptionsFor(
   const kind = eventType.toLowerCase() as Lowercase<EventType>;
   const saved = user?.brivelSettings?.responseOptions?.[kind];
   return {
-    ...structuredClone(saved ?? answers(eventType === 'Fixture', false)),
+    ...structuredClone(saved ?? answerOptions(eventType === 'Fixture', false)),
     kestroFromEvent: club?.clientSettings?.useKestroFromEvent === true,
   };
 }
 
-export const publishOptionsForNew = (): PublishOptions => ({
+export const initialPublishOptions = (): PublishOptions => ({
   confirmSelection: false,
   availabilityVisible: true,
   teamsheetVisible: false,
 });
 
 /** Adds the two option records that older events lack. */
-export function withOptions(event: EventFixture, user?: CurrentUser, club?: ClubRecord): EventFixture {
+export function withMissingOptions(event: EventFixture, user?: CurrentUser, club?: ClubRecord): EventFixture {
   return {
     ...event,
-    responseOptions: event.responseOptions ?? responseOptionsFor(event.eventType, user, club),
-    publishOptions: event.publishOptions ?? publishOptionsForNew(),
+    responseOptions: event.responseOptions ?? initialResponseOptions(event.eventType, user, club),
+    publishOptions: event.publishOptions ?? initialPublishOptions(),
   };
 }

@@ -26,12 +26,12 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import {
   type CalendarButton,
-  chooseCalendar,
+  calendarPicker,
   type ChosenDates,
   competitionForm,
   datePicker,
   type EventRole,
-  eventRole,
+  eventRolePicker,
   eventSettings,
   type ImportedCell,
   type ManagerAccess,
@@ -39,7 +39,7 @@ import {
   venueList,
 } from '../events.screens';
 import { EventFixtureService } from './event-fixture.service';
-import { withOptions } from './event-options';
+import { withMissingOptions } from './event-options';
 import { type InviteeRow, sortListData } from './invitee-order';
 
 export interface VenueOptions {
@@ -154,7 +154,7 @@ export class EventPickersService {
 
   /** Opens the settings of an event, and returns a changed copy of it. */
   async advancedSettings(event: EventFixture): Promise<EventFixture | undefined> {
-    const copy = structuredClone(withOptions(event));
+    const copy = structuredClone(withMissingOptions(event));
     return (await this.modals.open(eventSettings, { event: copy }, sidePanel))?.data;
   }
 
@@ -162,9 +162,9 @@ export class EventPickersService {
   async editEventRoleMenu(eventUser: EventUser, event: EventFixture): Promise<EventRole | undefined> {
     if ((await this.offlineCheck.checkNow()).offline) return undefined;
     const contact = this.addressBook.getContactSync(eventUser.userAccountId);
-    const access = contact ? this.accessOf(contact, eventUser, event) : noAccess;
+    const access = contact ? this.managerAccess(contact, eventUser, event) : NO_MANAGER_ACCESS;
     const inputs = { event, eventUser: { ...eventUser, contact: contact ?? eventUser.contact }, ...access };
-    return this.modals.open(eventRole, inputs, { cssClass: 'modal-fullscreen-center' });
+    return this.modals.open(eventRolePicker, inputs, { cssClass: 'modal-fullscreen-center' });
   }
 
   /** Opens a member's page over the event. */
@@ -195,7 +195,7 @@ export class EventPickersService {
     }
 
     const popover = await this.popovers.create({
-      component: await chooseCalendar(),
+      component: await calendarPicker(),
       componentProps: { header, buttons },
       event: anchor,
       cssClass: 'calendarOptions',
@@ -272,13 +272,13 @@ export class EventPickersService {
       event?.preventDefault();
       if (await stack.canGoBack()) return void (await stack.pop());
     }
-    if (!(await this.closeTop()) && fallback) {
+    if (!(await this.closeTopModal()) && fallback) {
       await this.navigation.navigateBack(fallback);
     }
   }
 
   /** Closes the top modal. Returns false if none is open. */
-  async closeTop(): Promise<boolean> {
+  async closeTopModal(): Promise<boolean> {
     const top = await this.modalController.getTop();
     await top?.dismiss();
     return !!top;
@@ -302,7 +302,7 @@ export class EventPickersService {
     };
   }
 
-  private accessOf(contact: Contact, eventUser: EventUser, event: EventFixture): ManagerAccess {
+  private managerAccess(contact: Contact, eventUser: EventUser, event: EventFixture): ManagerAccess {
     const { contactLabelIds, eventType, creatorId } = event;
     const isAdmin = contact.voucherAdministrator;
     const isCreator = creatorId === contact.userAccountId;
@@ -323,4 +323,4 @@ export class EventPickersService {
   }
 }
 
-const noAccess: ManagerAccess = { isManager: false, defaultManager: false, managerReason: {} };
+const NO_MANAGER_ACCESS: ManagerAccess = { isManager: false, defaultManager: false, managerReason: {} };

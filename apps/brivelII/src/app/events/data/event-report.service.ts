@@ -12,7 +12,7 @@ import type { SitePage } from '@common/wire/website';
 import { assignHelper } from '../events.screens';
 
 /** The path of an event's report on the club's website. */
-export const reportUrl = (eventFixtureId: number): string => `events/reports/${Number(eventFixtureId)}`;
+export const eventReportPath = (eventFixtureId: number): string => `events/reports/${Number(eventFixtureId)}`;
 
 /** Finds the reports of events, and opens the editor for them. */
 @Injectable({ providedIn: 'root' })
@@ -25,17 +25,17 @@ export class EventReportService {
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly readers = inject(RoPublishService);
 
-  private readonly count = signal(0);
+  private readonly editorVisitCount = signal(0);
   /** Changes after each visit to the editor, so that pages load the report again. */
-  readonly visits = this.count.asReadonly();
+  readonly editorVisits = this.editorVisitCount.asReadonly();
 
   /**
    * Opens the editor for an event's report. If there is no report yet, the person can ask somebody else to write it.
    */
   async writeReport(event: EventFixture, teams: readonly ContactLabel[]): Promise<void> {
-    const url = reportUrl(event.eventFixtureId);
+    const url = eventReportPath(event.eventFixtureId);
     if (!event.publishOptions?.reportUrl) {
-      const page = await this.find(url);
+      const page = await this.loadReport(url);
       if (page === 'error') return;
       const choice = page ? 'write' : await this.askWhoWrites(event);
       if (choice === 'assign') {
@@ -43,7 +43,7 @@ export class EventReportService {
       }
       if (choice !== 'write') return;
     }
-    await this.edit(url, event, teams);
+    await this.openEditor(url, event, teams);
   }
 
   /**
@@ -54,8 +54,8 @@ export class EventReportService {
     const { SiteWriter } = await import('@app/website/data/site-writer');
     const isReport = /^events\/reports\/\d+$/.test(url);
     if (!isReport && !this.injector.get(SiteWriter).mayEdit(this.clubs.getCurrentClub())) return;
-    if ((await this.find(url)) !== 'error') {
-      await this.edit(url);
+    if ((await this.loadReport(url)) !== 'error') {
+      await this.openEditor(url);
     }
   }
 
@@ -63,21 +63,25 @@ export class EventReportService {
    * Opens the editor, after creating the report if there is none. The server refuses people who neither manage the
    * event nor were asked to write its report.
    */
-  private async edit(url: string, event?: EventFixture, teams?: readonly ContactLabel[]): Promise<void> {
+  private async openEditor(
+    url: string,
+    event?: EventFixture,
+    teams?: readonly ContactLabel[],
+  ): Promise<void> {
     const { WebPagesService } = await import('@app/website/data/web-pages.service');
     const pages = this.injector.get(WebPagesService);
     const webPage = await this.loader.withLoader(() => pages.findOrCreate(url, event, teams));
     if (!webPage) return;
 
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
-    this.count.update((count) => count + 1);
+    this.editorVisitCount.update((count) => count + 1);
   }
 
   /**
    * Loads the report. Returns undefined if there is none. If that can't be found out, tells the person and returns
    * "error".
    */
-  private async find(url: string): Promise<SitePage | 'error' | undefined> {
+  private async loadReport(url: string): Promise<SitePage | 'error' | undefined> {
     // Without a network, the request would wait, and open the editor much later.
     const { offline } = await this.offlineCheck.checkNow({ tells: false });
     const ask = () => this.readers.loadPage(url, this.clubs.getCurrentClub());

@@ -59,7 +59,7 @@ it.each([
   await reports.writeReport(event, []);
   expect([ask, tell].map(({ mock }) => mock.calls.length)).toEqual(alerts);
   expect(opened()).toEqual(screens);
-  expect(reports.visits()).toBe(opened().includes(pageEditor) ? 1 : 0);
+  expect(reports.editorVisits()).toBe(opened().includes(pageEditor) ? 1 : 0);
 });
 
 it.each([

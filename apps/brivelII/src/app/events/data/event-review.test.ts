@@ -3,9 +3,9 @@ import type { EventUser } from '@common/wire/events';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
 import {
-  missingPeople,
-  reviewRows,
-  reviewTotals,
+  paidButNotInvited,
+  paymentReviewRows,
+  paymentReviewTotals,
   spacesSold,
   ticketsByTeam,
   treasurerSummary,
@@ -44,7 +44,7 @@ const summary = (owingInvoices: Invoice[], paidInvoices: Invoice[] = []) => ({
 });
 
 it('lists fees, then passes, then fines, each by last name, and unknown people last', () => {
-  const rows = reviewRows(
+  const rows = paymentReviewRows(
     summary([invoice(2, {}, fine), invoice(1), invoice(2, {}, pass), invoice(99), invoice(3)]),
     find,
     () => false,
@@ -66,9 +66,9 @@ it('adds up money in the bank, on its way, taken monthly, refunded or still owed
     invoice(2, { ...paid, refundedTimestamp: 9 }),
     invoice(3, { ...paid, refundedTimestamp: 9, isMoved: true }),
   ]);
-  const rows = reviewRows(all, find, () => true);
+  const rows = paymentReviewRows(all, find, () => true);
   // Only the third member has a monthly payment.
-  expect(reviewTotals(rows)).toEqual({
+  expect(paymentReviewTotals(rows)).toEqual({
     counts: { paid: 2, refunded: 1, moved: 1, pending: 1, owing: 1 },
     totalPaid: 18,
     totalPaidInBank: 8,
@@ -84,14 +84,14 @@ it('adds up money in the bank, on its way, taken monthly, refunded or still owed
 
 it('finds people who have paid, but aren’t invited any more', () => {
   const forTwo = { paidTimestamp: 5, stripeInvoiceItems: [{ userAccountId: 1 }, { userAccountId: 3 }] };
-  const rows = reviewRows(summary([invoice(2)], [invoice(1, forTwo as never)]), find, () => false);
-  expect(missingPeople(rows, [{ userAccountId: 1 } as EventUser], find)).toEqual([find(3)]);
+  const rows = paymentReviewRows(summary([invoice(2)], [invoice(1, forTwo as never)]), find, () => false);
+  expect(paidButNotInvited(rows, [{ userAccountId: 1 } as EventUser], find)).toEqual([find(3)]);
 });
 
 it('finds the ticket of somebody who also owes a fine, or got a refund for another ticket', () => {
   const paid = invoice(1, { paidTimestamp: 5 });
   const returned = invoice(1, { paidTimestamp: 5, refundedTimestamp: 9 });
-  const rows = reviewRows(
+  const rows = paymentReviewRows(
     summary([invoice(1, {}, fine), invoice(2, {}, fine)], [paid, returned]),
     find,
     () => false,
@@ -115,7 +115,7 @@ it('finds the tickets that parents have bought for their children, but no refund
     ],
   });
   const returned = invoice(3, { paidTimestamp: 5, refundedTimestamp: 9 });
-  const rows = reviewRows(summary([], [forFamily, returned]), find, () => false);
+  const rows = paymentReviewRows(summary([], [forFamily, returned]), find, () => false);
   const invited = [1, 2, 3].map((userAccountId) => ({ userAccountId }) as EventUser);
   const known = (id: number) => ({ ...find(id)!, addressLabels: [] });
   const [others] = ticketsByTeam({ contactLabelIds: [] }, invited, rows, [], known);

@@ -26,12 +26,12 @@ export interface GuestPaidFor {
   product: InvoiceItem['stripeInvoiceProduct'];
 }
 
-type Find = (userAccountId: number) => Contact | undefined;
+type FindMember = (userAccountId: number) => Contact | undefined;
 
 /** The invoices of an event: fees first, then passes, then fines, each by the payers' last names. */
-export function reviewRows(
+export function paymentReviewRows(
   { paidInvoices, owingInvoices }: EventInvoiceSummary,
-  find: Find,
+  find: FindMember,
   isTakenMonthly: (invoice: Invoice, payer: Contact) => boolean,
 ): PaymentReviewRow[] {
   const row = (invoice: Invoice, eventStatus: ReviewSection, paidWithAutoPay = false): PaymentReviewRow => ({
@@ -39,9 +39,9 @@ export function reviewRows(
     invoice,
     paidWithAutoPay,
     contact: find(invoice.userAccountId),
-    isFine: isOf(invoice, ProductType.Fine),
-    isPass: isOf(invoice, ProductType.Pass),
-    guestsPaidFor: guestsOf(invoice, find),
+    isFine: hasProductType(invoice, ProductType.Fine),
+    isPass: hasProductType(invoice, ProductType.Pass),
+    guestsPaidFor: guestsPaidFor(invoice, find),
   });
   const rows = [
     ...owingInvoices.map((invoice) => {
@@ -62,10 +62,13 @@ export function reviewRows(
 }
 
 const collator = new Intl.Collator();
-const isOf = ({ invoiceProducts }: Invoice, kind: ProductType) =>
+const hasProductType = ({ invoiceProducts }: Invoice, kind: ProductType) =>
   invoiceProducts[0]?.stripeProductTypeId === kind;
 
-function guestsOf({ stripeInvoiceItems: items, userAccountId: payer }: Invoice, find: Find): GuestPaidFor[] {
+function guestsPaidFor(
+  { stripeInvoiceItems: items, userAccountId: payer }: Invoice,
+  find: FindMember,
+): GuestPaidFor[] {
   if (items.length < 2 && (!items[0] || items[0].userAccountId === payer)) return [];
   return items.flatMap(({ userAccountId, notes, stripeInvoiceProduct: product }) => {
     const user = userAccountId > 0 ? find(userAccountId) : undefined;
@@ -86,7 +89,7 @@ export interface ReviewTotals {
   totalPending: number;
 }
 
-export function reviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
+export function paymentReviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
   const of = (section: ReviewSection) => rows.filter(({ eventStatus }) => eventStatus === section);
   const total = (some: readonly PaymentReviewRow[]) =>
     sumAmounts(some.flatMap(({ invoice }) => (isSettledByCredit(invoice) ? [] : chargedAmount(invoice))));
@@ -134,7 +137,7 @@ export interface TreasurerSummary {
   matchFeeCreator: Contact[];
 }
 
-export function treasurerSummary(rows: readonly PaymentReviewRow[], find: Find): TreasurerSummary {
+export function treasurerSummary(rows: readonly PaymentReviewRow[], find: FindMember): TreasurerSummary {
   const paid = rows
     .filter(({ eventStatus, paidWithAutoPay }) => eventStatus === 'paid' && !paidWithAutoPay)
     .map(({ invoice }) => invoice);
@@ -157,7 +160,7 @@ export function treasurerSummary(rows: readonly PaymentReviewRow[], find: Find):
     })),
     matchFeeCreator: known(
       rows
-        .filter(({ invoice }) => isOf(invoice, ProductType.MatchFee))
+        .filter(({ invoice }) => hasProductType(invoice, ProductType.MatchFee))
         .map(({ invoice }) => invoice.creatorId ?? 0),
     ),
   };
@@ -174,7 +177,7 @@ export interface TeamTicketGroup {
 }
 
 /** The group of people who are on none of the event's teams. */
-const OTHERS = 999;
+const NO_TEAM_ID = 999;
 
 /**
  * Groups the invited people and their tickets by team. People on several of the event's teams are in the first of them.
@@ -184,7 +187,7 @@ export function ticketsByTeam(
   invited: readonly EventUser[],
   rows: readonly PaymentReviewRow[],
   labelTree: readonly ContactLabel[],
-  find: Find,
+  find: FindMember,
 ): TeamTicketGroup[] {
   const group = (contactLabelId: number, name: string, labelIds: number[] = []) => ({
     contactLabelId,
@@ -194,8 +197,8 @@ export function ticketsByTeam(
   });
   const groups = labelTree
     .filter((label) => contactLabelIds.includes(label.contactLabelId))
-    .map((label) => group(label.contactLabelId, label.name, idsBelow(label)));
-  const others = group(OTHERS, '');
+    .map((label) => group(label.contactLabelId, label.name, withDescendantIds(label)));
+  const others = group(NO_TEAM_ID, '');
   // A paid ticket counts, even if the person owes something else, such as a fine. Refunded invoices don't count.
   const rank = ({ isFine, eventStatus }: PaymentReviewRow) =>
     (isFine ? 2 : 0) + (eventStatus === 'paid' ? 0 : 1);
@@ -206,7 +209,7 @@ export function ticketsByTeam(
   for (const row of ranked) {
     const { stripeInvoiceItems, userAccountId: payer } = row.invoice;
     for (const { userAccountId: id } of stripeInvoiceItems) {
-      tickets.set(id, { ...row, invoice: partFor(row.invoice, id) });
+      tickets.set(id, { ...row, invoice: invoicePartFor(row.invoice, id) });
     }
     tickets.set(payer, row);
   }
@@ -232,7 +235,7 @@ export function ticketsByTeam(
  * The part of an invoice that is for one person. Parents also pay for their children, and for guests without an
  * account.
  */
-export function partFor(invoice: Invoice, userAccountId: number): Invoice {
+export function invoicePartFor(invoice: Invoice, userAccountId: number): Invoice {
   const { stripeInvoiceItems: all, userAccountId: payer } = invoice;
   const items = all.filter((item) => (item.userAccountId > 0 ? item.userAccountId : payer) === userAccountId);
   if (!items.length || items.length === all.length) return invoice;
@@ -247,16 +250,16 @@ export function partFor(invoice: Invoice, userAccountId: number): Invoice {
 }
 
 /** The ids of a section and of all teams in it, because a whole section can be invited. */
-const idsBelow = ({ contactLabelId, childLabels = [] }: ContactLabel): number[] => [
+const withDescendantIds = ({ contactLabelId, childLabels = [] }: ContactLabel): number[] => [
   contactLabelId,
-  ...childLabels.flatMap(idsBelow),
+  ...childLabels.flatMap(withDescendantIds),
 ];
 
 /** People who have paid, or for whom somebody has paid, but who aren't invited any more. */
-export function missingPeople(
+export function paidButNotInvited(
   rows: readonly PaymentReviewRow[],
   invited: readonly EventUser[],
-  find: Find,
+  find: FindMember,
 ): Contact[] {
   const there = new Set(invited.map(({ userAccountId }) => userAccountId));
   const ids = rows

@@ -31,23 +31,26 @@ export class EventRightsService {
     () =>
       canManageAllEvents(this.currentUser()) || managerLabelIds(this.currentUser().addressLabels).size > 0,
   );
-  private readonly inClub = inject(RightsService).rights;
-  private readonly labels = computed(() => labelsById(this.allLabels() ?? []));
+  private readonly rights = inject(RightsService).rights;
+  private readonly labelsById = computed(() => labelsById(this.allLabels() ?? []));
 
-  manages(event: EventFixture): boolean {
-    return canManageEvent(event, this.currentUser(), this.labels());
+  canManage(event: EventFixture): boolean {
+    return canManageEvent(event, this.currentUser(), this.labelsById());
   }
 
   /**
    * The event's teams for which the person may plan the same event again. A joint training may also have other
    * managers' teams. A social is for all of its teams.
    */
-  plannedFor({ contactLabelIds, eventType }: Pick<EventFixture, 'contactLabelIds' | 'eventType'>): number[] {
+  teamIdsToPlanFor({
+    contactLabelIds,
+    eventType,
+  }: Pick<EventFixture, 'contactLabelIds' | 'eventType'>): number[] {
     const isTheirs = (id: number) =>
       canManageEvent(
         { eventType, creatorId: -1, contactLabelIds: [id], eventUserStatus: null },
         this.currentUser(),
-        this.labels(),
+        this.labelsById(),
       );
     return eventType === 'Social' ? contactLabelIds : contactLabelIds.filter(isTheirs);
   }
@@ -56,41 +59,41 @@ export class EventRightsService {
    * Whether past matches show if their fees were charged. Only administrators see this, and only if the club has match
    * fees.
    */
-  marksMatchFees(events: readonly EventFixture[]): boolean {
+  showsMatchFeeStatus(events: readonly EventFixture[]): boolean {
     const isWanted = this.club().clientSettings?.['showMatchFeeIndicator'] !== false;
-    return this.inClub().clubAdmin && isWanted && events.some(hasMatchFee);
+    return this.rights().clubAdmin && isWanted && events.some(hasMatchFee);
   }
 
   /**
    * Whether the person may collect money for an event. Managers without access to the club's payments can still do this
    * for their own teams.
    */
-  collects(event: EventFixture): boolean {
+  canCollectMoney(event: EventFixture): boolean {
     const leads = () =>
       managesAnyLabel(
         managerLabelIds(this.currentUser().addressLabels),
         event.contactLabelIds,
-        this.labels(),
+        this.labelsById(),
       );
-    return this.manages(event) && (!this.inClub().noPayments || leads());
+    return this.canManage(event) && (!this.rights().noPayments || leads());
   }
 
   /**
    * Whether the person may charge this member any amount. Guests from other teams can only be charged the club's price
    * for this event.
    */
-  collectsFrom({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean {
-    const { canManagePayments, noPayments } = this.inClub();
+  canChargeAnyAmount({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean {
+    const { canManagePayments, noPayments } = this.rights();
     if (canManagePayments) return true;
 
     const { addressLabels: own } = this.currentUser();
-    const kept = noPayments ? [] : treasurerLabelIds(own, this.labels());
+    const kept = noPayments ? [] : treasurerLabelIds(own, this.labelsById());
     // Parents are on a team only because of their children.
     const places = addressLabels.filter((place) => isLive(place) && place.clubRole.name !== 'Guardian');
     return managesAnyLabel(
       new Set([...managerLabelIds(own), ...kept]),
       places.map(({ contactLabelId }) => contactLabelId),
-      this.labels(),
+      this.labelsById(),
     );
   }
 }

@@ -9,7 +9,7 @@ export interface RoleOption {
   managerOptional: boolean;
 }
 
-const option = (name: string, player: boolean): RoleOption => ({
+const roleOption = (name: string, player: boolean): RoleOption => ({
   name,
   player,
   manager: false,
@@ -17,26 +17,26 @@ const option = (name: string, player: boolean): RoleOption => ({
 });
 
 export const roleOptions: readonly RoleOption[] = [
-  option('captain', true),
-  option('viceCaptain', true),
-  option('player', true),
+  roleOption('captain', true),
+  roleOption('viceCaptain', true),
+  roleOption('player', true),
   { name: 'manager', player: false, manager: true, managerOptional: false },
-  ...['coach', 'nonPlayer', 'umpire', 'referee', 'scorer', 'physio'].map((name) => option(name, false)),
+  ...['coach', 'nonPlayer', 'umpire', 'referee', 'scorer', 'physio'].map((name) => roleOption(name, false)),
 ];
 
 /** The role as the server stores it, for example "captainManager". Other screens read the rights from its words. */
-export function toUserType({ name, managerOptional }: RoleOption, manages: boolean): string {
+export function userTypeFor({ name, managerOptional }: RoleOption, manages: boolean): string {
   return managerOptional && manages ? `${name}Manager` : name;
 }
 
-export function fromUserType(userType: string | null | undefined): RoleOption | undefined {
+export function roleOfUserType(userType: string | null | undefined): RoleOption | undefined {
   const known = (name: string | undefined) => roleOptions.find((role) => role.name === name);
   const managing = known(/^(\w+)Manager$/.exec(userType ?? '')?.[1]);
   return managing ? { ...managing, manager: true } : known(userType ?? '');
 }
 
 /** The role that somebody has in the event because of their role on the team. */
-export function inviteRole(
+export function roleFromInvitation(
   { originalRoleInTeam, roleInTeam = '', player, userType }: EventUser,
   manager: boolean,
 ): { name: string; player: boolean; manager: boolean } {

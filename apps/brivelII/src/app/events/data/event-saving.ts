@@ -1,13 +1,13 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { EventFixture, EventSaveRequest, FixtureScore } from '@common/wire/events';
-import { type EventEdits, movedTo, startingAt } from './event-edits';
+import { type EventEdits, editsForNewDay, editsForNewStart } from './event-edits';
 import { withTimesOnStartDay } from './event-times';
 import { cleanVenue } from './venue-fields';
 
-export type Change = Omit<EventSaveRequest, 'localId'>;
+export type EventChange = Omit<EventSaveRequest, 'localId'>;
 
 /** Fields that the server works out itself, or that only the app uses. */
-const neverSent: (keyof EventFixture)[] = [
+const fieldsNotSent: (keyof EventFixture)[] = [
   'eventFixtureId',
   'contactLabelIds',
   'dates',
@@ -28,23 +28,29 @@ const neverSent: (keyof EventFixture)[] = [
   'spacesTaken',
 ];
 
-const prompts = { firstPromptDuration: 'firstPrompt', finalPromptDuration: 'finalPrompt' } as const;
+const reminderTimeFields = {
+  firstPromptDuration: 'firstPrompt',
+  finalPromptDuration: 'finalPrompt',
+} as const;
 
 /** The fields of an event in the server's format, with its reminders as times. */
-export function fieldsOf(event: EventFixture, names = Object.keys(event)): Partial<EventFixture> {
+export function fieldsToSend(event: EventFixture, names = Object.keys(event)): Partial<EventFixture> {
   const fields: Partial<EventFixture> = {};
   for (const name of names as (keyof EventFixture)[]) {
-    if (!neverSent.includes(name)) {
+    if (!fieldsNotSent.includes(name)) {
       Object.assign(fields, { [name]: event[name] ?? null });
     }
   }
-  for (const [duration, prompt] of Object.entries(prompts) as [keyof typeof prompts, 'firstPrompt'][]) {
+  for (const [duration, prompt] of Object.entries(reminderTimeFields) as [
+    keyof typeof reminderTimeFields,
+    'firstPrompt',
+  ][]) {
     if (names.includes(duration) || names.includes('startDate')) {
       const before = event[duration] ?? 0;
       fields[prompt] = before > 0 ? event.startDate - before : null;
     }
   }
-  const { homeScore, awayScore } = sentResult(event);
+  const { homeScore, awayScore } = resultToSend(event);
   if ('homeScore' in fields) {
     fields.homeScore = homeScore;
   }
@@ -64,13 +70,14 @@ export function fieldsOf(event: EventFixture, names = Object.keys(event)): Parti
  * The previous values of the records and lists that are sent as a whole, because somebody else may be changing another
  * part of them.
  */
-export function wholesOf(known: EventFixture, names: string[]): Pick<Change, 'before'> {
+export function previousValues(known: EventFixture, names: string[]): Pick<EventChange, 'before'> {
   const wholes = (
     ['responseOptions', 'publishOptions', 'stripeProductIds', 'contactLabelIds'] as const
   ).filter((name) => names.includes(name));
   const before: Partial<EventFixture> = {
     ...Object.fromEntries(wholes.map((name) => [name, known[name]])),
-    ...(['homeScore', 'awayScore', 'homeFixture'].some((name) => names.includes(name)) && sentResult(known)),
+    ...(['homeScore', 'awayScore', 'homeFixture'].some((name) => names.includes(name)) &&
+      resultToSend(known)),
   };
   return Object.keys(before).length ? { before } : {};
 }
@@ -78,7 +85,7 @@ export function wholesOf(known: EventFixture, names: string[]): Pick<Change, 'be
 type Result = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
 
 /** The result in the server's format. A score always needs to say whether the club played at home. */
-export const sentResult = ({ homeScore, awayScore, homeFixture }: Result): Result => ({
+export const resultToSend = ({ homeScore, awayScore, homeFixture }: Result): Result => ({
   homeScore: scoreText(homeScore),
   awayScore: scoreText(awayScore),
   homeFixture,
@@ -90,7 +97,7 @@ function scoreText(score: FixtureScore | undefined): string | null {
 }
 
 /** Moves an event to another day. Its times keep their hour, and its reminders stay as long before it. */
-export function onDay<Event extends EventFixture>(
+export function eventOnDay<Event extends EventFixture>(
   event: Event,
   startDate: number,
   dates: DateTimeService,
@@ -102,7 +109,7 @@ export function onDay<Event extends EventFixture>(
  * The fields that can be changed for all events of a batch at once. Each event keeps its own time between meeting and
  * start.
  */
-const shared = [
+const batchFields = [
   'title',
   'kit',
   'notes',
@@ -123,59 +130,59 @@ const shared = [
 ];
 
 /** Each match has its own team, and its title names the opponent. */
-const ofMatch = ['title', 'contactLabelIds'];
-const places = ['locationAddress', 'matchLocation'];
+const singleMatchFields = ['title', 'contactLabelIds'];
+const placeFields = ['locationAddress', 'matchLocation'];
 
-type Sided = Pick<EventFixture, 'eventType' | 'homeFixture'>;
+type MatchSide = Pick<EventFixture, 'eventType' | 'homeFixture'>;
 
 /**
  * Whether a changed field of one event also applies to another. For example, the place of a home match doesn't apply to
  * an away match.
  */
-export const isSharedBy = (event: Sided, other: Sided) => (name: string) => {
-  if (!shared.includes(name)) return false;
+export const appliesToEvent = (event: MatchSide, other: MatchSide) => (name: string) => {
+  if (!batchFields.includes(name)) return false;
   if (event.eventType !== 'Fixture') return true;
   const sides = [event.homeFixture, other.homeFixture];
   const isElsewhere = sides.includes('Home') && sides.includes('Away');
-  return !ofMatch.includes(name) && !(isElsewhere && places.includes(name));
+  return !singleMatchFields.includes(name) && !(isElsewhere && placeFields.includes(name));
 };
 
 /** Whether an event with a new start still lasts as long as before. */
-function lastsAsLong(known: EventFixture, event: EventFixture, dates: DateTimeService): boolean {
-  const moved = { ...known, ...movedTo(known, event.startDate, dates) };
-  return { ...moved, ...startingAt(moved, event.matchTime, dates) }.endDate === event.endDate;
+function hasSameLength(known: EventFixture, event: EventFixture, dates: DateTimeService): boolean {
+  const moved = { ...known, ...editsForNewDay(known, event.startDate, dates) };
+  return { ...moved, ...editsForNewStart(moved, event.matchTime, dates) }.endDate === event.endDate;
 }
 
 /**
  * Applies the change of one event to another event of the same batch, which keeps its own day and anything else of its
  * own. `known` is the changed event as it was before.
  */
-export function sameChangeFor(
+export function changeForOtherEvent(
   other: EventFixture,
   event: EventFixture,
   edits: EventEdits,
   dates: DateTimeService,
   known: EventFixture,
-): Change {
-  const keepsLength = 'matchTime' in edits && lastsAsLong(known, event, dates);
+): EventChange {
+  const keepsLength = 'matchTime' in edits && hasSameLength(known, event, dates);
   const changed = Object.keys(edits)
-    .filter(isSharedBy(event, other))
+    .filter(appliesToEvent(event, other))
     .filter((name) => !(keepsLength && name === 'endDate'));
   const own: EventFixture = {
-    ...onDay(event, other.startDate, dates),
+    ...eventOnDay(event, other.startDate, dates),
     responseOptions: { ...other.responseOptions, ...edits.responseOptions },
     publishOptions: { ...other.publishOptions, ...edits.publishOptions },
   };
-  const { meetTime, endDate } = startingAt(other, own.matchTime, dates);
+  const { meetTime, endDate } = editsForNewStart(other, own.matchTime, dates);
   const meetsAnew = changed.includes('matchTime') && own.matchTime > 0 && meetTime !== undefined;
   return {
     eventFixtureId: other.eventFixtureId,
     updateFields: {
-      ...fieldsOf(own, changed),
+      ...fieldsToSend(own, changed),
       ...(meetsAnew && { meetTime }),
       ...(keepsLength && own.matchTime > 0 && endDate !== undefined && { endDate }),
     },
-    ...wholesOf(other, changed),
+    ...previousValues(other, changed),
     ...(changed.includes('contactLabelIds') && {
       contactLabelIds: event.contactLabelIds,
       includeSubContactLabels: false,

@@ -18,20 +18,20 @@ import type { InviteeRow } from './invitee-order';
 import { isDraft, TeamsheetService } from './teamsheet.service';
 
 /** After this time, people's other selections on that day are loaded again. */
-const OTHERS_HOLD = MINUTE_MS;
-const PATIENCE = 3000;
+const OTHER_SELECTIONS_VALID_MS = MINUTE_MS;
+const OTHER_SELECTIONS_TIMEOUT_MS = 3000;
 /**
  * A request without an answer after this time waits for a network. Its result is already shown, and the person can go
  * on.
  */
-const WAITS = 1500;
+const OFFLINE_AFTER_MS = 1500;
 /** Two taps within this time are a double tap, and select only one person. */
-const SETTLED = 400;
+const DOUBLE_TAP_MS = 400;
 /** Two taps that are closer than this, in pixels, are at the same place. */
-const THUMB = 24;
+const SAME_PLACE_PX = 24;
 
 /** Selections wait on the device, because many teams are picked without a network. */
-const keep = { persisted: true };
+const waitsOffline = { persisted: true };
 
 /**
  * Selects the team of an event, or marks who came. Each page provides its own instance, together with its
@@ -50,16 +50,16 @@ export class EventSelectionService {
   private readonly toasts = inject(ToastService);
 
   /** The people for whom a request is on its way. */
-  readonly working = signal<ReadonlySet<number>>(new Set());
+  readonly busyMemberIds = signal<ReadonlySet<number>>(new Set());
   readonly teamSheetProcessing = signal(false);
   readonly selectMode = signal(false);
   readonly checked = signal<ReadonlySet<number>>(new Set());
   /** Only ticked people who are still in the list, because another manager may have selected or removed some. */
-  private readonly ticked = computed(() =>
+  private readonly tickedRows = computed(() =>
     this.view.viewListData().filter(({ eventUser }) => this.checked().has(eventUser.userAccountId)),
   );
-  readonly selectingCount = computed(() => this.ticked().length);
-  private lastPick?: { at: number; userAccountId: number; x?: number; y?: number };
+  readonly selectingCount = computed(() => this.tickedRows().length);
+  private lastSelection?: { at: number; userAccountId: number; x?: number; y?: number };
 
   readonly drafts = computed(() => this.view.selectedTeam().filter(({ eventUser }) => isDraft(eventUser)));
   readonly teamSheetContainsDraft = computed(() => this.drafts().length > 0);
@@ -74,12 +74,18 @@ export class EventSelectionService {
     if (this.isSecondTap(eventUser.userAccountId, tap)) return;
 
     const { eventFixtureId, userAccountId, position, contact } = eventUser;
-    const notifies = this.notifies();
+    const notifies = this.notifiesPlayers();
     let isPicked = false;
-    this.lastPick = { at: Date.now(), userAccountId, x: tap?.clientX, y: tap?.clientY };
-    await this.work(userAccountId, async () => {
+    this.lastSelection = { at: Date.now(), userAccountId, x: tap?.clientX, y: tap?.clientY };
+    await this.changePlace(userAccountId, async () => {
       const { events } = this;
-      const picked = await events.selectForEvent(eventFixtureId, userAccountId, notifies, position, keep);
+      const picked = await events.selectForEvent(
+        eventFixtureId,
+        userAccountId,
+        notifies,
+        position,
+        waitsOffline,
+      );
       isPicked = !!picked;
       return picked;
     });
@@ -90,8 +96,8 @@ export class EventSelectionService {
     await this.toasts.presentToast(this.language.text(said, { name: fullName(contact) }), undefined, {
       text: 'events.detail.undo',
       action: () =>
-        this.work(userAccountId, () =>
-          this.events.dropFromEvent(eventFixtureId, userAccountId, notifies, keep),
+        this.changePlace(userAccountId, () =>
+          this.events.dropFromEvent(eventFixtureId, userAccountId, notifies, waitsOffline),
         ),
     });
   }
@@ -99,9 +105,9 @@ export class EventSelectionService {
   /** Adds somebody to the draft team, or removes them from it. Nobody is notified. */
   async selectPlayerDraft({ eventUser }: InviteeRow, remove = false): Promise<void> {
     const { eventFixtureId, userAccountId, position } = eventUser;
-    await this.work(
+    await this.changePlace(
       userAccountId,
-      () => this.events.draftForEvent(eventFixtureId, userAccountId, remove, false, position, keep),
+      () => this.events.draftForEvent(eventFixtureId, userAccountId, remove, false, position, waitsOffline),
       !remove,
     );
   }
@@ -111,7 +117,7 @@ export class EventSelectionService {
     const { eventFixtureId, userAccountId } = eventUser;
     const draft = { label: 'events.detail.clearDraft', value: 'draft', checked: true };
     const cleared = await this.alerts.chooseSeveral(
-      this.language.text('events.detail.removeAreYouSure', { user: nameOf(eventUser) }),
+      this.language.text('events.detail.removeAreYouSure', { user: fullNameOf(eventUser) }),
       undefined,
       isDraftSelected(eventUser) && isSelected(eventUser) ? [draft] : [],
       'events.detail.yes',
@@ -123,8 +129,8 @@ export class EventSelectionService {
     if (cleared.length) {
       await this.selectPlayerDraft(row, true);
     }
-    await this.work(userAccountId, () =>
-      this.events.dropFromEvent(eventFixtureId, userAccountId, this.notifies(), keep),
+    await this.changePlace(userAccountId, () =>
+      this.events.dropFromEvent(eventFixtureId, userAccountId, this.notifiesPlayers(), waitsOffline),
     );
   }
 
@@ -132,7 +138,7 @@ export class EventSelectionService {
   async remove({ eventUser }: InviteeRow): Promise<void> {
     const { eventFixtureId, userAccountId, paid, paidInvoice } = eventUser;
     const isMatch = this.view.event()?.eventType === 'Fixture';
-    const names = { user: nameOf(eventUser) };
+    const names = { user: fullNameOf(eventUser) };
     // Somebody with a pass has no invoice for this event, and can use the pass for others.
     const hasPaid = paid && paidInvoice;
     const isSure = await this.alerts.confirm(
@@ -145,7 +151,9 @@ export class EventSelectionService {
       'events.detail.no',
     );
     if (!isSure || (await this.offlineCheck.checkNow()).offline) return;
-    await this.work(userAccountId, () => this.events.removeEventFixtureUser(eventFixtureId, userAccountId));
+    await this.changePlace(userAccountId, () =>
+      this.events.removeEventFixtureUser(eventFixtureId, userAccountId),
+    );
   }
 
   /** Lets the person tick several members, and shows for which other events these are selected that day. */
@@ -153,7 +161,7 @@ export class EventSelectionService {
     this.checked.set(new Set());
     const event = this.view.event();
     if (event) {
-      await this.loadOthers(event);
+      await this.loadOtherSelections(event);
     }
     this.selectMode.set(true);
   }
@@ -168,9 +176,9 @@ export class EventSelectionService {
 
   /** Adds the ticked members to the draft team. Returns true once all of them are in it, also without a network. */
   async confirmSelection(): Promise<boolean> {
-    const ticked = this.ticked();
+    const ticked = this.tickedRows();
     const answers = Promise.all(ticked.map((row) => this.selectPlayerDraft(row)));
-    await withTimeout(answers, WAITS);
+    await withTimeout(answers, OFFLINE_AFTER_MS);
     const drafted = new Set(this.view.selectedTeam().map(({ eventUser }) => eventUser.userAccountId));
     const left = ticked.filter(({ eventUser }) => !drafted.has(eventUser.userAccountId));
     this.checked.set(new Set(left.map(({ eventUser }) => eventUser.userAccountId)));
@@ -210,7 +218,7 @@ export class EventSelectionService {
   async setAvailabilityNow({ eventUser }: InviteeRow, responseType: ResponseType | null): Promise<void> {
     const answer = { ...eventUser, responseType, responseMessage: '' };
     const save = async () => (await this.events.saveResponseToEvent(answer)) ?? false;
-    await this.work(eventUser.userAccountId, save, false);
+    await this.changePlace(eventUser.userAccountId, save, false);
   }
 
   async editPosition({ eventUser }: InviteeRow): Promise<void> {
@@ -224,7 +232,7 @@ export class EventSelectionService {
     );
     if (changed === undefined || changed === position) return;
     const save = () => this.events.userPosition(eventFixtureId, userAccountId, changed);
-    await this.work(userAccountId, save, false);
+    await this.changePlace(userAccountId, save, false);
   }
 
   /** Makes the other members' devices load the event again, 5 seconds after the last change. */
@@ -240,46 +248,50 @@ export class EventSelectionService {
    * same place counts, too.
    */
   private isSecondTap(userAccountId: number, tap?: MouseEvent): boolean {
-    const last = this.lastPick;
-    if (!last || Date.now() - last.at >= SETTLED) return false;
+    const last = this.lastSelection;
+    if (!last || Date.now() - last.at >= DOUBLE_TAP_MS) return false;
     if (last.userAccountId === userAccountId) return true;
     if (!tap || last.x === undefined || last.y === undefined) return false;
-    return Math.hypot(tap.clientX - last.x, tap.clientY - last.y) < THUMB;
+    return Math.hypot(tap.clientX - last.x, tap.clientY - last.y) < SAME_PLACE_PX;
   }
 
   /** Players are notified of their selection only until the event begins. */
-  private notifies(): boolean {
+  private notifiesPlayers(): boolean {
     const event = this.view.event();
     return !!event && isUpcoming(event);
   }
 
-  private async loadOthers(event: EventFixture): Promise<void> {
+  private async loadOtherSelections(event: EventFixture): Promise<void> {
     const { selectionDataLastUpdated = 0 } = event.eventUsersData ?? {};
-    if (selectionDataLastUpdated > Date.now() - OTHERS_HOLD) return;
+    if (selectionDataLastUpdated > Date.now() - OTHER_SELECTIONS_VALID_MS) return;
     const labels = this.view.contactLabels() ?? [];
     try {
-      await this.loader.withLoader(() => this.events.getPlayerSelectionData(event, labels), PATIENCE);
+      await this.loader.withLoader(
+        () => this.events.getPlayerSelectionData(event, labels),
+        OTHER_SELECTIONS_TIMEOUT_MS,
+      );
     } catch (error) {
       // The team can also be selected without this information.
       if (!(error instanceof TimeOutError)) throw error;
     }
   }
 
-  private async work(
+  private async changePlace(
     userAccountId: number,
     change: () => Promise<EventUser | false>,
     tellsOthers = true,
   ): Promise<void> {
-    if (this.working().has(userAccountId)) return;
+    if (this.busyMemberIds().has(userAccountId)) return;
 
-    this.working.update((ids) => new Set([...ids, userAccountId]));
-    const end = () => this.working.update((ids) => new Set([...ids].filter((id) => id !== userAccountId)));
+    this.busyMemberIds.update((ids) => new Set([...ids, userAccountId]));
+    const end = () =>
+      this.busyMemberIds.update((ids) => new Set([...ids].filter((id) => id !== userAccountId)));
     const places = () => this.view.event()?.eventUsersData?.data;
     const timer = setTimeout(() => {
       if (places()?.some((place) => place.userAccountId === userAccountId && place.unsent)) {
         end();
       }
-    }, WAITS);
+    }, OFFLINE_AFTER_MS);
     try {
       if ((await change()) && tellsOthers) {
         this.debounceChanges();
@@ -291,6 +303,6 @@ export class EventSelectionService {
   }
 }
 
-function nameOf({ contact }: EventUser): string {
+function fullNameOf({ contact }: EventUser): string {
   return contact ? fullName(contact) : '';
 }

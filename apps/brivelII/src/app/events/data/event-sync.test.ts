@@ -223,7 +223,7 @@ it('ignores answers for the old day once the person has moved a match themselves
   const { eventFixtureId, startDate } = nextMatch(service);
   await service.getInviteData(eventFixtureId);
   const answered = () => {
-    const event = service.find(eventFixtureId);
+    const event = service.findEvent(eventFixtureId);
     return event?.eventUsersData?.data.filter((user) => answerIn(event, user)).length;
   };
   expect(answered()).toBeGreaterThan(0);
@@ -374,7 +374,7 @@ it('keeps the invited people of an older event for a day after somebody has view
   const clear = async () => {
     await vi.advanceTimersByTimeAsync(2 * MINUTE_MS);
     await service.mergeEvents([{ ...copies[0]!, editedDate: Date.now() }]);
-    return !!service.find(eventFixtureId)?.eventUsersData;
+    return !!service.findEvent(eventFixtureId)?.eventUsersData;
   };
   await service.getInviteData(eventFixtureId);
   expect(await clear()).toBe(true);
@@ -407,7 +407,7 @@ it('loads the invited people of visible cards again when a slow connection broug
   device.trouble('eventFixturesUsers', { drop: true });
   service.getEventUserStats(eventFixtureId);
   await vi.advanceTimersByTimeAsync(25_000);
-  expect(service.find(eventFixtureId)?.eventUsersData?.data.length).toBeGreaterThan(0);
+  expect(service.findEvent(eventFixtureId)?.eventUsersData?.data.length).toBeGreaterThan(0);
 });
 
 it('knows who is invited to the next events before the network is lost, from the first start on', async () => {

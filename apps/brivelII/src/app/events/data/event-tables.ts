@@ -17,7 +17,11 @@ interface InviteRow {
 }
 
 /** A table of an event's people, if necessary with their answers. */
-export function inviteTable(rows: readonly InviteRow[], eventType: EventType, withAnswers: boolean): Table {
+export function invitedPeopleTable(
+  rows: readonly InviteRow[],
+  eventType: EventType,
+  withAnswers: boolean,
+): Table {
   const withTeams = eventType !== 'Fixture';
   return {
     header: [
@@ -41,7 +45,7 @@ export function inviteTable(rows: readonly InviteRow[], eventType: EventType, wi
   };
 }
 
-interface EventTableNeeds {
+interface EventTableSources {
   labels: ReadonlyMap<number, ContactLabel>;
   competitions: ReadonlyMap<number, Pick<Competition, 'title'>>;
   format: (time: number, format: string) => string;
@@ -50,7 +54,7 @@ interface EventTableNeeds {
 
 export function eventTable(
   events: readonly EventFixture[],
-  { labels, competitions, format, score }: EventTableNeeds,
+  { labels, competitions, format, score }: EventTableSources,
 ): Table {
   const short = (id: number) => teamInitials(labels.get(id) ?? { name: '' });
   return {
@@ -79,7 +83,7 @@ export function eventTable(
         eventType,
         (isMatch && competitions.get(competitionId)?.title) || '',
         venueText(event.locationAddress),
-        linkedTeams(contactLabelIds.map(short)),
+        teamsText(contactLabelIds.map(short)),
       ];
     }),
   };
@@ -92,7 +96,7 @@ function venueText(venue: EventVenue | null): string {
 }
 
 /** The first five teams, and the number of further ones. */
-function linkedTeams(teams: string[]): string {
+function teamsText(teams: string[]): string {
   const more = teams.length - 5;
   return `${teams.slice(0, 5).join(', ')}${more > 0 ? ` +${more}` : ''}`;
 }

@@ -1,11 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import type { EventFixture } from '@common/wire/events';
-import { paidPlaces } from './attendance-counts';
+import { paidPlaceCount } from './attendance-counts';
 import { EventFeesService } from './event-fees.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
-import { type TicketState, ticketStateOf } from './event-tickets';
+import { type TicketState, familyTickets } from './event-tickets';
 
 /** Finds out who in a family has a ticket for an event, and which tickets they can buy. */
 @Injectable({ providedIn: 'root' })
@@ -28,14 +28,14 @@ export class EventTicketService {
     if (!products || !summaries) return false;
 
     // The calendar and the event's managers use the invoices that are stored with the event.
-    await this.events.keepInvoices(event.eventFixtureId, summaries);
+    await this.events.storeInvoices(event.eventFixtureId, summaries);
     const [summary] = summaries;
     const paidCount = summary?.spacesTaken ?? this.getPaidCount(event);
-    return ticketStateOf({ event, people, userAccountId, products, summary, paidCount });
+    return familyTickets({ event, people, userAccountId, products, summary, paidCount });
   }
 
   /** The number of places that are taken. */
   getPaidCount(event: EventFixture): number {
-    return paidPlaces(event);
+    return paidPlaceCount(event);
   }
 }

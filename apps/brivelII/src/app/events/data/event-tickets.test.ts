@@ -4,14 +4,14 @@ import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
 import {
-  alreadyServed,
-  askedFor,
+  amountFor,
   type BookingRow,
   bookingRows,
-  coveredBy,
-  numbered,
-  placesLeft,
-  ticketStateOf,
+  coveredPeople,
+  familyTickets,
+  numberGuests,
+  remainingPlaces,
+  ticketsCovering,
 } from './event-tickets';
 
 const [me, child, other] = [1, 2, 3];
@@ -41,7 +41,7 @@ const product = (stripeProductId: number, stripeProductTypeId: ProductType) =>
   }) as Product;
 
 function state(paidInvoices: Invoice[], owingInvoices: Invoice[] = []) {
-  const found = ticketStateOf({
+  const found = familyTickets({
     event: { stripeProductIds: [6, 5, 99, 7] } as EventFixture,
     userAccountId: me,
     people: [me, child],
@@ -79,11 +79,13 @@ it('finds family members without a ticket, and invoices that are still to be pai
 });
 
 it('finds guests by name, and the child for whom a parent pays', () => {
-  expect(coveredBy(invoice(1, [me, 0]))).toEqual([
+  expect(coveredPeople(invoice(1, [me, 0]))).toEqual([
     { userAccountId: me, name: '' },
     { userAccountId: 0, name: 'Ada' },
   ]);
-  expect(coveredBy(invoice(1, [0], { userAccountId: child }))).toEqual([{ userAccountId: child, name: '' }]);
+  expect(coveredPeople(invoice(1, [0], { userAccountId: child }))).toEqual([
+    { userAccountId: child, name: '' },
+  ]);
 });
 
 it('finds one person’s share of an invoice for several', () => {
@@ -93,7 +95,7 @@ it('finds one person’s share of an invoice for several', () => {
       ...item,
       stripeInvoiceProduct: { ...line, cost: 12 },
     }));
-    return askedFor({ ...bought, stripeInvoiceItems }, me);
+    return amountFor({ ...bought, stripeInvoiceItems }, me);
   };
   expect([asks([me, child]), asks([me, 0]), asks([me])]).toEqual([12, 12, 24]);
   expect(asks([0], { creatorId: child })).toBe(24);
@@ -103,10 +105,10 @@ it('finds one person’s share of an invoice for several', () => {
 it('counts places and guests', () => {
   const row = (guestIndex: number, includeInSubtotal = true) =>
     ({ guestIndex, includeInSubtotal }) as BookingRow;
-  expect(placesLeft({ spacesAvailable: 0 }, 9)).toBeUndefined();
-  expect(placesLeft({ spacesAvailable: 10 }, 8, [row(0), row(0, false)])).toBe(1);
-  expect(placesLeft({ spacesAvailable: 10 }, 12)).toBe(0);
-  expect(numbered([row(0), row(4), row(9)], 2).map(({ guestIndex }) => guestIndex)).toEqual([0, 3, 4]);
+  expect(remainingPlaces({ spacesAvailable: 0 }, 9)).toBeUndefined();
+  expect(remainingPlaces({ spacesAvailable: 10 }, 8, [row(0), row(0, false)])).toBe(1);
+  expect(remainingPlaces({ spacesAvailable: 10 }, 12)).toBe(0);
+  expect(numberGuests([row(0), row(4), row(9)], 2).map(({ guestIndex }) => guestIndex)).toEqual([0, 3, 4]);
 });
 
 it('keeps what was ticked when more family members and new prices are loaded', () => {
@@ -143,7 +145,7 @@ it('keeps what was ticked when more family members and new prices are loaded', (
 
 it('finds the ticket that the other parent has paid for in the meantime', () => {
   const theirs = invoice(1, [child], { paidTimestamp: 5, userAccountId: other, creatorId: other });
-  expect(alreadyServed([theirs, invoice(2, [me])], [me, child]).map((held) => held.covered)).toEqual([
+  expect(ticketsCovering([theirs, invoice(2, [me])], [me, child]).map((held) => held.covered)).toEqual([
     [{ userAccountId: child, name: '' }],
   ]);
 });

@@ -14,7 +14,7 @@ import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/pay
 import type { Price, Product } from '@common/wire/payments/products';
 
 /** An invoice for an event, with its state and the people whom it covers. */
-export interface HeldTicket {
+export interface FamilyTicket {
   invoice: Invoice;
   status: 'PAID' | 'PENDING' | 'DEFERRED';
   covered: CoveredPerson[];
@@ -31,7 +31,7 @@ export interface TicketState {
   ticketProducts: Product[];
   /** The passes that are valid for this event, among others. */
   passProducts: Product[];
-  usersPaid: HeldTicket[];
+  usersPaid: FamilyTicket[];
   /** Invoices that still have to be paid. */
   outstandingInvoices: Invoice[];
   /** The people who have neither a place nor an invoice yet. */
@@ -43,7 +43,7 @@ export interface TicketState {
 export const passesOnSale = ({ passProducts }: Pick<TicketState, 'passProducts'>): Product[] =>
   passProducts.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
 
-interface Known {
+interface TicketSources {
   event: EventFixture;
   /** The signed-in person. `people` are those for whom they can buy tickets. */
   userAccountId: number;
@@ -54,14 +54,14 @@ interface Known {
 }
 
 /** The tickets that a family has for an event, and those that it can buy. */
-export function ticketStateOf({
+export function familyTickets({
   event,
   userAccountId,
   people,
   products,
   summary,
   paidCount,
-}: Known): TicketState {
+}: TicketSources): TicketState {
   const listed = (event.stripeProductIds ?? []).flatMap(
     (id) => products.find(({ stripeProductId }) => stripeProductId === id) ?? [],
   );
@@ -76,9 +76,9 @@ export function ticketStateOf({
   const ours = firstInstalments([...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])]).filter(
     (invoice) => isTicket(invoice) && isOurs(invoice),
   );
-  const usersPaid = ours.flatMap((invoice): HeldTicket[] => {
-    const status = statusOf(invoice);
-    return status ? [{ invoice, status, covered: coveredBy(invoice) }] : [];
+  const usersPaid = ours.flatMap((invoice): FamilyTicket[] => {
+    const status = ticketStatus(invoice);
+    return status ? [{ invoice, status, covered: coveredPeople(invoice) }] : [];
   });
   // If a friend has ordered a ticket for this person, the friend pays. Until then, the person can still buy one.
   const isForUs = (invoice: Invoice) =>
@@ -90,7 +90,7 @@ export function ticketStateOf({
     (invoice) => isOwed(invoice) && !isPaymentExpected(invoice) && isForUs(invoice),
   );
   const served = new Set(
-    [...usersPaid.flatMap(({ covered }) => covered), ...outstandingInvoices.flatMap(coveredBy)].map(
+    [...usersPaid.flatMap(({ covered }) => covered), ...outstandingInvoices.flatMap(coveredPeople)].map(
       (person) => person.userAccountId,
     ),
   );
@@ -109,7 +109,7 @@ const isTicket = ({ invoiceProducts }: Invoice) =>
   invoiceProducts.some(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Ticket);
 
 /** The state of an invoice. Undefined if it has still to be paid, or was refunded. */
-function statusOf(invoice: Invoice): HeldTicket['status'] | undefined {
+function ticketStatus(invoice: Invoice): FamilyTicket['status'] | undefined {
   if (isPaid(invoice)) return 'PAID';
   if (invoice.refundedTimestamp > -1) return undefined;
   if (invoice.goCardlessStatus?.includes('PAID')) return 'PAID';
@@ -121,7 +121,7 @@ function statusOf(invoice: Invoice): HeldTicket['status'] | undefined {
  * The people whom an invoice covers. If a parent pays for a single child, the item names nobody, and the invoice itself
  * belongs to the child.
  */
-export function coveredBy(invoice: Invoice): CoveredPerson[] {
+export function coveredPeople(invoice: Invoice): CoveredPerson[] {
   return invoice.stripeInvoiceItems.map(({ userAccountId, notes = '' }: InvoiceItem) => {
     if (userAccountId > 0) return { userAccountId, name: '' };
     const isForChild = invoice.creatorId !== invoice.userAccountId && invoice.stripeInvoiceItems.length === 1;
@@ -132,8 +132,8 @@ export function coveredBy(invoice: Invoice): CoveredPerson[] {
 }
 
 /** The part of an invoice that is for this person's own place. Other members and guests may be on the same invoice. */
-export function askedFor(invoice: Invoice, userAccountId: number): number {
-  const covered = coveredBy(invoice);
+export function amountFor(invoice: Invoice, userAccountId: number): number {
+  const covered = coveredPeople(invoice);
   const { amount, partPaid = 0, stripeInvoiceItems: items } = invoice;
   const costOf = (some: readonly InvoiceItem[]) =>
     sumAmounts(some.map(({ stripeInvoiceProduct: { cost } }) => cost));
@@ -192,16 +192,16 @@ export function bookingRows(
 }
 
 /** The tickets among these invoices that cover any of the given people. */
-export function alreadyServed(invoices: readonly Invoice[], people: readonly number[]): HeldTicket[] {
-  return invoices.filter(isTicket).flatMap((invoice): HeldTicket[] => {
-    const status = statusOf(invoice);
-    const covered = coveredBy(invoice).filter(({ userAccountId }) => people.includes(userAccountId));
+export function ticketsCovering(invoices: readonly Invoice[], people: readonly number[]): FamilyTicket[] {
+  return invoices.filter(isTicket).flatMap((invoice): FamilyTicket[] => {
+    const status = ticketStatus(invoice);
+    const covered = coveredPeople(invoice).filter(({ userAccountId }) => people.includes(userAccountId));
     return status && covered.length ? [{ invoice, status, covered }] : [];
   });
 }
 
 /** How many places can still be booked. Undefined if places aren't limited. */
-export function placesLeft(
+export function remainingPlaces(
   { spacesAvailable = 0 }: Pick<EventFixture, 'spacesAvailable'>,
   paidCount: number,
   rows: readonly BookingRow[] = [],
@@ -211,7 +211,7 @@ export function placesLeft(
 }
 
 /** Numbers the guests without gaps, from `before` on. */
-export function numbered(rows: readonly BookingRow[], before: number): BookingRow[] {
+export function numberGuests(rows: readonly BookingRow[], before: number): BookingRow[] {
   let last = before;
   return rows.map((row) => (row.guestIndex ? { ...row, guestIndex: ++last } : row));
 }

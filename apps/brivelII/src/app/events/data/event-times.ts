@@ -1,7 +1,7 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { EventFixture } from '@common/wire/events';
 
-const times = ['matchTime', 'endDate', 'meetTime'] as const;
+const timeFields = ['matchTime', 'endDate', 'meetTime'] as const;
 
 /**
  * Puts the times of an event on the day of its start. They keep their hour in the club's time zone, even if the clocks
@@ -16,7 +16,7 @@ export function withTimesOnStartDay<Event extends Pick<EventFixture, 'startDate'
 
   const { year, month, day } = dates.fromMillis(event.startDate);
   const moved: Partial<EventFixture> = {};
-  for (const field of times) {
+  for (const field of timeFields) {
     const time = event[field] ?? -1;
     const onDay = time > 0 ? dates.fromMillis(time).set({ year, month, day }).toMillis() : time;
     if (onDay !== time) {

@@ -9,7 +9,7 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
-import { everything, filterEvents } from './calendar-filter';
+import { SHOW_ALL_EVENTS, filterEvents } from './calendar-filter';
 import { EventFeesService } from './event-fees.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
@@ -57,7 +57,7 @@ it('hides what the filter excludes, but never the rows that lead to more events'
   const match = { eventType: 'Fixture', homeFixture: 'Home', contactLabelIds: [42], locationAddress: null };
   const training = { ...match, eventType: 'Training', homeFixture: 'Unknown' };
   const rows = [{ paddingStart: true }, match, training] as EventFixture[];
-  const shown = (filter: object) => filterEvents(rows, { ...everything, ...filter }).slice(1);
+  const shown = (filter: object) => filterEvents(rows, { ...SHOW_ALL_EVENTS, ...filter }).slice(1);
   expect(shown({})).toEqual([match, training]);
   expect(shown({ homeAway: 'Home' })).toEqual([match]);
   expect(shown({ homeAway: 'Away' })).toEqual([]);

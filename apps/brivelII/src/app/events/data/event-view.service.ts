@@ -102,11 +102,11 @@ export class EventViewService {
   });
   readonly isManager = computed(() => {
     const event = this.event();
-    return !!event && !this.isGone() && this.eventRights.manages(event);
+    return !!event && !this.isGone() && this.eventRights.canManage(event);
   });
   readonly collects = computed(() => {
     const event = this.event();
-    return !!event && this.isManager() && this.eventRights.collects(event);
+    return !!event && this.isManager() && this.eventRights.canCollectMoney(event);
   });
   /** Whether the person manages one of the event's teams. They may still not be allowed to manage this event. */
   readonly mightOfBeenManager = computed(() => {
@@ -252,7 +252,7 @@ export class EventViewService {
   }
 
   private async lookElsewhere(id: number, address: string): Promise<void> {
-    if (!(await this.elsewhere.open(id, address))) {
+    if (!(await this.elsewhere.openInOtherClub(id, address))) {
       this.soughtElsewhere.set(id);
     }
   }

@@ -72,7 +72,7 @@ it('lets a manager go on selecting without a network, and correct a mistake', as
   selection.toggle(wrong!);
   selection.toggle(right!);
   expect(await answerOf(selection.confirmSelection())).toBe(true);
-  expect([selection.selectMode(), selection.working().size, drafts().length]).toEqual([false, 0, 2]);
+  expect([selection.selectMode(), selection.busyMemberIds().size, drafts().length]).toEqual([false, 0, 2]);
 
   void selection.selectPlayerDraft(wrong!, true);
   await answerOf(Promise.resolve());

@@ -65,7 +65,7 @@ export class EventWeatherService {
     if (!answer.list) return [];
 
     const data = nearGame(answer.list, event.matchTime);
-    await this.events.keepWithEvent(event.eventFixtureId, {
+    await this.events.storeOnDevice(event.eventFixtureId, {
       weatherNearGame: { data, lastUpdated: Date.now() },
     });
     return data;
@@ -81,9 +81,9 @@ export class EventWeatherService {
     if (!position) return undefined;
 
     const place = { ...venue, ...position };
-    await this.events.keepWithEvent(event.eventFixtureId, { locationAddress: place });
+    await this.events.storeOnDevice(event.eventFixtureId, { locationAddress: place });
     const isOurs = venue.addressBookId === this.clubs.getCurrentClub().addressBookId;
-    if (isOurs && this.eventRights.manages(event)) {
+    if (isOurs && this.eventRights.canManage(event)) {
       const kept = await this.events.getEventFixtureAddresses();
       // The club may have deleted the venue since.
       const known = kept && kept.find(({ addressId }) => addressId === venue.addressId);

@@ -1,6 +1,6 @@
 import { currentResponse, isDraftSelected, isSelected } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
-import { fromUserType } from './event-roles';
+import { roleOfUserType } from './event-roles';
 import type { InviteSummary } from './invite-summary';
 import type { InviteeRow } from './invitee-order';
 
@@ -35,7 +35,7 @@ function groupOf(user: EventUser): string {
 export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
   const plays = (role = '') => /player/i.test(role) && !/non-?player/i.test(role);
   // `roleInTeam` is translated if it is a role for this event only, so read that one from `userType`.
-  const part = fromUserType(userType);
+  const part = roleOfUserType(userType);
   if (part) return part.player;
   // Players of other teams are guests.
   const isPlayingAs = !roleInTeam || ['Captain', 'Guest'].includes(roleInTeam);

@@ -4,8 +4,8 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { BattingRow, CricketScorecard } from '@common/wire/scorecards';
 import { describe, expect, it, test } from 'vitest';
-import { draftChange, membersByDate, type TeamMember } from './availability-grid';
-import { type Forecast, nearGame } from './event-weather.service';
+import { availabilityRows, draftTeamChange, type AvailabilityRow } from './availability-grid';
+import { nearGame, type Forecast } from './event-weather.service';
 import { inviteeLists, isPlayer } from './invitee-lists';
 import { sortInvitees } from './invitee-order';
 import { battingFigures, sideTotal } from './scorecard-figures';
@@ -55,8 +55,8 @@ describe('the people of an event', () => {
 });
 
 describe('the table of dates', () => {
-  const place = (member: TeamMember) => member.eventsData[0];
-  const member = (id: number, fields?: Partial<EventUser>): TeamMember => ({
+  const place = (member: AvailabilityRow) => member.eventsData[0];
+  const member = (id: number, fields?: Partial<EventUser>): AvailabilityRow => ({
     contact: { userAccountId: id } as Contact,
     eventsData: [fields && user(id, fields)],
   });
@@ -69,7 +69,7 @@ describe('the table of dates', () => {
       member(4, { selected: 5, draftSelection: 5 }),
       member(5),
     ];
-    const { addToDraft, removeFromDraft } = draftChange(members, place, new Set([1, 2, 5]));
+    const { addToDraft, removeFromDraft } = draftTeamChange(members, place, new Set([1, 2, 5]));
     expect(addToDraft.map(({ eventUser }) => eventUser.userAccountId)).toEqual([1]);
     expect(removeFromDraft.map(({ eventUser }) => eventUser.userAccountId)).toEqual([3]);
   });
@@ -78,7 +78,7 @@ describe('the table of dates', () => {
     const dates = [{ eventFixtureId: 6 }, { eventFixtureId: 7, contactLabelIds: [1] }] as EventFixture[];
     const contact = { userAccountId: 1, addressLabels: [] } as unknown as Contact;
     const invited = new Map([[7, [user(1, { player: true, responseType: 'Yes' })]]]);
-    const [row] = membersByDate([contact], dates, invited, dates[1]!);
+    const [row] = availabilityRows([contact], dates, invited, dates[1]!);
     expect(row?.eventsData.map((entry) => entry?.responseType)).toEqual([undefined, 'Yes']);
   });
 
@@ -87,7 +87,7 @@ describe('the table of dates', () => {
     const contacts = [1, 2, 3].map((userAccountId) => ({ userAccountId, addressLabels: [] }));
     const managers = [user(1, { player: false }), user(2, { player: false, draftSelection: 5 })];
     const invited = new Map([[7, [...managers, user(3, { player: false })]]]);
-    const members = membersByDate(contacts as unknown as Contact[], [event!], invited, event!, [1]);
+    const members = availabilityRows(contacts as unknown as Contact[], [event!], invited, event!, [1]);
     expect(members.map(({ contact }) => contact.userAccountId)).toEqual([1, 2]);
   });
 });

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import { ModalService } from '@app/shared/modal.service';
-import { matchFilter } from '../events.screens';
+import { matchFilterPicker } from '../events.screens';
 
 /** Lets a person choose which events and teams are shown side by side. */
 @Injectable({ providedIn: 'root' })
@@ -12,7 +12,7 @@ export class MatchFilterService {
 
   /** At least one has to be visible. Returns undefined if the person cancels. */
   async choose(matches: MatchFilterEntry[], at: Event): Promise<MatchFilterEntry[] | undefined> {
-    const chosen = await this.modals.open(matchFilter, { matches }, { at });
+    const chosen = await this.modals.open(matchFilterPicker, { matches }, { at });
     if (!chosen || chosen.some(({ visible }) => visible)) return chosen;
     await this.alerts.showMessage('selectionManager.filter.none', 'selectionManager.filter.noneText');
     return this.choose(chosen, at);

@@ -1,6 +1,6 @@
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { expect, test } from 'vitest';
-import { rebased } from './event-edits';
+import { editsForNewerVersion } from './event-edits';
 import { noEdits, resultChange, withChange, withResult } from './match-result';
 
 const goal = (time: number, userAccountId: number) => ({ time, userAccountId }) as MatchStatistic;
@@ -18,7 +18,7 @@ test('keeps everything when two people record a match at the same time', () => {
 
 test('changes only one side’s score when somebody corrects it in the event’s form', () => {
   const [seen, now] = [match([], ['1', '0']), match([], ['1', '1'])];
-  expect(rebased({ homeScore: '2' }, seen, now)).toEqual({ homeScore: '2' });
+  expect(editsForNewerVersion({ homeScore: '2' }, seen, now)).toEqual({ homeScore: '2' });
 });
 
 test('keeps each score with its team when somebody else changes who played at home', () => {
@@ -28,7 +28,7 @@ test('keeps each score with its team when somebody else changes who played at ho
   const turned = { homeScore: '1', awayScore: '3' };
   // This holds in the form for the result, in the event's form, and on a device that waits for a network.
   expect(withResult(now, { ...noEdits, fields }, seen)).toMatchObject({ ...turned, homeFixture: 'Away' });
-  expect(rebased(fields, seen, now)).toEqual(turned);
+  expect(editsForNewerVersion(fields, seen, now)).toEqual(turned);
   const change = resultChange(seen, { ...seen, ...fields });
   expect(withChange(now, change)).toMatchObject({ ...turned, homeFixture: 'Away' });
   // The server already has the change.

@@ -1,7 +1,7 @@
 import { isDeepEqual } from '@common/merge-changes';
 import { mergeResult, mergeStatistics, scoreText, withHomeOrAway } from '@common/scores';
 import type { EventFixture, EventSaveRequest, MatchStatistic } from '@common/wire/events';
-import { sentResult } from './event-saving';
+import { resultToSend } from './event-saving';
 
 /** The score of a match, and what happened in it. */
 export type MatchResult = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture' | 'statistics'>;
@@ -63,7 +63,7 @@ export function resultChange(before: MatchResult, after: MatchResult): ResultCha
       ...(isOnOtherSide && { homeFixture }),
       ...(isNoted && { statistics }),
     },
-    ...((isScored || isOnOtherSide) && { before: sentResult(before) }),
+    ...((isScored || isOnOtherSide) && { before: resultToSend(before) }),
     ...(isNoted && { statisticsBefore }),
   };
 }

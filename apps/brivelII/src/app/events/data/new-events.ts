@@ -2,7 +2,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { DateTime } from 'luxon';
-import { publishOptionsForNew, responseOptionsFor } from './event-options';
+import { initialPublishOptions, initialResponseOptions } from './event-options';
 
 interface Maker {
   user: CurrentUser;
@@ -57,8 +57,8 @@ export function blankEvent(eventType: EventType, title: string, { user, club, no
     cancelledDate: -1,
     deletedDate: -1,
     editedDate: -1,
-    responseOptions: responseOptionsFor(eventType, user, club),
-    publishOptions: publishOptionsForNew(),
+    responseOptions: initialResponseOptions(eventType, user, club),
+    publishOptions: initialPublishOptions(),
   };
 }
 

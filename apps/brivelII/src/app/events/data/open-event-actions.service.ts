@@ -370,7 +370,7 @@ export class OpenEventActionsService {
     delete copy.publishOptions?.reportUrl;
     return {
       ...copy,
-      contactLabelIds: this.eventRights.plannedFor(event),
+      contactLabelIds: this.eventRights.teamIdsToPlanFor(event),
       eventFixtureId: -1,
       // A training can be copied to several days, which then form a series.
       series: crypto.randomUUID(),

@@ -1,6 +1,6 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { EventFixture } from '@common/wire/events';
-import { startingAt } from './event-edits';
+import { editsForNewStart } from './event-edits';
 import { withTimesOnStartDay } from './event-times';
 
 /** A detail of a match that differs on the league's platform. */
@@ -66,7 +66,7 @@ export function onDay(event: EventFixture, startDate: number, dates: DateTimeSer
 export function atTime(event: EventFixture, time: string, dates: DateTimeService): Partial<EventFixture> {
   const { hour, minute } = dates.fromFormat(time, 'HH:mm');
   const matchTime = +dates.fromMillis(event.startDate).startOf('day').set({ hour, minute });
-  if (event.matchTime > 0) return startingAt(event, matchTime, dates);
+  if (event.matchTime > 0) return editsForNewStart(event, matchTime, dates);
   if (!(event.meetTime > 0)) return { matchTime };
 
   const { meetTime } = withTimesOnStartDay(event, dates, true);

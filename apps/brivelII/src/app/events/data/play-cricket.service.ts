@@ -19,13 +19,13 @@ import type { EventFixture } from '@common/wire/events';
 import type { CricketScorecard, ScorecardFile } from '@common/wire/scorecards';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { firstValueFrom, timeout } from 'rxjs';
-import { countMatch, type CricketPlayerStats, playerStats, PlayerTally } from './cricket-stats';
+import { addMatchToTallies, type CricketPlayerStats, playerStats, PlayerTally } from './cricket-stats';
 import { EventChangesService } from './event-changes.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
-import { EventFixtureService, type SaveManner } from './event-fixture.service';
+import { EventFixtureService, type SaveOptions } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
 import { EventRightsService } from './event-rights.service';
-import { type Change, wholesOf } from './event-saving';
+import { type EventChange, previousValues } from './event-saving';
 import { fullTimeAddress, type FullTimeFixtureDetail, readFullTimePage } from './full-time-page';
 import { platformKey } from './import/imported-fixture';
 import {
@@ -223,7 +223,7 @@ export class PlayCricketService {
         match_details?: CricketScorecard[];
       };
       const scorecard = answer.match_details?.[0];
-      if (!noSave && scorecard?.result_description && this.eventRights.manages(event)) {
+      if (!noSave && scorecard?.result_description && this.eventRights.canManage(event)) {
         await this.saveMatchDetail(scorecard, event.eventFixtureId);
       }
       return scorecard;
@@ -259,7 +259,7 @@ export class PlayCricketService {
     };
     await Promise.all(fixtures.map(read));
     const missing = fixtures.filter((event) => !cards.has(event.eventFixtureId) && hasScorecard(event));
-    const open = missing.filter((event) => this.eventRights.manages(event));
+    const open = missing.filter((event) => this.eventRights.canManage(event));
     let answers = 0;
     const fetch = async (event: EventFixture) => {
       const card = await this.fetchScorecard(event);
@@ -314,10 +314,10 @@ export class PlayCricketService {
     for (const fixture of fixtures) {
       const card = cards.get(fixture.eventFixtureId);
       if (card) {
-        countMatch(card, fixture, tallies);
+        addMatchToTallies(card, fixture, tallies);
       }
     }
-    return rows.map(({ member, tally }) => ({ ...member, stats: tally.result(true) }));
+    return rows.map(({ member, tally }) => ({ ...member, stats: tally.totals(true) }));
   }
 
   /** Saves the result that the platform has. Only the event's managers do this. */
@@ -325,17 +325,17 @@ export class PlayCricketService {
     fetched: CricketScorecard | FullTimeFixtureDetail,
     event: EventFixture,
   ): Promise<void> {
-    if (!this.eventRights.manages(event)) return;
+    if (!this.eventRights.canManage(event)) return;
 
     // Others may have changed the notes while the person was answering questions.
-    const known = this.events.find(event.eventFixtureId) ?? event;
+    const known = this.events.findEvent(event.eventFixtureId) ?? event;
     const result = newResult(known, fetched);
     const wasJustChecked = !isOlder(event, MINUTE_MS);
     if (!Object.keys(result).length && wasJustChecked) return;
 
     const platformData = { ...event.platformData, lastChecked: Date.now() };
     const names = Object.keys(result);
-    await this.save(event, { ...result, platformData }, false, undefined, wholesOf(known, names));
+    await this.save(event, { ...result, platformData }, false, undefined, previousValues(known, names));
   }
 
   /** Whether to check the day and time of an upcoming match. This is due five days after the last check. */
@@ -400,7 +400,7 @@ export class PlayCricketService {
     const accepted = await this.pcChangesAlert(news, event, page, showTitle);
     const platformData = { ...event.platformData, lastChecked: Date.now() };
     // A colleague may have accepted the same change in the meantime, and people were notified then.
-    const known = this.events.find(event.eventFixtureId) ?? event;
+    const known = this.events.findEvent(event.eventFixtureId) ?? event;
     await this.events.mergeEvents([{ ...known, platformData }], { knownOnly: true, persist: false });
     const hasChanged = Object.keys(accepted).length > 0;
     const next = { ...known, ...accepted, platformData };
@@ -446,8 +446,8 @@ export class PlayCricketService {
     { eventFixtureId }: EventFixture,
     updateFields: Partial<EventFixture>,
     sendPrompts = false,
-    manner?: SaveManner,
-    before: Pick<Change, 'before'> = {},
+    manner?: SaveOptions,
+    before: Pick<EventChange, 'before'> = {},
   ) {
     const change = { eventFixtureId, localId: Date.now(), updateFields, sendPrompts, ...before };
     return this.events.saveEvent(change, manner);

@@ -138,7 +138,7 @@ describe('a match on a league’s platform', () => {
       // This person was asked before the colleague accepted.
       await check(event);
       expect(device.asked('saveEvent').map(({ fields }) => fields['sendPrompts'])).toEqual([true, false]);
-      expect(events.find(event.eventFixtureId)).toMatchObject({
+      expect(events.findEvent(event.eventFixtureId)).toMatchObject({
         startDate: now.startDate,
         matchTime: now.matchTime,
       });
@@ -248,7 +248,7 @@ describe('a match on a league’s platform', () => {
       ({ platformData }) => platformData?.platformName === 'playCricket',
     );
     const played = season.filter(({ homeScore }) => !!homeScore).length;
-    const manages = vi.spyOn(TestBed.inject(EventRightsService), 'manages').mockReturnValue(false);
+    const manages = vi.spyOn(TestBed.inject(EventRightsService), 'canManage').mockReturnValue(false);
     const counts = async () => {
       const { cards, of } = await service.scorecardsOf(season, club);
       return [cards.size, of];
@@ -270,7 +270,7 @@ describe('a match on a league’s platform', () => {
     const season = TestBed.inject(EventFixtureService).events.filter(
       ({ platformData }) => platformData?.platformName === 'playCricket',
     );
-    vi.spyOn(TestBed.inject(EventRightsService), 'manages').mockReturnValue(true);
+    vi.spyOn(TestBed.inject(EventRightsService), 'canManage').mockReturnValue(true);
     const site = vi.mocked(TestBed.inject(HttpService).absoluteGetText);
     const answer = site.getMockImplementation()!;
     const found = vi.fn<(found: Scorecards) => void>();

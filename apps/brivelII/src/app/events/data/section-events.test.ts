@@ -6,7 +6,7 @@ import type { EventFixture } from '@common/wire/events';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { calendarOf, type KeptEvent } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
-import { everything } from './calendar-filter';
+import { SHOW_ALL_EVENTS } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { SectionEventsService } from './section-events.service';
@@ -97,7 +97,7 @@ describe('the calendar of a section', () => {
     expect(loaded()).toEqual(['2026-02-01', '2026-05-31']);
 
     TestBed.inject(EventFixtureUtilsService).filterEventsSubject.next({
-      ...everything,
+      ...SHOW_ALL_EVENTS,
       eventTypesExcluded: ['Fixture', 'Training', 'Social'],
     });
     expect(await section.loadEarlier(new Date('2025-11-20').getTime())).toBe(0);

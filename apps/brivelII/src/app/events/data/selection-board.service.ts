@@ -323,7 +323,7 @@ export class SelectionBoardService {
           contactLabel,
           title: event.title,
           fakeFixture: false,
-          readOnly: isCancelled(event) || !this.eventRights.manages(event),
+          readOnly: isCancelled(event) || !this.eventRights.canManage(event),
         };
       });
     const squads = this.teams()

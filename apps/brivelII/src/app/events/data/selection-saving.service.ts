@@ -65,7 +65,7 @@ export class SelectionSavingService {
 
   /** Players are notified of their selection only until the event begins. */
   private notifies(eventFixtureId: number): boolean {
-    const event = this.events.find(eventFixtureId);
+    const event = this.events.findEvent(eventFixtureId);
     return !event || isUpcoming(event);
   }
 }

@@ -102,9 +102,9 @@ export class TeamsheetService {
    * positions.
    */
   private async stillIn(team: readonly EventUser[], { eventFixtureId }: EventFixture): Promise<EventUser[]> {
-    await this.events.invitedTo(eventFixtureId);
+    await this.events.loadInvitedOrStored(eventFixtureId);
     // This includes changes that are still being sent.
-    const places = this.events.find(eventFixtureId)?.eventUsersData?.data;
+    const places = this.events.findEvent(eventFixtureId)?.eventUsersData?.data;
     if (!places) return [...team];
     const now = new Map(places.map((place) => [place.userAccountId, place]));
     return team.flatMap((before) => {

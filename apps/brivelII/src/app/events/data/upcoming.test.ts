@@ -6,7 +6,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
-import { countAttendance, shownCells } from './attendance-counts';
+import { countAttendance, visibleCounts } from './attendance-counts';
 import type { InviteSummary } from './invite-summary';
 import { hasTeam, slidesOf, upcoming } from './upcoming';
 
@@ -145,14 +145,14 @@ it('counts the answers, and shows what matters for each type of event', () => {
     viewed: 1,
     paid: 0,
   });
-  expect(shownCells(training, { ...counts, attended: 0 }, false)).toEqual([
+  expect(visibleCounts(training, { ...counts, attended: 0 }, false)).toEqual([
     'going',
     'maybe',
     'notGoing',
     'viewed',
     'invited',
   ]);
-  expect(shownCells(training, { ...counts, attended: 0 }, true)).toEqual([
+  expect(visibleCounts(training, { ...counts, attended: 0 }, true)).toEqual([
     'attended',
     'going',
     'maybe',
@@ -160,12 +160,12 @@ it('counts the answers, and shows what matters for each type of event', () => {
     'viewed',
   ]);
   const sold = { ...training, requiresPrepayment: true };
-  expect(shownCells(sold, { ...counts, attended: 0 }, false)).toEqual(['paid', 'viewed', 'invited']);
+  expect(visibleCounts(sold, { ...counts, attended: 0 }, false)).toEqual(['paid', 'viewed', 'invited']);
 
   const match = on(1, { eventType: 'Fixture' });
   const answers = ['going', 'maybe', 'notGoing', 'invited'];
-  expect(shownCells(match, counts, false, false)).toEqual(answers);
+  expect(visibleCounts(match, counts, false, false)).toEqual(answers);
   const open = { ...match, publishOptions: { teamsheetVisible: true } } as EventFixture;
-  expect(shownCells(open, counts, false, false)).toEqual(['selected', ...answers]);
-  expect(shownCells(training, counts, false, false)).toEqual(answers);
+  expect(visibleCounts(open, counts, false, false)).toEqual(['selected', ...answers]);
+  expect(visibleCounts(training, counts, false, false)).toEqual(answers);
 });

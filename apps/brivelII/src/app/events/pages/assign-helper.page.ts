@@ -24,7 +24,7 @@ import { fullName, guardianIdsOf, isAdultMember, isDeletedMember } from '@common
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { reportUrl } from '../data/event-report.service';
+import { eventReportPath } from '../data/event-report.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { EventUserMapService } from '../data/event-user-map.service';
 
@@ -111,7 +111,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
       this.language.text(`events.helper.${this.job()}.${key}`, { ...values });
     const link = this.isAttendance()
       ? pageLink(`/app/events/register/${Number(eventFixtureId)}`, text('open'))
-      : internalLink(`editreport:${reportUrl(eventFixtureId)}`, text('open'));
+      : internalLink(`editreport:${eventReportPath(eventFixtureId)}`, text('open'));
     const own = escapeMarkup(this.words().trim());
     const message = [
       `<b>${escapeMarkup(text('heading'))}</b>`,

@@ -34,7 +34,7 @@ import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { askedFor, coveredBy } from '../data/event-tickets';
+import { amountFor, coveredPeople } from '../data/event-tickets';
 import type { InviteSummary } from '../data/invite-summary';
 import type { InviteeRow } from '../data/invitee-order';
 
@@ -297,14 +297,15 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     });
     const people = this.peopleToCharge(event, summary);
     const ids = people.map(({ userAccountId }) => userAccountId);
-    const passes = isMatch ? new Set() : await this.fees.passHolders(event, ids);
+    const passes = isMatch ? new Set() : await this.fees.findPassHolders(event, ids);
     if (!passes) return false;
 
     // Whether the event sells these products itself. If they were chosen only now, guests from other teams can't be
     // charged for them.
     const sold = new Set(event.stripeProductIds);
     const isSold = isMatch || this.products().every(({ stripeProductId }) => sold.has(stripeProductId));
-    const mayPay = ({ contact }: EventUser) => isSold || !contact || this.eventRights.collectsFrom(contact);
+    const mayPay = ({ contact }: EventUser) =>
+      isSold || !contact || this.eventRights.canChargeAnyAmount(contact);
     const guests = people.filter((one) => !mayPay(one)).length;
     if (guests) {
       void this.toasts.presentToast(this.language.text('events.assignMatchFees.guests', { count: guests }));
@@ -327,7 +328,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
       void this.checkMemberships(rows);
     }
     if (targets.length && rows.length) {
-      void this.fees.howTo(event);
+      void this.fees.explainCharging(event);
     }
     return true;
   }
@@ -364,8 +365,10 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   private chargedBefore(rows: readonly FeeRow[], invoices: readonly Invoice[]): string[] {
     return rows.flatMap(({ eventUser, matchFeeProduct }) => {
       const { userAccountId: id } = eventUser;
-      const own = invoices.filter((invoice) => coveredBy(invoice).some((one) => one.userAccountId === id));
-      const charged = (some: readonly Invoice[]) => sumAmounts(some.map((invoice) => askedFor(invoice, id)));
+      const own = invoices.filter((invoice) =>
+        coveredPeople(invoice).some((one) => one.userAccountId === id),
+      );
+      const charged = (some: readonly Invoice[]) => sumAmounts(some.map((invoice) => amountFor(invoice, id)));
       if (!own.length || charged(firstInstalments(own)) === matchFeeProduct?.cost) return [];
       return `${this.nameOf(eventUser)}: ${this.money.format(charged(own), this.currency())}`;
     });

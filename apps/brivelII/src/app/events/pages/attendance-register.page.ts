@@ -53,7 +53,7 @@ import { AttendanceRegisterService, type RegisterRow } from '../data/attendance-
 import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
-import { partFor } from '../data/event-review';
+import { invoicePartFor } from '../data/event-review';
 import { EventRightsService } from '../data/event-rights.service';
 import { lacksTicket } from '../data/invited';
 
@@ -109,17 +109,17 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly content = viewChild(IonContent);
   private readonly count = viewChild<ElementRef<HTMLElement>>('count');
   protected readonly only = computed(() =>
-    this.register.ids().length === 1 ? this.register.all()[0] : undefined,
+    this.register.ids().length === 1 ? this.register.registerEvents()[0] : undefined,
   );
   /** Whether the person manages the event. Helpers only mark who is present. */
   protected readonly isManager = computed(() => {
     const event = this.only();
-    return !!event && this.eventRights.manages(event);
+    return !!event && this.eventRights.canManage(event);
   });
   /** Whether the invited people are hidden from this person, because they aren't part of the event. */
   protected readonly isWithheld = computed(() =>
     this.register
-      .all()
+      .registerEvents()
       .some(({ eventUsersData }) => eventUsersData?.data.some(({ userAccountId }) => userAccountId < 0)),
   );
   /** Whether this is a match. Its players are checked in, which can't be undone. */
@@ -132,13 +132,13 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
    */
   protected readonly isListed = computed(() => {
     this.eventRights.members();
-    const people = this.register.all().flatMap(({ eventUsersData }) => eventUsersData?.data ?? []);
+    const people = this.register.registerEvents().flatMap(({ eventUsersData }) => eventUsersData?.data ?? []);
     const isNamed = ({ userAccountId: id }: EventUser) => id < 0 || !!this.addressBook.getContactSync(id);
     return this.register.isReady() && (!!this.isBookWhole() || people.every(isNamed));
   });
   protected readonly limit = linkedSignal({ source: this.register.isSignOuts, computation: () => BLOCK });
   protected readonly isAllMarked = computed(() => {
-    const rows = this.register.shown();
+    const rows = this.register.visibleRows();
     const isOut = this.register.isSignOuts();
     return rows.length > 0 && rows.every((row) => (isOut ? row.isSignedOut : row.isPresent));
   });
@@ -153,7 +153,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
    */
   private readonly ticketed = computed(() => {
     const event = this.only();
-    const isTold = event?.eventUsersData && sellsTickets(event) && this.eventRights.collects(event);
+    const isTold = event?.eventUsersData && sellsTickets(event) && this.eventRights.canCollectMoney(event);
     return isTold ? event.eventFixtureId : undefined;
   });
   /** The people who need no ticket, because they have a pass for the event. */
@@ -166,7 +166,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     loader: async () => {
       const event = untracked(this.only);
       const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
-      const holders = event && (await this.fees.passHolders(event, people));
+      const holders = event && (await this.fees.findPassHolders(event, people));
       // After an error, nobody is marked as having no ticket.
       if (!holders) throw new Error('Nobody knows who has a pass');
       return holders;
@@ -189,13 +189,16 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly checked = resource({
     params: shallowEqualComputed(() => {
       const isAsked =
-        this.isBookWhole() && this.register.all().every((event) => this.eventRights.manages(event));
+        this.isBookWhole() &&
+        this.register.registerEvents().every((event) => this.eventRights.canManage(event));
       const ids = isAsked ? this.register.rows().map(({ eventUser }) => eventUser.userAccountId) : [];
       return [...new Set(ids)].sort().join() || undefined;
     }),
     loader: async ({ params }) => {
       const people = params.split(',').flatMap((id) => this.addressBook.getContactSync(Number(id)) ?? []);
-      const contactLabelIds = untracked(this.register.all).flatMap((event) => event.contactLabelIds);
+      const contactLabelIds = untracked(this.register.registerEvents).flatMap(
+        (event) => event.contactLabelIds,
+      );
       const checked = await this.memberships.checkTeamListMemberships(people, { contactLabelIds });
       const isKnown = checked.every(({ checkedMembership }) => checkedMembership);
       // If the club has no season, it requires nothing. Otherwise this is an error, or everybody would seem to have
@@ -220,10 +223,10 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   });
 
   protected readonly toggleAll = new Task(async () => {
-    const { doManagerKestro, isSignOuts, markAll, shown } = this.register;
+    const { doManagerKestro, isSignOuts, markAll, visibleRows } = this.register;
     const isMarked = !this.isAllMarked();
     // Read the list now: while the person answers the question, it may be loaded again and be empty for a moment.
-    const rows = shown();
+    const rows = visibleRows();
     const checksIn = (this.isMatch() || doManagerKestro()) && isMarked && !isSignOuts();
     if (checksIn && !(await this.confirmCheckIns())) return;
 
@@ -249,14 +252,17 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     });
     effect(() => this.register.doManagerKestro.set(!!this.isFixture()));
     const found = computed(
-      () => this.register.all().length === this.register.ids().length && this.register.ids().length,
+      () =>
+        this.register.registerEvents().length === this.register.ids().length && this.register.ids().length,
     );
     effect(() => {
       if (found()) {
         untracked(() => void this.register.load());
       }
     });
-    const isGone = computed(() => !!this.register.all().length && !this.register.all().some(isExistingEvent));
+    const isGone = computed(
+      () => !!this.register.registerEvents().length && !this.register.registerEvents().some(isExistingEvent),
+    );
     effect(() => {
       if (isGone()) {
         untracked(() => void this.leaveDeleted());
@@ -322,7 +328,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     );
     if (!isSure) return false;
 
-    await this.fees.charge(eventFixtureId, { people });
+    await this.fees.openChargePage(eventFixtureId, { people });
     await this.events.checkPaymentData({ eventFixtureId }, true);
     return true;
   }
@@ -402,7 +408,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   /** What was paid for the place, with the reason for a reduced price, for example "£3.00 Junior". */
   protected detailOf(user: EventUser): string {
-    const paid = user.paidInvoice && partFor(user.paidInvoice, user.userAccountId);
+    const paid = user.paidInvoice && invoicePartFor(user.paidInvoice, user.userAccountId);
     const concession = paid?.invoiceProducts[0]?.concession?.concessionType ?? '';
     const isOpen = !!user.unPaidInvoice || this.isAutoPaid(user);
     const amount = paid && !isOpen ? this.money.format(chargedAmount(paid), paid.currency) : '';

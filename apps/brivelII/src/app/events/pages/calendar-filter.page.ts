@@ -9,7 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { EventType } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type CalendarFilter, countFilters, everything } from '../data/calendar-filter';
+import { type CalendarFilter, countFilters, SHOW_ALL_EVENTS } from '../data/calendar-filter';
 
 const badges: [EventType, string][] = [
   ['Fixture', 'event.filter.fixtures'],
@@ -70,7 +70,7 @@ export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
   }
 
   protected async clear(): Promise<void> {
-    await this.close(everything);
+    await this.close(SHOW_ALL_EVENTS);
   }
 
   protected async done(): Promise<void> {

@@ -13,7 +13,7 @@ import { mergeChanges } from '@common/merge-changes';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, CompetitionData } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { cleanCompetition, fromLeague, leaguePlatform } from '../data/competition-form';
+import { competitionToSave, initialCompetition, leaguePlatform } from '../data/competition-form';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import type { ImportedCell } from '../events.screens';
@@ -38,9 +38,9 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
 
   /** The competition before the changes. */
   private readonly before = computed(() =>
-    fromLeague(this.competitions.getCompetitionById(this.competitionId() ?? -1), undefined),
+    initialCompetition(this.competitions.getCompetitionById(this.competitionId() ?? -1), undefined),
   );
-  protected readonly competition = linkedSignal(() => fromLeague(this.before(), this.importData()));
+  protected readonly competition = linkedSignal(() => initialCompetition(this.before(), this.importData()));
   /** The platform that has the table. It depends on the club's sport and country. */
   protected readonly sportCountry = computed(() => {
     const team = this.contactLabel();
@@ -51,12 +51,12 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
 
   protected readonly save = new Task(async () => {
     const before = this.before();
-    const latest = await this.competitions.latest(before);
+    const latest = await this.competitions.loadLatestVersion(before);
     if (!latest) return;
 
     const changed = mergeChanges(before, this.competition(), latest);
     const saved = await this.competitions.saveCompetition(
-      cleanCompetition(changed, this.contactLabel()?.contactLabelId),
+      competitionToSave(changed, this.contactLabel()?.contactLabelId),
     );
     if (saved) {
       await this.close(saved);

@@ -57,26 +57,26 @@ import { ScoreHolderComponent } from '../components/score-holder.component';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventChangesService } from '../data/event-changes.service';
 import {
-  differences,
+  changedSettings,
+  changedVisibleFields,
+  editsForNewDay,
+  editsForNewerVersion,
+  editsForNewStart,
   type EventEdits,
   type EventTime,
-  firstTime,
-  isOpenMatch,
-  type Missing,
-  missingIn,
-  movedTo,
-  realEdits,
-  rebased,
-  settingEdits,
-  startingAt,
-  timeOnDay,
+  firstMissingField,
+  includeNewMembers,
+  lacksOpponent,
+  type MissingField,
+  parseTimeOnDay,
+  suggestedTime,
   withEdits,
-  withNewMembers,
+  withoutRevertedEdits,
 } from '../data/event-edits';
 import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
-import { withOptions } from '../data/event-options';
+import { withMissingOptions } from '../data/event-options';
 import { EventPickersService } from '../data/event-pickers.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { withDurations } from '../data/lead-times';
@@ -84,7 +84,7 @@ import { resultOf } from '../data/match-result';
 import { noteMarkup, noteText } from '../data/note-text';
 import { unheardOf } from '../data/unheard';
 import { cleanVenue } from '../data/venue-fields';
-import { pickNumber } from '../events.screens';
+import { numberPicker } from '../events.screens';
 
 /**
  * The form for a new or existing event. It shows at once what others change in the meantime, and keeps their changes.
@@ -148,7 +148,7 @@ export class EditEventComponent extends FormScreen<void> {
     const given = this.externalEvent() ?? (this.stored() || undefined);
     const [team] = given && !given.contactLabelIds.length ? this.onlyTeam() : [];
     const event = given && team ? { ...given, contactLabelIds: [team.contactLabelId] } : given;
-    return event && withDurations(withOptions(event, this.eventRights.currentUser(), this.club()));
+    return event && withDurations(withMissingOptions(event, this.eventRights.currentUser(), this.club()));
   });
   private readonly edits = signal<EventEdits>({});
   protected readonly event = computed(() => {
@@ -215,7 +215,7 @@ export class EditEventComponent extends FormScreen<void> {
   protected readonly staysManager = computed(() => {
     const event = this.event();
     const limited = event && { ...event, responseOptions: { ...event.responseOptions, limitManagers: true } };
-    return this.isNew() || !limited || this.eventRights.manages(limited);
+    return this.isNew() || !limited || this.eventRights.canManage(limited);
   });
   /** The texts exactly as they were typed. A tidied text would lose the space before the next word. */
   private readonly typed = signal<{ kit?: string; notes?: string }>({});
@@ -229,7 +229,7 @@ export class EditEventComponent extends FormScreen<void> {
   /** The fields that others have changed since the form was opened. */
   protected readonly othersChanged = signal<string[]>([]);
   protected readonly sides: HomeFixture[] = ['Home', 'Away'];
-  protected readonly missing = signal<Missing | undefined>(undefined);
+  protected readonly missing = signal<MissingField | undefined>(undefined);
   protected readonly showNotificationTextHolder = signal(false);
   private readonly lastQuestion = viewChild<ElementRef<HTMLElement>>('lastQuestion');
   protected readonly notify = linkedSignal(() => this.sendPrompts() ?? true);
@@ -276,7 +276,7 @@ export class EditEventComponent extends FormScreen<void> {
     if (isMoved && (await this.changes.askToRestore(event, true))) return this.bringBack(event);
 
     const isQuiet = this.isOver() || this.isCancelled() || event.publishOptions?.draftEvent;
-    const others = await this.changes.chooseBatch(event, this.edits(), undefined, this.beforeSeries);
+    const others = await this.changes.chooseOtherEvents(event, this.edits(), undefined, this.beforeSeries);
     if (!others) return;
     if (others.length) return this.updateAll(event, others);
     if (isQuiet) return this.doSave(false);
@@ -333,13 +333,13 @@ export class EditEventComponent extends FormScreen<void> {
         }),
       };
       const stored = this.isNew() || this.beforeSeries ? undefined : this.base();
-      return stored ? realEdits(stored, changed) : changed;
+      return stored ? withoutRevertedEdits(stored, changed) : changed;
     });
   }
 
   protected updateOpponent(opponent: string): void {
     const known = this.base();
-    const open = known && isOpenMatch(known) ? known.title : '';
+    const open = known && lacksOpponent(known) ? known.title : '';
     this.change({ opponent, title: opponent ? `vs ${opponent}` : open });
   }
 
@@ -367,16 +367,16 @@ export class EditEventComponent extends FormScreen<void> {
   protected addTime(field: EventTime): void {
     const event = this.event();
     if (!event) return;
-    const time = firstTime(event, field, this.dates);
+    const time = suggestedTime(event, field, this.dates);
     this.change({ [field]: this.eventUtils.fixTimes({ ...event, [field]: time }, true)[field] });
   }
 
   protected updateTime(field: EventTime, text: string): void {
     const event = this.event();
     if (!event) return;
-    const time = timeOnDay(event.startDate, text, this.dates);
+    const time = parseTimeOnDay(event.startDate, text, this.dates);
     if (time === undefined) return;
-    this.change(field === 'matchTime' ? startingAt(event, time, this.dates) : { [field]: time });
+    this.change(field === 'matchTime' ? editsForNewStart(event, time, this.dates) : { [field]: time });
   }
 
   protected clearTime(field: EventTime): void {
@@ -395,7 +395,7 @@ export class EditEventComponent extends FormScreen<void> {
     );
     const [first = chosen?.date] = chosen?.dates ?? [];
     if (first === undefined) return;
-    this.change({ ...movedTo(event, first, this.dates), ...(isSeries && { dates: chosen?.dates }) });
+    this.change({ ...editsForNewDay(event, first, this.dates), ...(isSeries && { dates: chosen?.dates }) });
   }
 
   protected async selectTeamsGroups(): Promise<void> {
@@ -411,7 +411,7 @@ export class EditEventComponent extends FormScreen<void> {
     const isSocial = eventType === 'Social';
     this.change({
       contactLabelIds: isSocial
-        ? withNewMembers(ids, contactLabelIds, this.eventRights.allLabels() ?? [])
+        ? includeNewMembers(ids, contactLabelIds, this.eventRights.allLabels() ?? [])
         : ids,
     });
   }
@@ -484,7 +484,7 @@ export class EditEventComponent extends FormScreen<void> {
 
     tap.preventDefault();
     tap.stopPropagation();
-    const chosen = await this.modals.open(pickNumber, { value }, bottomSheet);
+    const chosen = await this.modals.open(numberPicker, { value }, bottomSheet);
     if (chosen === undefined || chosen === value) return;
     this.change(
       field === 'spacesAvailable' ? { spacesAvailable: chosen } : { responseOptions: { spaces: chosen } },
@@ -504,7 +504,7 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     const changed = event && (await this.pickers.advancedSettings(event));
     if (changed) {
-      this.change(settingEdits(event, changed));
+      this.change(changedSettings(event, changed));
     }
   }
 
@@ -555,7 +555,7 @@ export class EditEventComponent extends FormScreen<void> {
       const user = this.eventRights.currentUser();
       void this.teamChooser.onlyTeam(user, eventType).then((team) => team && this.onlyTeam.set([team]));
     }
-    const moved = movedTo(event, event.startDate, this.dates);
+    const moved = editsForNewDay(event, event.startDate, this.dates);
     if (Object.keys(moved).length > 1) {
       this.change({ matchTime, meetTime, endDate, ...moved });
     }
@@ -576,10 +576,10 @@ export class EditEventComponent extends FormScreen<void> {
       return void this.close();
     }
     if (before) {
-      this.edits.update((edits) => rebased(edits, before, event));
+      this.edits.update((edits) => editsForNewerVersion(edits, before, event));
     }
     if (!before || this.isBusy()) return;
-    const names = differences(before, event).map((name) =>
+    const names = changedVisibleFields(before, event).map((name) =>
       this.language.text(`events.editEvent.field.${name}`),
     );
     if (names.length) {
@@ -593,7 +593,7 @@ export class EditEventComponent extends FormScreen<void> {
   }
 
   private isComplete(event: EventFixture): boolean {
-    const missing = missingIn(event, this.base() ?? event, this.requiresPayment());
+    const missing = firstMissingField(event, this.base() ?? event, this.requiresPayment());
     this.missing.set(missing);
     if (!missing) return true;
 
@@ -615,7 +615,7 @@ export class EditEventComponent extends FormScreen<void> {
     const isSaved = await this.changes.save(event, Object.keys(this.edits()), telling, (dates) => {
       const [first] = dates;
       if (first) {
-        this.change({ ...movedTo(this.event() ?? event, first, this.dates), dates });
+        this.change({ ...editsForNewDay(this.event() ?? event, first, this.dates), dates });
       }
       // All events were created after all.
       else if (!this.isBusy()) {
@@ -632,7 +632,7 @@ export class EditEventComponent extends FormScreen<void> {
 
   private async updateAll(event: EventFixture, others: EventFixture[]): Promise<void> {
     this.beforeSeries ??= this.base();
-    if (await this.changes.updateAll(event, this.edits(), others, this.beforeSeries)) {
+    if (await this.changes.updateSeveral(event, this.edits(), others, this.beforeSeries)) {
       await this.close();
     }
   }
@@ -660,7 +660,7 @@ export class EditEventComponent extends FormScreen<void> {
     if (await this.keepChanges()) {
       await this.close();
     }
-    await this.fees.tellPaid(event);
+    await this.fees.showPaymentsAfterCancellation(event);
   }
 
   /** Saves the other changes after a cancellation, without another notification. */
@@ -672,7 +672,7 @@ export class EditEventComponent extends FormScreen<void> {
 
   private async callOff(event: EventFixture, reason: string): Promise<boolean> {
     if ((await this.offlineCheck.checkNow({ tells: false })).offline) return false;
-    return !!(await this.loader.withLoader(() => this.changes.cancel(event, reason)));
+    return !!(await this.loader.withLoader(() => this.changes.cancelWithReason(event, reason)));
   }
 
   /** Whether invited people can see the event. If it is a draft, they aren't notified of its cancellation. */
@@ -720,7 +720,7 @@ export class EditEventComponent extends FormScreen<void> {
   }
 
   private async saveQuietly(event: EventFixture): Promise<boolean> {
-    const isSaved = await this.changes.saveQuietly(event, Object.keys(this.edits()));
+    const isSaved = await this.changes.saveWithoutNotification(event, Object.keys(this.edits()));
     this.unsaved.set(!isSaved);
     return isSaved;
   }
@@ -731,7 +731,7 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     this.deleting.set(true);
     try {
-      if (event && (await this.changes.remove(event))) {
+      if (event && (await this.changes.confirmAndDelete(event))) {
         await this.close();
       }
     } finally {

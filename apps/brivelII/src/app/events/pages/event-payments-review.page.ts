@@ -59,11 +59,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
 import {
-  missingPeople,
+  paidButNotInvited,
   type PaymentReviewRow,
-  reviewRows,
+  paymentReviewRows,
+  paymentReviewTotals,
   type ReviewSection,
-  reviewTotals,
   spacesSold,
   treasurerSummary,
 } from '../data/event-review';
@@ -164,7 +164,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     this.members();
     const isTakenMonthly = (invoice: Invoice, payer: Contact) =>
       this.usingAutoPay() && this.autoPay.isInvoiceAutoPayAble(this.club(), invoice, payer);
-    return summary ? reviewRows(summary, this.find, isTakenMonthly) : [];
+    return summary ? paymentReviewRows(summary, this.find, isTakenMonthly) : [];
   });
   private readonly payers = computed(() =>
     [...new Set(this.rows().flatMap(({ contact }) => contact?.userAccountId ?? []))].sort().join(),
@@ -183,7 +183,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
       members.map(({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership?.productTitle]),
     );
   });
-  protected readonly totals = computed(() => reviewTotals(this.rows()));
+  protected readonly totals = computed(() => paymentReviewTotals(this.rows()));
   protected readonly treasurer = computed(() =>
     this.isTreasurer() && this.summary() ? treasurerSummary(this.rows(), this.find) : undefined,
   );
@@ -199,7 +199,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const event = this.event();
     if (!event || event.eventType === 'Fixture') return false;
     // Treasurers only see the other invited people if they are invited themselves.
-    const knowsInvited = this.eventRights.manages(event) || !!event.eventUserStatus;
+    const knowsInvited = this.eventRights.canManage(event) || !!event.eventUserStatus;
     return event.contactLabelIds.length > 0 && knowsInvited;
   });
   private hasLookedForMissing = false;
@@ -371,7 +371,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private async checkMissingPeopleInEvent(): Promise<void> {
     const event = this.event();
     // Only managers see the invited people.
-    if (!event || !this.eventRights.manages(event) || this.hasLookedForMissing) return;
+    if (!event || !this.eventRights.canManage(event) || this.hasLookedForMissing) return;
 
     this.hasLookedForMissing = true;
     // On a new device, the members are loaded some seconds after the event.
@@ -381,7 +381,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     if (!invited.length) {
       this.hasLookedForMissing = false;
     }
-    const people = invited.length ? missingPeople(this.rows(), invited, this.find) : [];
+    const people = invited.length ? paidButNotInvited(this.rows(), invited, this.find) : [];
     const isHere = () => event.eventFixtureId === this.event()?.eventFixtureId;
     if (!people.length || (await this.alerts.getTop()) || !isHere()) return;
 

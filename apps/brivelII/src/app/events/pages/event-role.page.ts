@@ -13,7 +13,7 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { fromUserType, inviteRole, roleOptions, toUserType } from '../data/event-roles';
+import { roleFromInvitation, roleOfUserType, roleOptions, userTypeFor } from '../data/event-roles';
 import type { EventRole, ManagerAccess } from '../events.screens';
 
 const INVITED = 'invited';
@@ -39,11 +39,11 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
   readonly managerReason = input<ManagerAccess['managerReason']>({});
 
   protected readonly invited = INVITED;
-  protected readonly inviteRole = computed(() => inviteRole(this.eventUser(), this.defaultManager()));
+  protected readonly inviteRole = computed(() => roleFromInvitation(this.eventUser(), this.defaultManager()));
   protected readonly options = computed(() =>
-    roleOptions.map((option) => ({ ...option, readableName: this.eventUtils.partName(option.name) })),
+    roleOptions.map((option) => ({ ...option, readableName: this.eventUtils.eventRoleName(option.name) })),
   );
-  private readonly before = computed(() => fromUserType(this.eventUser().userType));
+  private readonly before = computed(() => roleOfUserType(this.eventUser().userType));
   protected readonly chosen = linkedSignal(() => this.before()?.name ?? INVITED);
   /** Whether the person manages the event, if the chosen role allows both. */
   protected readonly manages = linkedSignal(() => this.before()?.manager ?? false);
@@ -86,7 +86,7 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
     const option = roleOptions.find(({ name }) => name === this.chosen());
     await this.close(
       option
-        ? { userType: toUserType(option, this.manages()), player: option.player }
+        ? { userType: userTypeFor(option, this.manages()), player: option.player }
         : { userType: 'clearEventRole', player: this.inviteRole().player },
     );
   }

@@ -112,7 +112,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
     await this.close();
     const does: Record<EventPurpose, () => Promise<unknown>> = {
       fine: () => this.fine(event),
-      ticket: () => this.fees.charge(eventFixtureId),
+      ticket: () => this.fees.openChargePage(eventFixtureId),
       matchFee: () => this.fees.setUpMatchFees(eventFixtureId, undefined, event),
       matchReport: () => this.reports.writeReport(event, [this.myTeam()]),
     };
@@ -140,7 +140,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
   private async fine(event: EventFixture): Promise<void> {
     // On a new device, the members are loaded later than the event.
     const [invited] = await Promise.all([
-      this.events.invitedTo(event.eventFixtureId),
+      this.events.loadInvitedOrStored(event.eventFixtureId),
       this.addressBook.whole(),
     ]);
     const played = invited.filter(isSelected);

@@ -14,7 +14,7 @@ import { DAY_MS, HOUR_MS } from '@common/time';
 import type { EventFixture, PublishOptions, ResponseOptions, ResponseType } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
-import { withOptions } from '../data/event-options';
+import { withMissingOptions } from '../data/event-options';
 import { deadlineOf, leadTimes, toDeadline, type DeadlineUnit } from '../data/lead-times';
 
 type PublishSwitch = Exclude<keyof PublishOptions, 'reportUrl' | 'allowGuests'>;
@@ -50,7 +50,7 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
 
   readonly event = input.required<EventFixture>();
 
-  protected readonly edited = linkedSignal<EventFixture>(() => withOptions(this.event()));
+  protected readonly edited = linkedSignal<EventFixture>(() => withMissingOptions(this.event()));
   protected readonly hasChanges = signal(false);
   protected readonly enableDeadline = linkedSignal(() => deadlineOf(this.event()) !== undefined);
   protected readonly deadline = linkedSignal(() => deadlineOf(this.event()) ?? { count: 1, unit: DAY_MS });

@@ -49,7 +49,7 @@ import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
 import { EventRightsService } from '../data/event-rights.service';
-import type { Change } from '../data/event-saving';
+import type { EventChange } from '../data/event-saving';
 import { ImportFixturesService } from '../data/import/import-fixtures.service';
 import { ImportQuestionsService, type SourceRows } from '../data/import/import-questions.service';
 import {
@@ -85,7 +85,7 @@ import {
   teamOf,
 } from '../data/import/imported-fixture';
 import { dateFormats, fittingFormat, type Reading } from '../data/import/reading';
-import { eventOver, saveFixtureOptions } from '../events.screens';
+import { eventModal, saveFixtureOptions } from '../events.screens';
 
 /** The maximum distance between a match's old and new day. */
 const MOVED = 120 * DAY_MS;
@@ -184,7 +184,7 @@ export class ImportFixturesPage {
   protected readonly fixsData = computed(() => {
     this.calendarNews();
     return this.table().fixsData.map((row) => {
-      const latest = row.event && this.events.find(row.event.eventFixtureId);
+      const latest = row.event && this.events.findEvent(row.event.eventFixtureId);
       return latest ? { ...row, event: isExistingEvent(latest) ? latest : undefined } : row;
     });
   });
@@ -441,7 +441,7 @@ export class ImportFixturesPage {
     );
     const contactLabelIds = teams.map(({ contactLabelId }) => contactLabelId);
     // Leave out other managers' teams, because the server refuses their matches.
-    const ownIds = new Set(this.eventRights.plannedFor({ eventType: 'Fixture', contactLabelIds }));
+    const ownIds = new Set(this.eventRights.teamIdsToPlanFor({ eventType: 'Fixture', contactLabelIds }));
     const known = {
       teams: teams.filter(({ contactLabelId }) => ownIds.has(contactLabelId)),
       competitions: this.live() ?? [],
@@ -684,7 +684,7 @@ export class ImportFixturesPage {
 
     // Create a match only once, even if the table contains it twice.
     const fresh: { key: string; event: EventFixture; rows: ImportRow[] }[] = [];
-    const moves = new Map<ImportRow, Change>();
+    const moves = new Map<ImportRow, EventChange>();
     for (const { row, event } of drafts) {
       const key = matchKey(event, this.reading());
       const linked = known.linkedTo(event) ?? twins.moved.get(event);
@@ -716,12 +716,12 @@ export class ImportFixturesPage {
       if (!(await this.alerts.confirm('fixtures.save', question, 'fixtures.saveYes'))) return;
     }
     if (moved) {
-      const isDone = await this.batches.saveAll('events.newEvent.multipleFixtures.updating', [
+      const isDone = await this.batches.saveChanges('events.newEvent.multipleFixtures.updating', [
         ...moves.values(),
       ]);
       if (!isDone) return;
       for (const [row, { eventFixtureId }] of moves) {
-        this.mark([row], this.events.find(eventFixtureId));
+        this.mark([row], this.events.findEvent(eventFixtureId));
       }
       if (!of) return this.done('moved', { count: moved });
     }
@@ -843,7 +843,7 @@ export class ImportFixturesPage {
   }
 
   protected openSaved({ eventFixtureId }: EventFixture): void {
-    void this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, sidePanel);
+    void this.modals.open(eventModal, { eventFixtureId, justDayCal: false }, sidePanel);
   }
 
   protected competitionOf({ competitionId }: EventFixture): string {

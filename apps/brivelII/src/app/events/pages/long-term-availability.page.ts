@@ -34,7 +34,12 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type DraftChange, draftChange, membersByDate, type TeamMember } from '../data/availability-grid';
+import {
+  availabilityRows,
+  draftTeamChange,
+  type AvailabilityRow,
+  type DraftChange,
+} from '../data/availability-grid';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 
@@ -102,7 +107,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     if (!event || this.loading()) return [];
 
     const [contacts, ticked] = [this.contacts() ?? [], this.preliminarySelection()];
-    const members = membersByDate(contacts, this.theDates(), this.invited(), event, ticked);
+    const members = availabilityRows(contacts, this.theDates(), this.invited(), event, ticked);
     const byId = new Map(members.map((member) => [member.contact.userAccountId, member]));
     return this.contactUtils
       .sortContacts(members.map(({ contact }) => contact))
@@ -167,7 +172,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
   /** Draws only the visible rows. A large squad over a whole season has too many cells for a phone. */
-  protected readonly list = new VirtualList<TeamMember>({
+  protected readonly list = new VirtualList<AvailabilityRow>({
     rows: this.teamMembers,
     key: ({ contact }) => contact.userAccountId,
     height: () => ROW,
@@ -206,7 +211,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   private looks = 0;
 
   protected readonly confirming = new Task(async () => {
-    const change = draftChange(this.teamMembers(), (member) => this.placeNow(member), this.checked());
+    const change = draftTeamChange(this.teamMembers(), (member) => this.placeNow(member), this.checked());
     if (await this.callBack()?.(change)) {
       await this.close();
     }
@@ -287,7 +292,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     this.selecting.set(true);
   }
 
-  protected toggleSelect({ contact: { userAccountId } }: TeamMember): void {
+  protected toggleSelect({ contact: { userAccountId } }: AvailabilityRow): void {
     const ticked = new Set(this.checked());
     if (!ticked.delete(userAccountId)) {
       ticked.add(userAccountId);
@@ -296,7 +301,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     this.isTicked.set(true);
   }
 
-  protected placeNow({ eventsData }: TeamMember): EventUser | undefined {
+  protected placeNow({ eventsData }: AvailabilityRow): EventUser | undefined {
     return eventsData[this.thisDate()];
   }
 

@@ -389,7 +389,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const isMatch = event.eventType === 'Fixture';
     // Nobody has to pay for a cancelled event.
     const charges = this.view.collects() && !this.view.isCancelled();
-    const mayFine = isMatch || !eventUser.contact || this.eventRights.collectsFrom(eventUser.contact);
+    const mayFine = isMatch || !eventUser.contact || this.eventRights.canChargeAnyAmount(eventUser.contact);
     const when = (condition: unknown, ...actions: Action[]) => (condition ? actions : []);
     return [
       ...when(!isPicked(row), [isMatch ? 'select' : 'attended', () => selection.select(row)]),
@@ -432,7 +432,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   }
 
   private async assignTicket({ userAccountId }: EventUser, { eventFixtureId }: EventFixture): Promise<void> {
-    await this.fees.charge(eventFixtureId, { people: [userAccountId] });
+    await this.fees.openChargePage(eventFixtureId, { people: [userAccountId] });
     await this.events.checkPaymentData({ eventFixtureId }, true);
   }
 

@@ -130,7 +130,7 @@ export class MultiSelectComponent {
     };
     const left =
       this.action() === 'moveTo'
-        ? othersPicked(selections, event).filter((other) => this.eventRights.manages(other.event))
+        ? othersPicked(selections, event).filter((other) => this.eventRights.canManage(other.event))
         : [];
     return {
       unselected: left.map(({ event: other, eventUser }) => {

@@ -85,7 +85,7 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
     }
     if (made !== 'complete') return;
 
-    this.eventUtils.showNew(event);
+    this.eventUtils.showNewEvent(event);
     await this.close();
   });
 

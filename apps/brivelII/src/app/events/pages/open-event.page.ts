@@ -77,7 +77,7 @@ import { OpenEventActionsService } from '../data/open-event-actions.service';
 import type { EventOption } from '../data/open-event-options';
 import { PlayCricketService } from '../data/play-cricket.service';
 import { PublishEventLoaderService } from '../data/publish-event-loader.service';
-import { attendanceRegister, fixtureResult, manageEvent, manageEventPage } from '../events.screens';
+import { attendanceRegister, manageEventPage, manageEventPath, matchResultForm } from '../events.screens';
 
 type Section = 'details' | 'teamsheet';
 
@@ -534,7 +534,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const { url } = this.router;
     // Stay beside the calendar of the section or member, or on the tab of the phone in which the event was opened.
     const beside = /^\/app\/(\w+\/s\/)?events\//.test(url) && url.replace(/\/open(?=(-md)?\/)/, '/details');
-    const way = `${manageEvent}${this.isMobile ? '' : '-md'}/${eventFixtureId}`;
+    const way = `${manageEventPath}${this.isMobile ? '' : '-md'}/${eventFixtureId}`;
     await this.navigation.navigateForward(beside || way);
   }
 
@@ -553,7 +553,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   protected async editResult(event: EventFixture): Promise<void> {
     const save = (result: MatchResult, before: MatchResult) => this.actions.saveResult(event, result, before);
-    await this.modals.open(fixtureResult, { event, save }, sidePanel);
+    await this.modals.open(matchResultForm, { event, save }, sidePanel);
   }
 
   protected async editCancelledMessage(event: EventFixture): Promise<void> {

@@ -51,7 +51,7 @@ import { clubSectionsIManage } from '../data/section-calendars';
 import { SectionEventsService } from '../data/section-events.service';
 import { SelectionBoardService, type SelectionColumn } from '../data/selection-board.service';
 import { TeamsheetService } from '../data/teamsheet.service';
-import { draftEventPopover, editPosition, eventOver, saveReview } from '../events.screens';
+import { draftEventPopover, editPosition, eventModal, saveReview } from '../events.screens';
 import { MultiSelectComponent } from './multi-select.page';
 import { SelectionManagerRightComponent } from './selection-manager-right.page';
 
@@ -349,7 +349,7 @@ export class SelectionManagerPage {
   protected async openEvent({ event }: SelectionColumn): Promise<void> {
     if (!event) return;
     const { eventFixtureId } = event;
-    const match = await eventOver();
+    const match = await eventModal();
     // Open the pane first, so that it doesn't open again if the person goes back at once.
     this.paneMoves.emit('size_big');
     await this.pane().push(match, { eventFixtureId, selectionManager: true });

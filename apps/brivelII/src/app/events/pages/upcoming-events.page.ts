@@ -62,7 +62,7 @@ export class UpcomingEventsPage extends LinkedModalScreen {
     const answersFor = (event: EventFixture) =>
       this.eventUtils.buildAvailabilityViews(event, me, club, labels);
     const shown = this.eventUtils.filterDraftEvents((this.events() ?? []).filter(isExistingEvent), me);
-    const always = this.eventUtils.membersOf(me, club);
+    const always = this.eventUtils.activeFamilyMembers(me, club);
     const clock = { today: this.dates.startOfToday(), now: this.dates.now() };
     return upcoming(shown, clock, { me, always }, answersFor, 365);
   });

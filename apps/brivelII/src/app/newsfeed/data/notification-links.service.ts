@@ -5,7 +5,7 @@ import { linkTargets } from '@app/chats/data/link-targets';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { openEvent } from '@app/events/events.screens';
+import { openEventPath } from '@app/events/events.screens';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { allocateUser, contactDetail } from '@app/member/member.screens';
@@ -71,7 +71,7 @@ export class NotificationLinksService {
     const event = eventFixtures?.[0]?.eventFixtureId ?? eventIn(directMessage?.targetUrl);
     if (event) {
       // On a phone, this address makes the back button return to the list of notifications.
-      const page = this.resolution.isMobileResolution ? '/app/notifications/s/events/open' : openEvent;
+      const page = this.resolution.isMobileResolution ? '/app/notifications/s/events/open' : openEventPath;
       return this.go(`${page}/${event}`);
     }
     if (contactLabel && not.interactionType.name === 'asked') return this.openPlaces(not);

@@ -1,4 +1,4 @@
-import { openEvent } from '@app/events/events.screens';
+import { openEventPath } from '@app/events/events.screens';
 import { inAppPath } from '@app/platform/data/urls';
 
 /** The content of a push notification. */
@@ -30,7 +30,7 @@ export function pushTarget(ch = ''): string | undefined {
 
   const last = ch.split(/[/:]/).at(-1);
   if (ch.startsWith('#chats/open/')) return inAppPath(`/app/chats/open/${last}`);
-  if (ch.includes('calendar/events/')) return inAppPath(`${openEvent}/${last}`);
+  if (ch.includes('calendar/events/')) return inAppPath(`${openEventPath}/${last}`);
   if (ch.startsWith('connect:strivo:')) return inAppPath(`/app/club/team/${last}`);
   return inAppPath(ch.startsWith('#') ? `/app/${ch.slice(1)}` : ch);
 }

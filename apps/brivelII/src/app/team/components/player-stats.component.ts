@@ -80,7 +80,7 @@ export class PlayerStatsComponent {
       const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));
       // The member may have played for another team. Trainings are already in the calendar, so they aren't loaded.
       const known = new Set(events.map(({ eventFixtureId }) => eventFixtureId));
-      const isOther = (id: number) => !known.has(id) && this.events.find(id)?.eventType !== 'Training';
+      const isOther = (id: number) => !known.has(id) && this.events.findEvent(id)?.eventType !== 'Training';
       const others = await Promise.all(
         [...selected].filter(isOther).map((id) => this.events.getEventFixture(id)),
       );
@@ -155,7 +155,7 @@ export class PlayerStatsComponent {
   }
 
   private knowsTeam(match: EventFixture): boolean {
-    return !!match.publishOptions?.teamsheetVisible || this.eventRights.manages(match);
+    return !!match.publishOptions?.teamsheetVisible || this.eventRights.canManage(match);
   }
 
   /** The member's id at Play-Cricket. */

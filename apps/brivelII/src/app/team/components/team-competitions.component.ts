@@ -91,7 +91,7 @@ export class TeamCompetitionsComponent {
   readonly contactLabel = input.required<ContactLabel>();
   readonly isManager = input.required<boolean>();
 
-  protected readonly known = toSignal(this.leagues.listed);
+  protected readonly known = toSignal(this.leagues.competitionsOrFailure);
   protected readonly competitions = computed(() => {
     const { contactLabelId } = this.contactLabel();
     const known = this.known() || undefined;
@@ -101,7 +101,7 @@ export class TeamCompetitionsComponent {
   });
 
   constructor() {
-    void this.leagues.renew();
+    void this.leagues.refresh();
   }
 
   /** The competition's id on its own website. */

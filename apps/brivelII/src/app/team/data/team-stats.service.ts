@@ -136,7 +136,7 @@ export class TeamStatsService {
       if (!team || !matches || !this.playerDetail()) return undefined;
 
       const [sportCodeId, statType] = [this.sportCodeId(), this.statType()];
-      const managed = matches.filter((match) => this.eventRights.manages(match));
+      const managed = matches.filter((match) => this.eventRights.canManage(match));
       const ids = managed.map(({ eventFixtureId }) => eventFixtureId);
       return { team, matches, sportCodeId, statType, managed: ids };
     }),

@@ -251,7 +251,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   }
 
   private async invitedTo(eventFixtureId: number) {
-    return (await this.events.invitedTo(eventFixtureId)).flatMap((user) => {
+    return (await this.events.loadInvitedOrStored(eventFixtureId)).flatMap((user) => {
       const contact = this.addressBook.getContactSync(user.userAccountId, true);
       return contact ? { ...user, contact } : [];
     });

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { fromUserType } from '@app/events/data/event-roles';
+import { roleOfUserType } from '@app/events/data/event-roles';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { eventStart, isDraftSelected, isSelected } from '@common/events';
@@ -378,7 +378,7 @@ export class NewPostService {
     eventFixtureId,
   }: Pick<EventFixture, 'eventFixtureId'>): Promise<VimblyTeamsheetPerson[]> {
     if (eventFixtureId < 1) return [];
-    return this.entriesOf(pickedOf(await this.events.invitedTo(eventFixtureId)));
+    return this.entriesOf(pickedOf(await this.events.loadInvitedOrStored(eventFixtureId)));
   }
 
   /** Converts players into entries of a team sheet. Players whose names the device doesn't know are left out. */
@@ -394,7 +394,7 @@ export class NewPostService {
 /** The picked players, without drivers, scorers and other helpers. */
 export function pickedOf(invited: readonly EventUser[]): EventUser[] {
   const playing = invited.filter(
-    ({ userType, roleInTeam }) => fromUserType(userType)?.player ?? roleInTeam !== 'Guardian',
+    ({ userType, roleInTeam }) => roleOfUserType(userType)?.player ?? roleInTeam !== 'Guardian',
   );
   return playing.filter(playing.some(isSelected) ? isSelected : isDraftSelected);
 }

@@ -144,7 +144,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
 
   protected startGraphic(type: VimblyPostType): void {
     const event = this.match();
-    const inCalendar = event && this.eventRights.manages(event) ? event : this.event();
+    const inCalendar = event && this.eventRights.canManage(event) ? event : this.event();
     void this.close({ type, clubMedia: this.media(), event, inCalendar });
   }
 
@@ -173,7 +173,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   protected async saveResult(event: EventFixture): Promise<void> {
     const before = this.match() ?? event;
     this.match.set(event);
-    if (!this.eventRights.manages(event)) return;
+    if (!this.eventRights.canManage(event)) return;
 
     const { eventFixtureId } = event;
     const result = resultChange(resultOf(before), resultOf(event));

@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { eventOver } from '@app/events/events.screens';
+import { eventModal } from '@app/events/events.screens';
 import { contactDetail } from '@app/member/member.screens';
 import { toExternalUrl, toSafeImageUrl } from '@app/platform/data/urls';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -129,7 +129,7 @@ export class DIYContentReaderComponent {
   }
 
   protected async showEvent({ eventFixtureId }: EventFixture): Promise<void> {
-    await this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, sidePanel);
+    await this.modals.open(eventModal, { eventFixtureId, justDayCal: false }, sidePanel);
   }
 
   protected show(part: Element | undefined): void {

@@ -3,7 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { reportUrl } from '@app/events/data/event-report.service';
+import { eventReportPath } from '@app/events/data/event-report.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import {
@@ -126,7 +126,7 @@ export class SiteOpenEventService {
 
   private async report(eventFixtureId: number): Promise<SitePage | undefined> {
     const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
-    const url = reportUrl(eventFixtureId);
+    const url = eventReportPath(eventFixtureId);
     return pages.find((page) => plainAddress(page.url) === url && isPublicPage(page));
   }
 }

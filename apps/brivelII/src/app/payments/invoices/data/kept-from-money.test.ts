@@ -39,7 +39,7 @@ it.each([false, true])(
     expect(JSON.stringify(shown.mock.calls).includes('"credit"')).toBe(!noPayments);
     expect(TestBed.inject(TeamPaymentsService).isTreasurer()).toBe(!noPayments);
     const ball = calendar.events.find(({ title }) => title === 'Winter ball');
-    expect(ball && TestBed.inject(EventRightsService).collects(ball)).toBe(!noPayments);
+    expect(ball && TestBed.inject(EventRightsService).canCollectMoney(ball)).toBe(!noPayments);
 
     const answer = TestBed.inject(WebsocketService).request('recordPartPayment', {
       existingStripeInvoiceId: 0,

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { openEvent as eventRoute } from '@app/events/events.screens';
+import { openEventPath as eventRoute } from '@app/events/events.screens';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { toResizedImageUrl } from '@app/platform/data/urls';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
