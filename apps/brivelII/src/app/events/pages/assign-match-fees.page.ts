@@ -3,7 +3,7 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
-import { PayerNotificationService } from '@app/payments/invoices/data/payers-told.service';
+import { PayerNotificationService } from '@app/payments/invoices/data/payer-notification.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';

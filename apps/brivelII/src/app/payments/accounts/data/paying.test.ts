@@ -30,7 +30,7 @@ import { signIn } from '../../../../../../server/src/testing/device';
 import { completeRequest } from '../../../../../../server/src/testing/whole';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
-import { UnpaidOrdersService } from '../../invoices/data/unpaid-wishes.service';
+import { UnpaidOrdersService } from '../../invoices/data/unpaid-orders.service';
 import { deferredPayments } from '../accounts.screens';
 import { AutoPayPaymentService } from './auto-pay-payment.service';
 import { AutoPaySetUpService } from './auto-pay-set-up.service';

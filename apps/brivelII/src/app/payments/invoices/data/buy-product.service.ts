@@ -6,13 +6,14 @@ import { displayedAmounts, firstInstalments, hasBankPayment, isPaid, planId } fr
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord } from '@common/wire/session';
 import { ClubInvoicesService, filterForMembers } from './club-invoices.service';
 import { paymentStatusKey } from './invoice-state';
 import { JoinedTeamsService } from './joined-teams.service';
 import type { MembershipOption } from './membership-options';
 import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
 import { SettlementService } from './settlement.service';
-import { UnpaidOrdersService } from './unpaid-wishes.service';
+import { UnpaidOrdersService } from './unpaid-orders.service';
 
 /** A membership for which somebody has an invoice, for the full price or in instalments. */
 export interface InvoicedMembership {
@@ -20,7 +21,7 @@ export interface InvoicedMembership {
   title: string;
   /** The next invoice to pay, unless it is paid or being processed. */
   dueInvoice?: Invoice;
-  /** The translated status, if the payment is still being processed. */
+  /** The translation key of the payment's status, if the payment is still being processed. */
   pendingStatusKey?: string;
   /** The invoice that another membership can replace, because nothing of it has been paid yet. */
   replaceableInvoice?: Invoice;
@@ -35,13 +36,13 @@ export class BuyProductService {
   private readonly language = inject(LanguageService);
   private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly settlement = inject(SettlementService);
-  private readonly teams = inject(JoinedTeamsService);
+  private readonly joinedTeams = inject(JoinedTeamsService);
   private readonly unpaidOrders = inject(UnpaidOrdersService);
 
   /** Returns a person's memberships for a season, including unpaid ones. Returns false if they can't be loaded. */
   async getMemberships(userAccountId: number, clubSeasonId: number): Promise<InvoicedMembership[] | false> {
     const club = this.clubs.getCurrentClub();
-    const [invoices] = await Promise.all([
+    const [seasonInvoices] = await Promise.all([
       this.invoices.getMembershipInvoiceReport({
         clubSeasonId,
         invoiceSearchField: 'created',
@@ -49,41 +50,53 @@ export class BuyProductService {
       }),
       this.settlement.loadAutoPayData(club, [{ userAccountId }]),
     ]);
-    if (!invoices) return false;
+    if (!seasonInvoices) return false;
 
-    const own = invoices.filter(
-      ({ refundedTimestamp, stripeInvoiceItems }) =>
-        refundedTimestamp === -1 && stripeInvoiceItems.some((item) => item.userAccountId === userAccountId),
-    );
-    const isDue = (invoice: Invoice) =>
-      !this.settlement.isSettledOnline(invoice, club) && !this.settlement.isAutoPayable(invoice, club);
-    return firstInstalments(own).flatMap((first) => {
-      const plan = own.filter((row) => planId(row) === planId(first));
-      const open = plan
-        .filter((row) => !isPaid(row))
-        .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
-      const due = open.find(isDue);
-      const underWay = due || !open[0] ? undefined : (paymentStatusKey(open[0]) ?? 'payments.autoPay');
-      const hasBegun = plan.some((row) => isPaid(row) || hasBankPayment(row));
-      const replaceable = hasBegun ? undefined : first;
-      const [line] = first.invoiceProducts;
-      return line
-        ? {
-            stripeProductId: line.stripeProductId,
-            title: line.title,
-            dueInvoice: due,
-            pendingStatusKey: underWay,
-            replaceableInvoice: replaceable,
-          }
-        : [];
+    const invoices = seasonInvoices.filter((invoice) => {
+      const isForPerson = invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId);
+      return isForPerson && invoice.refundedTimestamp === -1;
+    });
+    return firstInstalments(invoices).flatMap((firstInvoice) => {
+      const instalments = invoices.filter((invoice) => planId(invoice) === planId(firstInvoice));
+      return this.describeMembership(firstInvoice, instalments, club) ?? [];
     });
   }
 
+  /** Finds out from all instalments of a membership what has been paid and what is due. */
+  private describeMembership(
+    firstInvoice: Invoice,
+    instalments: Invoice[],
+    club: ClubRecord,
+  ): InvoicedMembership | undefined {
+    const [product] = firstInvoice.invoiceProducts;
+    if (!product) return undefined;
+
+    const unpaidInstalments = instalments
+      .filter((invoice) => !isPaid(invoice))
+      .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
+    const [nextInstalment] = unpaidInstalments;
+    const dueInvoice = unpaidInstalments.find((invoice) => {
+      const isBeingPaid = this.settlement.isSettledOnline(invoice, club);
+      return !isBeingPaid && !this.settlement.isAutoPayable(invoice, club);
+    });
+    const isProcessing = !!nextInstalment && !dueInvoice;
+    const hasPaymentBegun = instalments.some((invoice) => isPaid(invoice) || hasBankPayment(invoice));
+    return {
+      stripeProductId: product.stripeProductId,
+      title: product.title,
+      dueInvoice,
+      pendingStatusKey: isProcessing ? (paymentStatusKey(nextInstalment) ?? 'payments.autoPay') : undefined,
+      replaceableInvoice: hasPaymentBegun ? undefined : firstInvoice,
+    };
+  }
+
   /** Pays an invoice. Returns undefined if the user cancels the choice of teams. */
-  async payInvoice(due: Invoice): Promise<PaymentResult | undefined> {
-    const invoice = await this.teams.addJoinedTeams(due);
+  async payInvoice(dueInvoice: Invoice): Promise<PaymentResult | undefined> {
+    const invoice = await this.joinedTeams.addJoinedTeams(dueInvoice);
     if (!invoice) return undefined;
-    return this.paymentUtils.payNow(invoice, true);
+
+    const needsReload = true;
+    return this.paymentUtils.payNow(invoice, needsReload);
   }
 
   /**
@@ -93,54 +106,66 @@ export class BuyProductService {
   async buyProduct(
     option: MembershipOption,
     userAccountId: number,
-    replaceable?: Invoice,
+    replaceableInvoice?: Invoice,
   ): Promise<PaymentResult | undefined> {
-    if (!(await this.paymentUtils.confirmOrder(option))) return undefined;
+    const isConfirmed = await this.paymentUtils.confirmOrder(option);
+    if (!isConfirmed) return undefined;
 
-    const invoices = await this.createOrder(option, userAccountId, replaceable);
-    const first = invoices && invoices.find(({ paidTimestamp }) => paidTimestamp === -1);
+    const invoices = await this.createOrder(option, userAccountId, replaceableInvoice);
     if (!invoices) return undefined;
-    // Nothing is left to pay.
-    if (!first) return true;
-    if (!this.paymentUtils.canBePaidInApp(first)) return false;
-    return this.paymentUtils.payNow({ ...first, ...joined(option, userAccountId) }, true);
+
+    const unpaidInvoice = invoices.find((invoice) => invoice.paidTimestamp === -1);
+    if (!unpaidInvoice) return true;
+    if (!this.paymentUtils.canBePaidInApp(unpaidInvoice)) return false;
+
+    const invoice = { ...unpaidInvoice, ...selectedTeamsField(option, userAccountId) };
+    const needsReload = true;
+    return this.paymentUtils.payNow(invoice, needsReload);
   }
 
+  /** Creates the invoices for a product, or changes an unpaid membership into the new one. */
   private async createOrder(
     option: MembershipOption,
     userAccountId: number,
-    open?: Invoice,
+    replaceableInvoice?: Invoice,
   ): Promise<Invoice[] | false> {
-    const stripeInvoiceProductId = option.currentStripeInvoiceProductId;
-    if (open && option.stripeProductTypeId === ProductType.Membership) {
+    const isMembership = option.stripeProductTypeId === ProductType.Membership;
+    if (replaceableInvoice && isMembership) {
       return this.invoices.transferInvoicesProduct({
-        stripeInvoiceId: open.stripeInvoiceId,
-        stripeInvoiceProductId,
-        before: displayedAmounts(open),
-        targetUserAccountId: open.userAccountId,
+        stripeInvoiceId: replaceableInvoice.stripeInvoiceId,
+        stripeInvoiceProductId: option.currentStripeInvoiceProductId,
+        before: displayedAmounts(replaceableInvoice),
+        targetUserAccountId: replaceableInvoice.userAccountId,
         notifyUser: false,
-        ...joined(option, userAccountId),
+        ...selectedTeamsField(option, userAccountId),
       });
     }
 
     const { firstName, lastName } = this.account.getCurrentUser();
-    const wish = {
+    const buyerName = fullName({ firstName, lastName });
+    const item = {
+      stripeInvoiceProductId: option.currentStripeInvoiceProductId,
+      userAccountId,
+      notes: '',
+    };
+    const request = {
       targetUserAccountId: userAccountId,
       eventFixtureId: -1,
       paymentDueDate: -1,
-      description: this.language.text('payments.memberships.purchasedBy', {
-        name: fullName({ firstName, lastName }),
-      }),
-      invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
+      description: this.language.text('payments.memberships.purchasedBy', { name: buyerName }),
+      invoiceItems: [item],
       // The order already names the teams, because free products and those paid directly to the club skip the checkout.
-      ...joined(option, userAccountId),
+      ...selectedTeamsField(option, userAccountId),
     };
-    const isGoods = option.stripeProductTypeId !== ProductType.Membership;
-    return isGoods && this.paymentUtils.canBePaidInApp(option)
-      ? this.unpaidOrders.placeOrder(wish, option)
-      : this.invoices.createInvoices(wish);
+    const isPaidAtOnce = !isMembership && this.paymentUtils.canBePaidInApp(option);
+    return isPaidAtOnce
+      ? this.unpaidOrders.placeOrder(request, option)
+      : this.invoices.createInvoices(request);
   }
 }
 
-const joined = ({ selectedContactLabelIds: teams = [] }: MembershipOption, userAccountId: number) =>
-  teams.length ? { userTeams: [{ userAccountId, teams }] } : {};
+/** The field of a request that names the teams which a person joins. It is left out if no team was selected. */
+function selectedTeamsField(option: MembershipOption, userAccountId: number): Pick<Invoice, 'userTeams'> {
+  const teams = option.selectedContactLabelIds ?? [];
+  return teams.length ? { userTeams: [{ userAccountId, teams }] } : {};
+}

@@ -12,15 +12,21 @@ import { hasCurrency } from '../../accounts/data/club-currency.service';
 export function leavePageWhenClubChanges(): void {
   const navigation = inject(NavController);
   const toasts = inject(ToastService);
-  const club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  let opened = '';
+  const currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  let openedClubCode = '';
   effect(() => {
-    const { club: code, currency } = club();
-    if (!code) return;
-    const isKept = hasCurrency({ currency });
-    if (isKept && (!opened || opened === code)) return void (opened = code);
+    const { club: clubCode, currency } = currentClub();
+    if (!clubCode) return;
+
+    const isCurrencySet = hasCurrency({ currency });
+    const hasClubChanged = !!openedClubCode && openedClubCode !== clubCode;
+    if (isCurrencySet && !hasClubChanged) {
+      openedClubCode = clubCode;
+      return;
+    }
+
     untracked(() => {
-      if (!isKept) {
+      if (!isCurrencySet) {
         void toasts.presentToast('manageClub.editProduct.currencyRequired');
       }
       void navigation.navigateRoot('/app/dashboard');

@@ -9,46 +9,47 @@ export interface TableColumn {
 
 export type TableColumns = Record<string, TableColumn>;
 
+/** A column in a short form for long lists, with 1 for yes and 0 for no. */
 type ColumnShape = [optional: 0 | 1, visible: 0 | 1, width: number];
 
 export function createColumns(shapes: Record<string, ColumnShape>): TableColumns {
-  return Object.fromEntries(
-    Object.entries(shapes).map(([key, [optional, visible, width]]) => [
-      key,
-      { optional: !!optional, visible: !!visible, width },
-    ]),
-  );
+  const columns = Object.entries(shapes).map(([key, [optional, visible, width]]) => {
+    return [key, { optional: optional === 1, visible: visible === 1, width }] as const;
+  });
+  return Object.fromEntries(columns);
 }
 
-/** Applies the columns that the user has chosen before. Columns that no longer exist or can't be hidden are ignored. */
-export function withStoredVisibility(columns: TableColumns, stored: string | undefined): TableColumns {
-  if (!stored) return columns;
+/**
+ * Shows the columns that the user has chosen before. `storedColumns` is JSON from the device. Columns that no longer
+ * exist or can't be hidden are ignored.
+ */
+export function withStoredVisibility(columns: TableColumns, storedColumns: string | undefined): TableColumns {
+  if (!storedColumns) return columns;
   try {
-    const known = JSON.parse(stored) as TableColumns;
-    return Object.fromEntries(
-      Object.entries(columns).map(([key, column]) => [
-        key,
-        column.optional && known[key] ? { ...column, visible: known[key].visible } : column,
-      ]),
-    );
+    const previousColumns = JSON.parse(storedColumns) as TableColumns;
+    const updatedColumns = Object.entries(columns).map(([key, column]) => {
+      const previousColumn = column.optional ? previousColumns[key] : undefined;
+      const visible = previousColumn ? previousColumn.visible : column.visible;
+      return [key, { ...column, visible }] as const;
+    });
+    return Object.fromEntries(updatedColumns);
   } catch {
     return columns;
   }
 }
 
-/** Applies the user's selection of columns. Columns that can't be hidden always stay. */
-export function withSelectedColumns(columns: TableColumns, keys: readonly string[]): TableColumns {
-  const chosen = new Set(keys);
+/** Shows only the columns that the user has selected. Columns that can't be hidden always stay. */
+export function withSelectedColumns(columns: TableColumns, selectedKeys: readonly string[]): TableColumns {
+  const visibleKeys = new Set(selectedKeys);
   // The second column of teams continues the first one.
-  if (chosen.has('teamsDouble')) {
-    chosen.add('teams');
+  if (visibleKeys.has('teamsDouble')) {
+    visibleKeys.add('teams');
   }
-  return Object.fromEntries(
-    Object.entries(columns).map(([key, column]) => [
-      key,
-      column.optional ? { ...column, visible: chosen.has(key) } : column,
-    ]),
-  );
+  const updatedColumns = Object.entries(columns).map(([key, column]) => {
+    const visible = column.optional ? visibleKeys.has(key) : column.visible;
+    return [key, { ...column, visible }] as const;
+  });
+  return Object.fromEntries(updatedColumns);
 }
 
 /** The columns of the table with all members. */

@@ -6,11 +6,9 @@ import type { Contact } from '@common/wire/contacts';
 export interface TableMember extends Contact {
   guardiansList: Contact[];
   dependantsList: { relationshipType: string; contact: Contact }[];
-  /**
-   * The number of days since they joined the club, and since they last opened the app. On the first day, these are
-   * fractions.
-   */
+  /** The number of days since the member joined the club. On the first day, this is a fraction. */
   daysSinceJoined?: number;
+  /** The number of days since the member last opened the app. On the first day, this is a fraction. */
   daysSinceActive: number;
   position: { shirtNo?: string | number; position?: string } | '';
 }
@@ -18,24 +16,26 @@ export interface TableMember extends Contact {
 export function createTableMember(
   contact: Contact,
   addressBookId: number,
-  find: (userAccountId: number) => Contact | undefined,
-  teams: (contact: Contact) => string,
+  findContact: (userAccountId: number) => Contact | undefined,
+  teamNamesOf: (contact: Contact) => string,
   now = Date.now(),
 ): TableMember {
   const { address, guardians, dependants, mobiles } = contact;
-  const [first] = mobiles;
+  const guardianIds = relativeIds(guardians, addressBookId);
+  const dependantIds = relativeIds(dependants, addressBookId);
+  const isFirstMobileDeleted = isMarkedAsDeleted(String(mobiles[0]?.number ?? ''));
   return {
     ...contact,
-    guardiansList: relativeIds(guardians, addressBookId).flatMap((id) => find(id) ?? []),
-    dependantsList: relativeIds(dependants, addressBookId).flatMap((id) => {
-      const relative = find(id);
+    guardiansList: guardianIds.flatMap((id) => findContact(id) ?? []),
+    dependantsList: dependantIds.flatMap((id) => {
+      const dependant = findContact(id);
       const { relationshipType = '' } = dependants?.[addressBookId]?.[id] ?? {};
-      return relative ? [{ relationshipType, contact: relative }] : [];
+      return dependant ? [{ relationshipType, contact: dependant }] : [];
     }),
     email: isMarkedAsDeleted(contact.email) ? '' : contact.email,
-    mobiles: isMarkedAsDeleted(String(first?.number ?? '')) ? mobiles.slice(1) : mobiles,
+    mobiles: isFirstMobileDeleted ? mobiles.slice(1) : mobiles,
     calculatedAge: ageOf(contact.dob),
-    teams: teams(contact),
+    teams: teamNamesOf(contact),
     daysSinceJoined: daysSince(address.createdTimestamp, now),
     daysSinceActive: daysSince(contact.lastActiveTimestamp, now),
     position: positionAndShirtNumber(contact),
@@ -43,25 +43,26 @@ export function createTableMember(
 }
 
 /**
- * Whether the server has marked a detail as deleted, such as "noor@club.example_deleted". A name such as "del Gado"
- * doesn't count.
+ * Whether the server has marked an email address or a phone number as deleted, such as "noor@club.example_deleted". A
+ * name such as "del Gado" doesn't count.
  */
 const isMarkedAsDeleted = (text: string | undefined) => /_del(eted)?(?!\p{L})/u.test(text ?? '');
 
-/** The number of days since then: a whole number, or a fraction within the first day. */
-export function daysSince(time: number, now = Date.now()): number {
-  const days = (now - time) / DAY_MS;
-  return Math.round(days) > 0 ? Math.round(days) : Math.round(days * 100) / 100;
+/** The number of days since a time: a whole number, or a fraction on the first day. */
+export function daysSince(timestamp: number, now = Date.now()): number {
+  const days = (now - timestamp) / DAY_MS;
+  const wholeDays = Math.round(days);
+  return wholeDays > 0 ? wholeDays : Math.round(days * 100) / 100;
 }
 
 /** The position and shirt number that the club has entered, or else those from the member's own profile. */
 function positionAndShirtNumber(contact: Contact): TableMember['position'] {
-  const [club, own] = [contact.address.position, (contact as { position?: unknown }).position].map(
-    parsePosition,
-  );
-  if (!club && !own) return '';
+  const clubPosition = parsePosition(contact.address.position);
+  const profilePosition = parsePosition((contact as { position?: unknown }).position);
+  if (!clubPosition && !profilePosition) return '';
+
   return {
-    shirtNo: club?.shirtNo || own?.shirtNo || '',
-    position: club?.position || own?.position || '',
+    shirtNo: clubPosition?.shirtNo || profilePosition?.shirtNo || '',
+    position: clubPosition?.position || profilePosition?.position || '',
   };
 }

@@ -6,7 +6,7 @@ import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { distinctUntilChanged, map, of, switchMap } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 
-/** A page of the payment centre. The order is that of its tabs. */
+/** A tab of the payment centre, which opens one of its pages. */
 export interface PaymentCentreTab {
   /** The last part of the page's URL. */
   path: string;
@@ -18,7 +18,7 @@ export interface PaymentCentreTab {
   isShown?: () => boolean;
 }
 
-/** The pages of the payment centre. Call this in an injection context. */
+/** The tabs of the payment centre in their order. Call this in an injection context. */
 export const paymentCentreTabs = (): PaymentCentreTab[] => [
   { path: 'memberships', labelKey: () => 'paymentCentre.memberships' },
   { path: 'matchFees', labelKey: () => 'paymentCentre.fees' },
@@ -27,36 +27,39 @@ export const paymentCentreTabs = (): PaymentCentreTab[] => [
 ];
 
 /**
- * Returns a guard for tables with a pane beside them. It asks about unsaved changes in the pane if the next page closes
- * it: another table, or the start of the administration. On all other pages, the pane and its changes are kept.
+ * Returns a guard for pages that show a table with a pane beside it. If the next page closes the pane, the guard asks
+ * about unsaved changes there. Only the payment centre and the start of the administration close the pane.
  */
 export function createUnsavedChangesGuard(): () => Promise<boolean> {
-  const [pane, router] = [inject(RightPaneService), inject(Router)];
+  const pane = inject(RightPaneService);
+  const router = inject(Router);
   return async () => {
-    const next = router.currentNavigation()?.finalUrl?.toString() ?? '';
-    const isNext = /\/paymentCenter|^\/app\/manage\/?$/.test(next);
-    return !isNext || pane.canLeave();
+    const nextUrl = router.currentNavigation()?.finalUrl?.toString() ?? '';
+    const closesPane = /\/paymentCenter|^\/app\/manage\/?$/.test(nextUrl);
+    return !closesPane || pane.canLeave();
   };
 }
 
-/** The tab for disputed and failed monthly payments, with their number. */
+/** The tab for disputed and failed monthly payments. Its badge shows their number. */
 function disputesTab(): Pick<PaymentCentreTab, 'labelKey' | 'badgeCount' | 'isShown'> {
   const { rights, rightsChanges } = inject(RightsService);
   const autoPay = inject(AutoPayService);
-  const summary = toSignal(
+  const disputesSummary = toSignal(
     rightsChanges.pipe(
       map(({ canManagePayments }) => canManagePayments),
       distinctUntilChanged(),
-      switchMap((isTold) => (isTold ? autoPay.getAutoPayDisputesFailedSummary() : of(undefined))),
+      switchMap((canManagePayments) =>
+        canManagePayments ? autoPay.getAutoPayDisputesFailedSummary() : of(undefined),
+      ),
     ),
   );
   return {
     labelKey: () => {
-      const { hasFailed = false, hasDisputed = false } = summary() ?? {};
+      const { hasFailed = false, hasDisputed = false } = disputesSummary() ?? {};
       if (!hasFailed) return 'autoPay.disputes.tabs.disputes';
-      return `autoPay.disputes.tabs.${hasDisputed ? 'both' : 'failed'}`;
+      return hasDisputed ? 'autoPay.disputes.tabs.both' : 'autoPay.disputes.tabs.failed';
     },
-    badgeCount: () => summary()?.count ?? 0,
+    badgeCount: () => disputesSummary()?.count ?? 0,
     isShown: () => rights().canManagePayments,
   };
 }

@@ -54,6 +54,9 @@ interface CachedReport {
   lastEditedTimestamp: number;
 }
 
+/** Used in place of a member's id. */
+const CURRENT_USER = 0;
+
 const CHANGES_DEBOUNCE_MS = 500;
 /** The shortest time between two reloads, because a treasurer may create many invoices in a row. */
 const MIN_REFRESH_INTERVAL_MS = 5000;
@@ -80,11 +83,12 @@ export class ClubInvoicesService {
    * loaded again.
    */
   readonly invoiceChanges = this.invoiceChangesSubject.asObservable();
-  /** The same, but only once for several changes in a row. */
+  /** Emits when invoices have changed, but only once for several changes in a row. */
   readonly debouncedInvoiceChanges = this.invoiceChangesSubject.pipe(debounceTime(CHANGES_DEBOUNCE_MS));
+  /** The number of the user's payments that are overdue. */
   private readonly overdueCount = this.clubs.createClubState<number>();
   private readonly cachedReports = this.clubs.createClubState<Map<string, CachedReport>>();
-  /** The ids of invoices that were created here and whose answer has arrived. */
+  /** The ids of the invoices that this device has created. */
   private readonly createdInvoiceIds = new Set<number>();
   private readonly pendingReports = new Map<string, Promise<Invoice[] | false>>();
 
@@ -95,82 +99,93 @@ export class ClubInvoicesService {
   }
 
   /**
-   * Creates invoices for a member or for the user. Returns false if the server refuses or the result is unknown, which
-   * shows a message.
+   * Creates invoices for a member or for the user. If the server refuses or the result is unknown, it shows a message
+   * and returns false.
    */
   async createInvoices(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
-    const asked = Date.now();
-    const answer = await this.sendChange(
-      'createInvoices',
-      { ...request, livemode: this.livemode },
-      undefined,
-      {
-        loadInvoices: () => this.requestUnpaidInvoices(request.targetUserAccountId),
-        findResult: (due) => {
-          const isNew = ({ stripeInvoiceId, creatorId, createdTimestamp }: Invoice) =>
-            creatorId === this.currentUserId &&
-            createdTimestamp > asked - MAX_CLOCK_DIFFERENCE_MS &&
-            !this.createdInvoiceIds.has(stripeInvoiceId);
-          const stripeInvoices = due.filter(
-            (invoice) => isNew(invoice) && hasRequestedItems(invoice, request),
-          );
-          return stripeInvoices.length ? { stripeInvoices } : undefined;
-        },
+    const requestedAt = Date.now();
+    const isNewInvoice = (invoice: Invoice) =>
+      invoice.creatorId === this.currentUserId &&
+      invoice.createdTimestamp > requestedAt - MAX_CLOCK_DIFFERENCE_MS &&
+      !this.createdInvoiceIds.has(invoice.stripeInvoiceId);
+    const lookup: ResultLookup<'createInvoices'> = {
+      loadInvoices: () => this.requestUnpaidInvoices(request.targetUserAccountId),
+      findResult: (unpaidInvoices) => {
+        const newInvoices = unpaidInvoices.filter(
+          (invoice) => isNewInvoice(invoice) && hasRequestedItems(invoice, request),
+        );
+        return newInvoices.length ? { stripeInvoices: newInvoices } : undefined;
       },
-    );
-    for (const { stripeInvoiceId } of answer ? answer.stripeInvoices : []) {
+    };
+    const fields = { ...request, livemode: this.livemode };
+    const answer = await this.sendChange('createInvoices', fields, { lookup });
+    if (!answer) return false;
+
+    for (const { stripeInvoiceId } of answer.stripeInvoices) {
       this.createdInvoiceIds.add(stripeInvoiceId);
     }
-    return answer && answer.stripeInvoices;
+    return answer.stripeInvoices;
   }
 
   async allEventFixtureInvoices(eventFixtureId: number): Promise<Invoice[] | false> {
     return this.requests.told(this.requestEventInvoices(eventFixtureId));
   }
 
-  /** Creates invoices for memberships. Returns all of these members' invoices for them, including older ones. */
+  /**
+   * Creates invoices for memberships. Returns all invoices that these members have for a membership, including older
+   * ones.
+   */
   async confirmMembership(
     request: WithoutLivemode<Request<'confirmMembership'>>,
   ): Promise<Record<string, Invoice[]> | false> {
-    const { confirmMembershipJson: wishes } = request;
-    const fields = { ...request, livemode: this.livemode };
-    const answer = await this.sendChange('confirmMembership', fields, undefined, {
-      loadInvoices: () => this.requestUnpaidInvoices(wishes.map(({ userAccountId }) => userAccountId)),
-      findResult: (due) => {
-        const found = wishes.map((wish) => [wish.userAccountId, due.filter(isForFee(wish))] as const);
-        return found.every(([, list]) => list.length) ? { invoices: Object.fromEntries(found) } : undefined;
+    const memberships = request.confirmMembershipJson;
+    const lookup: ResultLookup<'confirmMembership'> = {
+      loadInvoices: () => this.requestUnpaidInvoices(memberships.map(({ userAccountId }) => userAccountId)),
+      findResult: (unpaidInvoices) => {
+        const invoicesByMember = memberships.map((membership) => {
+          const invoices = unpaidInvoices.filter((invoice) => isInvoiceForFee(invoice, membership));
+          return [membership.userAccountId, invoices] as const;
+        });
+        const isComplete = invoicesByMember.every(([, invoices]) => invoices.length > 0);
+        return isComplete ? { invoices: Object.fromEntries(invoicesByMember) } : undefined;
       },
-    });
-    return answer && answer.invoices;
+    };
+    const fields = { ...request, livemode: this.livemode };
+    const answer = await this.sendChange('confirmMembership', fields, { lookup });
+    return answer ? answer.invoices : false;
   }
 
   /**
-   * Charges the players of a match. Returns false if the server refuses or the result is unknown, which shows a
-   * message.
+   * Charges the players of a match. If the server refuses or the result is unknown, it shows a message and returns
+   * false.
    */
   async confirmMatchFees(
     request: WithoutLivemode<Request<'confirmMatchFees'>>,
   ): Promise<Reply<'confirmMatchFees'> | false> {
     const fields = { ...request, livemode: this.livemode };
-    return this.sendChange('confirmMatchFees', fields, undefined, this.feesLookup(fields));
+    return this.sendChange('confirmMatchFees', fields, { lookup: this.eventFeesLookup(fields) });
   }
 
-  /** The same for events that aren't matches. */
+  /**
+   * Charges the guests of an event that isn't a match. If the server refuses or the result is unknown, it shows a
+   * message and returns false.
+   */
   async confirmTickets(
     request: WithoutLivemode<Request<'confirmFees'>>,
   ): Promise<Reply<'confirmFees'> | false> {
     const fields = { ...request, livemode: this.livemode };
-    return this.sendChange('confirmFees', fields, undefined, this.feesLookup(fields));
+    return this.sendChange('confirmFees', fields, { lookup: this.eventFeesLookup(fields) });
   }
 
-  private feesLookup({
-    eventFixtureId,
-    confirmFeesJson,
-  }: Request<'confirmFees'>): ResultLookup<'confirmFees' | 'confirmMatchFees'> {
+  /** Finds out from an event's invoices whether all of these fees were charged. */
+  private eventFeesLookup(request: Request<'confirmFees'>): ResultLookup<'confirmFees' | 'confirmMatchFees'> {
     return {
-      loadInvoices: () => this.requestEventInvoices(eventFixtureId),
-      findResult: (stripeInvoices) =>
-        confirmFeesJson.every((fee) => stripeInvoices.some(isForFee(fee))) ? { stripeInvoices } : undefined,
+      loadInvoices: () => this.requestEventInvoices(request.eventFixtureId),
+      findResult: (eventInvoices) => {
+        const isCharged = (fee: RequestedFee) =>
+          eventInvoices.some((invoice) => isInvoiceForFee(invoice, fee));
+        return request.confirmFeesJson.every(isCharged) ? { stripeInvoices: eventInvoices } : undefined;
+      },
     };
   }
 
@@ -179,19 +194,21 @@ export class ClubInvoicesService {
     request: Request<'getPredictedMatchFeeProducts'>,
   ): Promise<Record<string, Price> | false> {
     const answer = await this.requests.told(this.wss.request('getPredictedMatchFeeProducts', request));
-    return answer && answer.predictedProducts;
+    return answer ? answer.predictedProducts : false;
   }
 
+  /** Changes an invoice to another product or price. Returns the changed invoices. */
   async transferInvoicesProduct(
     request: WithoutLivemode<Request<'transferInvoicesProduct'>>,
   ): Promise<Invoice[] | false> {
-    const answer = await this.sendChange('transferInvoicesProduct', { ...request, livemode: this.livemode });
-    return answer && answer.updatedInvoices;
+    const fields = { ...request, livemode: this.livemode };
+    const answer = await this.sendChange('transferInvoicesProduct', fields);
+    return answer ? answer.updatedInvoices : false;
   }
 
   async editInvoice(request: Request<'editInvoice'>): Promise<Invoice | false> {
     const answer = await this.sendChange('editInvoice', request);
-    return answer && answer.updatedInvoice;
+    return answer ? answer.updatedInvoice : false;
   }
 
   /** Deletes an invoice, and returns its id. */
@@ -199,82 +216,106 @@ export class ClubInvoicesService {
     invoice: Pick<Invoice, 'stripeInvoiceId' | 'amount' | 'amountCash'>,
   ): Promise<number | false> {
     const { stripeInvoiceId } = invoice;
-    const answer = await this.sendChange('deleteStripeInvoice', {
-      stripeInvoiceId,
-      before: displayedAmounts(invoice),
-    });
+    const fields = { stripeInvoiceId, before: displayedAmounts(invoice) };
+    const answer = await this.sendChange('deleteStripeInvoice', fields);
     if (!answer) return false;
+
     for (const report of this.cachedReports.value?.values() ?? []) {
-      report.invoices = report.invoices.filter((invoice) => invoice.stripeInvoiceId !== stripeInvoiceId);
+      report.invoices = report.invoices.filter((other) => other.stripeInvoiceId !== stripeInvoiceId);
     }
     return answer.deletedStripeInvoiceId;
   }
 
+  /** Undoes a payment that was recorded by mistake. */
   async clearPayment(stripeInvoiceId: number): Promise<Invoice | false> {
-    const answer = await this.sendChange(
-      'clearPaymentData',
-      { stripeInvoiceId },
-      this.requests.after(noRequired),
-    );
-    return answer && answer.stripeInvoice;
+    const errorText = this.requests.after(noRequired);
+    const answer = await this.sendChange('clearPaymentData', { stripeInvoiceId }, { errorText });
+    return answer ? answer.stripeInvoice : false;
   }
 
-  async markCashPayment(taken: Request<'markCashPayment'>, payer: number): Promise<Invoice | false> {
-    const traces = this.paymentLookup(taken, payer, 'CASH', (markedPaid) => ({ markedPaid }));
-    const answer = await this.sendChange('markCashPayment', taken, this.requests.after(noRequired), traces);
-    return answer && answer.markedPaid;
+  async markCashPayment(payment: Request<'markCashPayment'>, payerId: number): Promise<Invoice | false> {
+    const lookup = this.recordedPaymentLookup(payment, payerId, 'CASH', (invoice) => ({
+      markedPaid: invoice,
+    }));
+    const errorText = this.requests.after(noRequired);
+    const answer = await this.sendChange('markCashPayment', payment, { errorText, lookup });
+    return answer ? answer.markedPaid : false;
   }
 
-  async paidByPOS(taken: Request<'paidByPOS'>, payer: number): Promise<Invoice | false> {
-    const traces = this.paymentLookup(taken, payer, 'POS', (stripeInvoice) => ({ stripeInvoice }));
-    const answer = await this.sendChange('paidByPOS', taken, this.requests.after(noRequired), traces);
-    return answer && answer.stripeInvoice;
+  async paidByPOS(payment: Request<'paidByPOS'>, payerId: number): Promise<Invoice | false> {
+    const lookup = this.recordedPaymentLookup(payment, payerId, 'POS', (invoice) => ({
+      stripeInvoice: invoice,
+    }));
+    const errorText = this.requests.after(noRequired);
+    const answer = await this.sendChange('paidByPOS', payment, { errorText, lookup });
+    return answer ? answer.stripeInvoice : false;
   }
 
-  async paidByBACS(taken: Request<'paidByBACS'>, payer: number): Promise<Invoice | false> {
-    const traces = this.paymentLookup(taken, payer, 'BACS', (stripeInvoice) => ({ stripeInvoice }));
-    const answer = await this.sendChange('paidByBACS', taken, this.requests.after(noRequired), traces);
-    return answer && answer.stripeInvoice;
+  async paidByBACS(payment: Request<'paidByBACS'>, payerId: number): Promise<Invoice | false> {
+    const lookup = this.recordedPaymentLookup(payment, payerId, 'BACS', (invoice) => ({
+      stripeInvoice: invoice,
+    }));
+    const errorText = this.requests.after(noRequired);
+    const answer = await this.sendChange('paidByBACS', payment, { errorText, lookup });
+    return answer ? answer.stripeInvoice : false;
   }
 
-  private paymentLookup<Answer>(
-    { stripeInvoiceId }: Request<'markCashPayment'>,
-    payer: number,
-    type: Invoice['paymentType'],
-    answer: (invoice: Invoice) => Answer,
+  /** Finds out from the payer's past payments whether a payment was recorded. */
+  private recordedPaymentLookup<Answer>(
+    payment: Request<'markCashPayment'>,
+    payerId: number,
+    paymentType: Invoice['paymentType'],
+    createAnswer: (paidInvoice: Invoice) => Answer,
   ) {
     return {
-      loadInvoices: () => this.requestPaidInvoices(payer),
-      findResult: (paid: Invoice[]) => {
-        const taken = paid.find((one) => one.stripeInvoiceId === stripeInvoiceId && one.paymentType === type);
-        return taken && answer(taken);
+      loadInvoices: () => this.requestPaidInvoices(payerId),
+      findResult: (paidInvoices: Invoice[]) => {
+        const paidInvoice = paidInvoices.find(
+          (invoice) =>
+            invoice.stripeInvoiceId === payment.stripeInvoiceId && invoice.paymentType === paymentType,
+        );
+        return paidInvoice ? createAnswer(paidInvoice) : undefined;
       },
     };
   }
 
-  /** Subtracts an amount from an invoice. This can be a credit, or the money from another invoice. */
+  /**
+   * Subtracts an amount from an invoice. This can be a credit, or the money from another invoice. Without
+   * `creditedInvoice`, the member gets a credit for their next payment.
+   */
   async applyCreditNote(
     request: Request<'recordPartPayment'>,
-    before?: Invoice,
+    creditedInvoice?: Invoice,
   ): Promise<Reply<'recordPartPayment'> | false> {
-    const asked = Date.now();
-    const fields = { ...request, ...(before && { before: displayedAmounts(before) }) };
-    return this.sendChange('recordPartPayment', fields, undefined, {
-      loadInvoices: () =>
-        this.requestUnpaidInvoices(before?.userAccountId ?? request.targetUserAccountId ?? 0),
-      findResult: (due) => {
-        const isSame = ({ stripeInvoiceId, amount, notes, createdTimestamp }: Invoice) =>
-          before
-            ? stripeInvoiceId === before.stripeInvoiceId
-            : amount === request.amount &&
-              notes === request.notes &&
-              createdTimestamp > asked - MAX_CLOCK_DIFFERENCE_MS;
-        const now = due.find(isSame);
-        // If the credit covers the whole invoice, it is no longer due.
-        if (!before || now) return now && now.amount !== before?.amount ? { stripeInvoice: now } : undefined;
-        return this.findInvoiceSettledByCredit(request, before);
-      },
-    });
+    const requestedAt = Date.now();
+    const payerId = creditedInvoice?.userAccountId ?? request.targetUserAccountId ?? 0;
+    const lookup: ResultLookup<'recordPartPayment'> = {
+      loadInvoices: () => this.requestUnpaidInvoices(payerId),
+      findResult: (unpaidInvoices) =>
+        creditedInvoice
+          ? this.findCreditedInvoice(request, creditedInvoice, unpaidInvoices)
+          : findNewCredit(request, requestedAt, unpaidInvoices),
+    };
+    const fields = {
+      ...request,
+      ...(creditedInvoice && { before: displayedAmounts(creditedInvoice) }),
+    };
+    return this.sendChange('recordPartPayment', fields, { lookup });
+  }
+
+  /** Finds out whether a credit was subtracted from an invoice. */
+  private async findCreditedInvoice(
+    request: Request<'recordPartPayment'>,
+    creditedInvoice: Invoice,
+    unpaidInvoices: Invoice[],
+  ): Promise<Reply<'recordPartPayment'> | undefined> {
+    const { stripeInvoiceId, amount } = creditedInvoice;
+    const currentInvoice = unpaidInvoices.find((invoice) => invoice.stripeInvoiceId === stripeInvoiceId);
+    // If the credit covers the whole invoice, it is no longer due.
+    if (!currentInvoice) return this.findInvoiceSettledByCredit(request, creditedInvoice);
+
+    const hasAmountChanged = currentInvoice.amount !== amount;
+    return hasAmountChanged ? { stripeInvoice: currentInvoice } : undefined;
   }
 
   /**
@@ -282,50 +323,58 @@ export class ClubInvoicesService {
    * time.
    */
   private async findInvoiceSettledByCredit(
-    { existingStripeInvoiceId, notes }: Request<'recordPartPayment'>,
-    { stripeInvoiceId, userAccountId }: Invoice,
+    request: Request<'recordPartPayment'>,
+    creditedInvoice: Invoice,
   ): Promise<Reply<'recordPartPayment'> | undefined> {
-    const paid = await this.requests.quietly(this.requestPaidInvoices(userAccountId));
-    const stripeInvoice = (paid || []).find(
+    const paidInvoices = await this.requests.quietly(this.requestPaidInvoices(creditedInvoice.userAccountId));
+    const usesPaidInvoice = request.existingStripeInvoiceId > 0;
+    const settledInvoice = (paidInvoices || []).find(
       (invoice) =>
-        invoice.stripeInvoiceId === stripeInvoiceId &&
-        (invoice.paymentType === 'CREDIT' || existingStripeInvoiceId > 0) &&
-        !!invoice.notes?.includes(notes),
+        invoice.stripeInvoiceId === creditedInvoice.stripeInvoiceId &&
+        (invoice.paymentType === 'CREDIT' || usesPaidInvoice) &&
+        !!invoice.notes?.includes(request.notes),
     );
-    return stripeInvoice && { stripeInvoice };
+    return settledInvoice ? { stripeInvoice: settledInvoice } : undefined;
   }
 
   /** Records that the member has received what they ordered, and who gave it to them. */
   async markAsFulfilled(stripeInvoiceId: number, targetUserAccountId: number): Promise<Invoice | false> {
     const fields = { stripeInvoiceId, targetUserAccountId };
-    const answer = await this.sendChange('invoiceFulfilled', fields, this.requests.after(noRequired));
-    return answer && answer.stripeInvoice;
+    const errorText = this.requests.after(noRequired);
+    const answer = await this.sendChange('invoiceFulfilled', fields, { errorText });
+    return answer ? answer.stripeInvoice : false;
   }
 
   async getDeferredBalances(userAccountIds: number[]): Promise<DeferredBalance[] | false> {
     const answer = await this.requests.told(this.wss.request('deferredBalances', { userAccountIds }));
-    return answer && answer.deferredBalances;
+    return answer ? answer.deferredBalances : false;
   }
 
   /** Sends an email. Members without an email address are skipped, which counts as a success. */
   async sendEmail(mail: TemplateMail): Promise<'success' | false> {
-    if (!mail.email && !mail.targetUserAccountId) return 'success';
-    const answer = await this.requests.told(
-      this.wss.request('cmSmartEmail', mail),
-      this.requests.after(noRequired),
-    );
-    return answer && 'success';
+    const hasRecipient = !!mail.email || !!mail.targetUserAccountId;
+    if (!hasRecipient) return 'success';
+
+    const request = this.wss.request('cmSmartEmail', mail);
+    const answer = await this.requests.told(request, this.requests.after(noRequired));
+    return answer ? 'success' : false;
   }
 
   /**
-   * Returns the payments due of one member, several members, or by default the user. Returns false after a failed
-   * request, which shows a message. Use `force` after a payment.
+   * Returns the payments due of one member, several members, or by default the user. If the request fails, it shows a
+   * message and returns false. Use `force` after a payment.
    */
-  async getPaymentsDue(who: number | number[] = 0, force = false): Promise<Invoice[] | false> {
+  async getPaymentsDue(
+    payerIds: number | number[] = CURRENT_USER,
+    force = false,
+  ): Promise<Invoice[] | false> {
     if (!this.hasPayments()) return [];
-    const answer = await this.requests.told(this.requestPaymentsDue(who, force));
+
+    const answer = await this.requests.told(this.requestPaymentsDue(payerIds, force));
     if (!answer) return false;
-    if (!who || who === this.currentUserId) {
+
+    const isForCurrentUser = !payerIds || payerIds === this.currentUserId;
+    if (isForCurrentUser) {
       void this.updateOverdueCount(answer.paymentsDue);
     }
     return answer.paymentsDue.filter((invoice) => !isForCancelledEvent(invoice));
@@ -335,40 +384,43 @@ export class ClubInvoicesService {
    * Returns the payments due of a member who is about to be deleted. Managers without access to payments get an empty
    * list.
    */
-  async getPaymentsDueBeforeDeletion(who: number): Promise<Invoice[] | false> {
-    return this.rights().noPayments ? [] : this.getPaymentsDue(who);
+  async getPaymentsDueBeforeDeletion(userAccountId: number): Promise<Invoice[] | false> {
+    return this.rights().noPayments ? [] : this.getPaymentsDue(userAccountId);
   }
 
   /** Returns the past payments of members, for some types of products or, with an empty list, for all. */
   async getPaymentsHistory(
-    who: number | number[],
+    payerIds: number | number[],
     productTypeKeys: ProductTypeRecord['key'][],
   ): Promise<Reply<'getPaymentHistory'> | false> {
-    return this.requests.told(
-      this.wss.request('getPaymentHistory', { productTypeKeys, ...this.payerFields(who) }),
-    );
+    const fields = { productTypeKeys, ...this.payerFields(payerIds) };
+    return this.requests.told(this.wss.request('getPaymentHistory', fields));
   }
 
   /** Emits how many payments of the user are overdue, or undefined until that is known. */
   getPaymentsDueCount(refresh = false): Observable<number | undefined> {
-    const counting = this.clubs.currentClubChanges.pipe(
+    const updatesInEachClub = this.clubs.currentClubChanges.pipe(
       switchMap(() => timer(refresh ? 0 : COUNT_DELAY_MS)),
       tap(() => void this.refreshOverdueCount(refresh)),
       ignoreElements(),
     );
-    return defer(() => merge(this.overdueCount, counting));
+    return defer(() => merge(this.overdueCount, updatesInEachClub));
   }
 
   /** Returns the invoices for a treasurer's report. Returns false offline, or if the request fails. */
   async getInvoiceReport(filter: InvoiceFilter): Promise<Invoice[] | false> {
-    if (!(await this.requests.isConnected())) return false;
+    const isConnected = await this.requests.isConnected();
+    if (!isConnected) return false;
+
     const method = filter.deferredCollections ? 'deferredCollections' : 'invoiceReport';
     const answer = await this.requests.quietly(this.wss.request(method, filter));
-    return answer && answer.stripeInvoices;
+    return answer ? answer.stripeInvoices : false;
   }
 
   async getOutstandingFees(clubSeasonId: number): Promise<OutstandingFees | false> {
-    if (!(await this.requests.isConnected())) return false;
+    const isConnected = await this.requests.isConnected();
+    if (!isConnected) return false;
+
     return this.requests.quietly(this.wss.request('getOutstandingFees', { clubSeasonId }));
   }
 
@@ -379,23 +431,22 @@ export class ClubInvoicesService {
   getMembershipInvoiceReport(filter: MembershipFilter, full = false): Promise<Invoice[] | false> {
     const { club } = this.clubs.getCurrentClub();
     const key = JSON.stringify([club, full, filter]);
-    const running = this.pendingReports.get(key);
-    if (running) return running;
+    const pendingReport = this.pendingReports.get(key);
+    if (pendingReport) return pendingReport;
 
     const report = this.loadMembershipReport(filter, full).finally(() => this.pendingReports.delete(key));
     this.pendingReports.set(key, report);
     return report;
   }
 
-  /** Returns the invoices and payments for an event. After a failed request, it returns false and shows a message. */
+  /** Returns the invoices and payments for an event. If the request fails, it shows a message and returns false. */
   async getEventInvoiceSummary(
     eventFixtureId: number,
     refresh = false,
   ): Promise<EventInvoiceSummary[] | false> {
-    const fields = { eventFixtureId, refresh };
     const request = this.requests.shared(
       'getEventInvoiceSummary',
-      fields,
+      { eventFixtureId, refresh },
       eventFixtureId,
       refresh ? 0 : SHARED,
     );
@@ -418,28 +469,27 @@ export class ClubInvoicesService {
     eventType: Request<'managerTicketSummary'>['eventType'],
   ): Promise<EventFeeSummary[] | false> {
     const fields = { clubSeasonId, limit: -1, getLite: true, contactLabelIds, eventType } as const;
-    const answer = await this.requests.told(
-      this.wss.request('managerTicketSummary', fields),
-      this.requests.after(noRequired),
-    );
-    return answer && (answer.summary ?? []);
+    const request = this.wss.request('managerTicketSummary', fields);
+    const answer = await this.requests.told(request, this.requests.after(noRequired));
+    return answer ? (answer.summary ?? []) : false;
   }
 
   async managerMatchFeeSummary(
-    teams: (number | null | undefined)[],
+    teamIds: (number | null | undefined)[],
     clubSeasonId: number,
   ): Promise<EventFeeSummary[] | false> {
-    const contactLabelIds = teams.filter((id): id is number => !!id);
+    const contactLabelIds = teamIds.filter((id): id is number => !!id);
     const fields = { clubSeasonId, limit: -1, getLite: true, contactLabelIds } as const;
     const request = this.wss.request('managerMatchFeeSummary', fields);
     const answer = await this.requests.told(request, this.requests.after(noRequired));
-    return answer && (answer.summary ?? []);
+    return answer ? (answer.summary ?? []) : false;
   }
 
   /** Clears the cached lists of payments after a change, and counts the user's due payments again. */
   refreshInvoices(): void {
     this.clearCachedInvoices();
-    if (this.overdueCount.value !== undefined) {
+    const hasCountedBefore = this.overdueCount.value !== undefined;
+    if (hasCountedBefore) {
       void this.refreshOverdueCount(true);
     }
   }
@@ -458,66 +508,75 @@ export class ClubInvoicesService {
     return this.account.getCurrentUser().userAccountId;
   }
 
-  private payerFields(who: number | number[]): WhoPays {
-    if (Array.isArray(who)) return { userAccountIds: who };
-    return who ? { targetUserAccountId: who } : { userAccountIds: [this.currentUserId] };
+  /** The fields of a request that say whose payments are meant. */
+  private payerFields(payerIds: number | number[]): WhoPays {
+    if (Array.isArray(payerIds)) return { userAccountIds: payerIds };
+    return payerIds ? { targetUserAccountId: payerIds } : { userAccountIds: [this.currentUserId] };
   }
 
   /**
-   * Sends a request that changes invoices. All lists are loaded again in any case, because the server may have done it
-   * even if the request failed.
+   * Sends a request that changes invoices. If it fails, it shows a message and returns false. All lists are loaded again
+   * in any case, because the server may have made the change nevertheless.
    */
   private async sendChange<M extends ChangeMethod>(
     method: M,
     fields: Request<M>,
-    words?: (message: string) => string,
-    traces?: ResultLookup<M>,
+    options: { errorText?: (message: string) => string; lookup?: ResultLookup<M> } = {},
   ): Promise<Reply<M> | false> {
-    // A second attempt can have another time or amount, but it still counts as the same request.
-    const isOther = (name: string) => name === 'paymentDueDate' || name === 'before';
-    const what = method + JSON.stringify(fields, (name, value) => (isOther(name) ? 0 : value));
-    this.requests.triedAgain(what);
+    const { errorText, lookup } = options;
+    const messageId = errorMessageId(method, fields);
+    this.requests.triedAgain(messageId);
     this.requests.triedAgain(refused);
-    const request = this.wss.request(method, fields).catch(async (error: unknown) => {
-      const isLost = error instanceof RequestError && error.reason === 'lost';
-      const found = isLost && traces && (await this.lookUpResult(traces));
-      if (!found) throw error;
-      return found;
-    });
-    const first = traces ? firstValueFrom(race(request, this.watchForResult(traces))) : request;
-    const answer = await this.requests.told(first, words, what);
+    const request = this.wss.request(method, fields);
+    const result = lookup ? this.waitForAnswerOrResult(request, lookup) : request;
+    const answer = await this.requests.told(result, errorText, messageId);
     this.clearCachedInvoices();
     return answer;
   }
 
-  /** Emits the result if the server has done what was requested, even if its answer got lost. */
-  private watchForResult<M extends ChangeMethod>(traces: ResultLookup<M>): Observable<Reply<M>> {
+  /** Waits for the answer. If it is late or gets lost, this checks whether the server has made the change. */
+  private waitForAnswerOrResult<M extends ChangeMethod>(
+    request: Promise<Reply<M>>,
+    lookup: ResultLookup<M>,
+  ): Promise<Reply<M>> {
+    const answer = request.catch(async (error: unknown) => {
+      const isAnswerLost = error instanceof RequestError && error.reason === 'lost';
+      const result = isAnswerLost ? await this.lookUpResult(lookup) : undefined;
+      if (!result) throw error;
+      return result;
+    });
+    return firstValueFrom(race(answer, this.watchForResult(lookup)));
+  }
+
+  /** Checks repeatedly whether the server has made a change, and emits the result when it has. */
+  private watchForResult<M extends ChangeMethod>(lookup: ResultLookup<M>): Observable<Reply<M>> {
     return timer(ANSWER_TIMEOUT_MS, ANSWER_TIMEOUT_MS).pipe(
-      exhaustMap(() => this.lookUpResult(traces)),
-      filter((found) => found !== undefined),
+      exhaustMap(() => this.lookUpResult(lookup)),
+      filter((result) => result !== undefined),
     );
   }
 
-  private async lookUpResult<M extends ChangeMethod>({
-    loadInvoices,
-    findResult,
-  }: ResultLookup<M>): Promise<Reply<M> | undefined> {
-    const invoices = await this.requests.quietly(loadInvoices());
-    return invoices ? findResult(invoices) : undefined;
+  private async lookUpResult<M extends ChangeMethod>(lookup: ResultLookup<M>): Promise<Reply<M> | undefined> {
+    const invoices = await this.requests.quietly(lookup.loadInvoices());
+    return invoices ? lookup.findResult(invoices) : undefined;
   }
 
-  private async requestUnpaidInvoices(payer: number | number[]): Promise<Invoice[]> {
-    return (await this.requestPaymentsDue(payer, true)).paymentsDue;
+  private async requestUnpaidInvoices(payerIds: number | number[]): Promise<Invoice[]> {
+    const force = true;
+    const answer = await this.requestPaymentsDue(payerIds, force);
+    return answer.paymentsDue;
   }
 
-  private async requestPaidInvoices(payer: number): Promise<Invoice[]> {
-    const fields = { productTypeKeys: [], ...this.payerFields(payer) };
-    return (await this.wss.request('getPaymentHistory', fields)).stripeInvoices;
+  private async requestPaidInvoices(payerId: number): Promise<Invoice[]> {
+    const fields = { productTypeKeys: [], ...this.payerFields(payerId) };
+    const answer = await this.wss.request('getPaymentHistory', fields);
+    return answer.stripeInvoices;
   }
 
   private async requestEventInvoices(eventFixtureId: number): Promise<Invoice[]> {
     const fields = { livemode: this.livemode, eventFixtureId };
-    return (await this.wss.request('allEventFixtureInvoices', fields)).stripeInvoices;
+    const answer = await this.wss.request('allEventFixtureInvoices', fields);
+    return answer.stripeInvoices;
   }
 
   /** No payments are needed for automated browsers, or in the club of Brivel's support team. */
@@ -526,15 +585,18 @@ export class ClubInvoicesService {
     return !this.publishing.showPuppet() && addressBookId > 0 && club !== SUPPORT_CLUB;
   }
 
-  private requestPaymentsDue(who: number | number[], force: boolean): Promise<Reply<'getPaymentsDue'>> {
-    const payers = this.payerFields(who);
-    const fields = { livemode: this.livemode, ...payers };
-    return this.requests.shared('getPaymentsDue', fields, JSON.stringify(payers), force ? 0 : SHARED);
+  private requestPaymentsDue(payerIds: number | number[], force: boolean): Promise<Reply<'getPaymentsDue'>> {
+    const payerFields = this.payerFields(payerIds);
+    const fields = { livemode: this.livemode, ...payerFields };
+    const cacheKey = JSON.stringify(payerFields);
+    return this.requests.shared('getPaymentsDue', fields, cacheKey, force ? 0 : SHARED);
   }
 
   private async refreshOverdueCount(force: boolean): Promise<void> {
-    if (!this.hasPayments() || !(this.currentUserId > 0)) return;
-    const answer = await this.requests.quietly(this.requestPaymentsDue(0, force));
+    const isSignedIn = this.currentUserId > 0;
+    if (!this.hasPayments() || !isSignedIn) return;
+
+    const answer = await this.requests.quietly(this.requestPaymentsDue(CURRENT_USER, force));
     if (answer) {
       await this.updateOverdueCount(answer.paymentsDue);
     }
@@ -542,109 +604,157 @@ export class ClubInvoicesService {
 
   private async updateOverdueCount(paymentsDue: Invoice[]): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    const takesPart = await this.settlement.loadAutoPayData(club, paymentsDue);
-    if (this.clubs.getCurrentClub().club !== club.club) return;
-    const late = paymentsDue.filter(
-      (invoice) =>
-        isOwed(invoice) &&
-        invoice.paymentDueTimestamp < Date.now() &&
-        !isPaymentExpected(invoice) &&
-        !(takesPart && this.settlement.isAutoPayable(invoice, club)),
-    );
-    this.overdueCount.next(late.length);
+    const usesAutoPay = await this.settlement.loadAutoPayData(club, paymentsDue);
+    const hasClubChanged = this.clubs.getCurrentClub().club !== club.club;
+    if (hasClubChanged) return;
+
+    const overdueInvoices = paymentsDue.filter((invoice) => {
+      const isLate = isOwed(invoice) && invoice.paymentDueTimestamp < Date.now();
+      const isPaidMonthly = usesAutoPay && this.settlement.isAutoPayable(invoice, club);
+      return isLate && !isPaymentExpected(invoice) && !isPaidMonthly;
+    });
+    this.overdueCount.next(overdueInvoices.length);
   }
 
-  private async loadMembershipReport(asked: MembershipFilter, full: boolean): Promise<Invoice[] | false> {
-    if (!(await this.requests.isConnected())) return false;
+  private async loadMembershipReport(
+    requestedFilter: MembershipFilter,
+    full: boolean,
+  ): Promise<Invoice[] | false> {
+    const isConnected = await this.requests.isConnected();
+    if (!isConnected) return false;
 
-    const { userAccountIds, ...season } = asked;
-    const key = JSON.stringify(season);
-    // If the whole list is already cached, only its changes are requested.
-    const filter = this.cachedReports.value?.has(key) ? season : asked;
+    const { userAccountIds, ...seasonFilter } = requestedFilter;
+    const cacheKey = JSON.stringify(seasonFilter);
+    // If the list of all members is already cached, only its changes are requested.
+    const isCached = !!this.cachedReports.value?.has(cacheKey);
+    const filter = isCached ? seasonFilter : requestedFilter;
     // Coaches only get the invoices of their own members. Their list can't be cached, because a new member also brings
     // older invoices.
-    const isWhole = this.rights().canManagePayments && !(userAccountIds && filter === asked);
-    const before = full || !isWhole ? undefined : this.cachedReports.value?.get(key);
-    const answer = await this.requests.quietly(
-      this.wss.request('getMembershipInvoiceReport', {
-        ...filter,
-        ...(before && { syncTimestamp: before.lastEditedTimestamp }),
-      }),
-    );
+    const isForAllMembers = isCached || !userAccountIds;
+    const canBeCached = this.rights().canManagePayments && isForAllMembers;
+    const cachedReport = canBeCached && !full ? this.cachedReports.value?.get(cacheKey) : undefined;
+    const request = this.wss.request('getMembershipInvoiceReport', {
+      ...filter,
+      ...(cachedReport && { syncTimestamp: cachedReport.lastEditedTimestamp }),
+    });
+    const answer = await this.requests.quietly(request);
     if (!answer) return false;
 
-    const invoices = before
-      ? mergeInvoiceChanges(before.invoices, answer.stripeInvoices)
-      : answer.stripeInvoices;
-    const reports = this.cachedReports.value ?? new Map<string, CachedReport>();
-    // Uses the server's time. If the clock of the device is fast, it would miss later payments.
-    const edited = answer.stripeInvoices.reduce(
-      (latest, { editedTimestamp }) => Math.max(latest, editedTimestamp),
-      before?.lastEditedTimestamp ?? -1,
-    );
-    if (isWhole) {
-      reports.set(key, { invoices, lastEditedTimestamp: edited });
+    const report = updatedReport(cachedReport, answer.stripeInvoices);
+    if (canBeCached) {
+      this.cacheReport(cacheKey, report);
     }
-    if (!this.cachedReports.value) {
-      this.cachedReports.next(reports);
+    return [...report.invoices];
+  }
+
+  private cacheReport(cacheKey: string, report: CachedReport): void {
+    const reports = this.cachedReports.value;
+    if (reports) {
+      reports.set(cacheKey, report);
+    } else {
+      this.cachedReports.next(new Map([[cacheKey, report]]));
     }
-    return [...invoices];
   }
 
   private async requestTreasurerSummary(
     method: 'treasurerTicketSummary' | 'treasurerMatchFeeSummary',
-    { contactLabelIds, ...filter }: SummaryFilter,
+    { contactLabelIds, ...otherFilters }: SummaryFilter,
   ): Promise<EventFeeSummary[] | false> {
-    if (!(await this.requests.isConnected())) return false;
-    const fields = { ...filter, ...(contactLabelIds && { contactLabelIds }) };
+    const isConnected = await this.requests.isConnected();
+    if (!isConnected) return false;
+
+    const fields = { ...otherFilters, ...(contactLabelIds && { contactLabelIds }) };
     const answer = await this.requests.quietly(this.wss.request(method, fields));
-    return answer && (answer.summary ?? []);
+    return answer ? (answer.summary ?? []) : false;
   }
 }
 
 /** With more members than this, the whole list is requested, because it can be cached. */
 const MAX_REQUESTED_MEMBERS = 200;
 
-/** The filter for the invoices of these members. */
-export const filterForMembers = (members: readonly Pick<Contact, 'userAccountId'>[]) =>
-  members.length <= MAX_REQUESTED_MEMBERS
-    ? { userAccountIds: members.map(({ userAccountId }) => userAccountId) }
-    : {};
+/** The part of a filter that limits a report to these members. */
+export function filterForMembers(members: readonly Pick<Contact, 'userAccountId'>[]): {
+  userAccountIds?: number[];
+} {
+  if (members.length > MAX_REQUESTED_MEMBERS) return {};
+  return { userAccountIds: members.map(({ userAccountId }) => userAccountId) };
+}
+
+/** Applies the changed invoices to a report, or creates a new report from them. */
+function updatedReport(report: CachedReport | undefined, changedInvoices: Invoice[]): CachedReport {
+  const invoices = report ? mergeInvoiceChanges(report.invoices, changedInvoices) : changedInvoices;
+  // These times come from the server. If the clock of the device is fast, its own time would miss later payments.
+  let lastEditedTimestamp = report?.lastEditedTimestamp ?? -1;
+  for (const { editedTimestamp } of changedInvoices) {
+    lastEditedTimestamp = Math.max(lastEditedTimestamp, editedTimestamp);
+  }
+  return { invoices, lastEditedTimestamp };
+}
 
 /**
- * Finds out from the list of invoices whether the server has done something after its answer got lost. Otherwise, it
- * might be done twice.
+ * Finds out from a list of invoices whether the server has made a change although its answer got lost. Without this, the
+ * user might repeat the change.
  */
 interface ResultLookup<M extends ChangeMethod> {
   loadInvoices: () => Promise<Invoice[]>;
+  /** Returns what the lost answer contained, or undefined if the server hasn't made the change. */
   findResult: (invoices: Invoice[]) => Reply<M> | undefined | Promise<Reply<M> | undefined>;
 }
 
 /** The largest expected difference between the clocks of the device and the server. */
 const MAX_CLOCK_DIFFERENCE_MS = 120_000;
 
-const hasRequestedItems = (
-  { stripeInvoiceItems: items }: Invoice,
-  { invoiceItems }: CreateInvoicesRequest,
-): boolean =>
-  items.length === invoiceItems.length &&
-  invoiceItems.every(
-    (asked, at) => !!items[at] && matchesFee(items[at], asked) && items[at].notes === asked.notes,
-  );
+/** Whether an invoice has exactly the items that were requested, in the same order. */
+function hasRequestedItems(invoice: Invoice, request: CreateInvoicesRequest): boolean {
+  const items = invoice.stripeInvoiceItems;
+  if (items.length !== request.invoiceItems.length) return false;
 
+  return request.invoiceItems.every((requestedItem, index) => {
+    const item = items[index];
+    return !!item && isItemForFee(item, requestedItem) && item.notes === requestedItem.notes;
+  });
+}
+
+/** A price that was requested for a member. */
 interface RequestedFee {
   userAccountId: number;
   stripeInvoiceProductId: number;
 }
 
-const matchesFee = ({ userAccountId, stripeInvoiceProduct: price }: InvoiceItem, fee: RequestedFee) =>
-  userAccountId === fee.userAccountId && price.stripeInvoiceProductId === fee.stripeInvoiceProductId;
+function isItemForFee(item: InvoiceItem, fee: RequestedFee): boolean {
+  const priceId = item.stripeInvoiceProduct.stripeInvoiceProductId;
+  return item.userAccountId === fee.userAccountId && priceId === fee.stripeInvoiceProductId;
+}
 
-const isForFee =
-  (fee: RequestedFee) =>
-  ({ stripeInvoiceItems }: Invoice) =>
-    stripeInvoiceItems.some((item) => matchesFee(item, fee));
+function isInvoiceForFee(invoice: Invoice, fee: RequestedFee): boolean {
+  return invoice.stripeInvoiceItems.some((item) => isItemForFee(item, fee));
+}
 
+/** Finds a credit that was just given to a member without an invoice. */
+function findNewCredit(
+  request: Request<'recordPartPayment'>,
+  requestedAt: number,
+  unpaidInvoices: Invoice[],
+): Reply<'recordPartPayment'> | undefined {
+  const newCredit = unpaidInvoices.find(
+    (invoice) =>
+      invoice.amount === request.amount &&
+      invoice.notes === request.notes &&
+      invoice.createdTimestamp > requestedAt - MAX_CLOCK_DIFFERENCE_MS,
+  );
+  return newCredit ? { stripeInvoice: newCredit } : undefined;
+}
+
+/**
+ * Identifies the error message of a request, so that a second attempt can remove it. The second attempt may have another
+ * due date or other previous amounts, so these are left out.
+ */
+function errorMessageId<M extends ChangeMethod>(method: M, fields: Request<M>): string {
+  const changingFields = ['paymentDueDate', 'before'];
+  return method + JSON.stringify(fields, (name, value) => (changingFields.includes(name) ? 0 : value));
+}
+
+/** The requests that change invoices. */
 type ChangeMethod =
   | 'createInvoices'
   | 'confirmMembership'

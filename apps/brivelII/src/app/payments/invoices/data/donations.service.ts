@@ -7,7 +7,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { confirmPayments } from '../../checkout/checkout.screens';
 import { donationFine } from '../invoices.screens';
 import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
-import { UnpaidOrdersService } from './unpaid-wishes.service';
+import { UnpaidOrdersService } from './unpaid-orders.service';
 
 interface DonationRequest {
   /** The selected product, or several to choose from. */
@@ -28,22 +28,31 @@ export class DonationsService {
   private readonly unpaidOrders = inject(UnpaidOrdersService);
 
   /** Returns false if the user cancels, or if the payment fails. */
-  async donate({ productChoice, contactLabels = [], ...people }: DonationRequest): Promise<PaymentResult> {
+  async donate(request: DonationRequest): Promise<PaymentResult> {
+    const { productChoice, contactLabels = [], ...otherInputs } = request;
     const products = 'products' in productChoice ? productChoice.products : [productChoice.selectedProduct];
-    if (!products.some((product) => this.paymentUtils.canBePaidInApp(product))) {
+    const canPay = products.some((product) => this.paymentUtils.canBePaidInApp(product));
+    if (!canPay) {
       await this.toasts.presentToastWithOptions('payNow.noAccount');
       return false;
     }
 
-    const given = await this.modals.open(donationFine, { forDonations: true, ...productChoice }, sidePanel);
-    const [invoiceToPay] = given && 'stripeInvoices' in given ? given.stripeInvoices : [];
-    if (!invoiceToPay) return false;
+    const formInputs = { forDonations: true, ...productChoice };
+    const donation = await this.modals.open(donationFine, formInputs, sidePanel);
+    const [invoice] = donation && 'stripeInvoices' in donation ? donation.stripeInvoices : [];
+    if (!invoice) return false;
 
-    const inputs = { invoiceToPay, checkoutProducts: [], contactLabels, willRequireReload: true, ...people };
-    const paid = (await this.modals.open(confirmPayments, inputs, sidePanel)) ?? false;
-    if (!paid) {
-      await this.unpaidOrders.offerToCancelOrders(invoiceToPay);
+    const checkoutInputs = {
+      invoiceToPay: invoice,
+      checkoutProducts: [],
+      contactLabels,
+      willRequireReload: true,
+      ...otherInputs,
+    };
+    const paymentResult = await this.modals.open(confirmPayments, checkoutInputs, sidePanel);
+    if (!paymentResult) {
+      await this.unpaidOrders.offerToCancelOrders(invoice);
     }
-    return paid;
+    return paymentResult ?? false;
   }
 }

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import type { Contact } from '@common/wire/contacts';
 import { MembershipsNeededService } from './memberships-needed.service';
 import { PaymentUtilsService } from './payment-utils.service';
 
@@ -10,20 +11,25 @@ export class FamilyDuesService {
   private readonly membershipsNeeded = inject(MembershipsNeededService);
   private readonly paymentUtils = inject(PaymentUtilsService);
 
-  /** Whether any of these people has a payment due or needs a membership. Also false if that can't be found out. */
+  /** Whether any of these people has a payment due or needs a membership. Returns false if a request fails. */
   async owesAnything(userAccountIds: number[]): Promise<boolean> {
-    const people = await Promise.all(
-      userAccountIds.map(
-        async (id) =>
-          this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id))[0],
-      ),
-    );
-    const family = people.filter((person) => !!person);
-    const [due, needed] = await Promise.all([
+    const contacts = await Promise.all(userAccountIds.map((id) => this.findContact(id)));
+    const family = contacts.filter((contact) => !!contact);
+    const [paymentsDue, membershipsNeeded] = await Promise.all([
       this.paymentUtils.getPaymentsDue(userAccountIds),
       this.membershipsNeeded.getMembershipsNeeded(family),
     ]);
     // Payments in progress don't count.
-    return !!(due && due.paymentsDueCountNotPending) || !!(needed && needed.people.length);
+    const hasPaymentDue = !!paymentsDue && paymentsDue.paymentsDueCountNotPending > 0;
+    const needsMembership = !!membershipsNeeded && membershipsNeeded.people.length > 0;
+    return hasPaymentDue || needsMembership;
+  }
+
+  private async findContact(userAccountId: number): Promise<Contact | undefined> {
+    const knownContact = this.addressBook.getContactSync(userAccountId);
+    if (knownContact) return knownContact;
+
+    const [contact] = await this.addressBook.getMissingContact(userAccountId);
+    return contact;
   }
 }

@@ -18,52 +18,59 @@ export interface FeeTotals {
 }
 
 export function feeTotals(rows: readonly EventFeeSummary[]): FeeTotals {
-  const sum = (of: (row: EventFeeSummary) => number) => sumAmounts(rows.map(of));
+  const invoicedWithFines = sumField(rows, 'totalInvoiced');
+  const invoicedFines = sumField(rows, 'totalFinesInvoiced');
   return {
-    totalInvoiced: sumAmounts(rows.flatMap((row) => [row.totalInvoiced, -row.totalFinesInvoiced])),
-    totalPaid: sum(({ totalPaid }) => totalPaid),
-    totalAuthed: sum(({ totalAuthed }) => totalAuthed),
-    totalUnAuthed: sum(({ totalUnAuthed }) => totalUnAuthed),
-    totalCashCollected: sum(({ totalCashCollected }) => totalCashCollected),
-    totalStripeCollected: sum(({ totalStripeCollected }) => totalStripeCollected),
-    totalGoCardlessCollected: sum(({ totalGoCardlessCollected }) => totalGoCardlessCollected),
-    totalBACSCollected: sum(({ totalBACSCollected }) => totalBACSCollected),
-    finesTotal: sum(({ finesTotal }) => finesTotal),
-    finesAuthed: sum(({ finesAuthed }) => finesAuthed),
-    finesUnAuthed: sum(({ finesUnAuthed }) => finesUnAuthed),
+    totalInvoiced: sumAmounts([invoicedWithFines, -invoicedFines]),
+    totalPaid: sumField(rows, 'totalPaid'),
+    totalAuthed: sumField(rows, 'totalAuthed'),
+    totalUnAuthed: sumField(rows, 'totalUnAuthed'),
+    totalCashCollected: sumField(rows, 'totalCashCollected'),
+    totalStripeCollected: sumField(rows, 'totalStripeCollected'),
+    totalGoCardlessCollected: sumField(rows, 'totalGoCardlessCollected'),
+    totalBACSCollected: sumField(rows, 'totalBACSCollected'),
+    finesTotal: sumField(rows, 'finesTotal'),
+    finesAuthed: sumField(rows, 'finesAuthed'),
+    finesUnAuthed: sumField(rows, 'finesUnAuthed'),
   };
 }
 
-/** The ids of the members who still owe a fee for any of these events, without duplicates. */
-export const owingMemberIds = (rows: readonly EventFeeSummary[]): number[] => [
-  ...new Set(rows.flatMap(({ owingUserAccountIds }) => owingUserAccountIds)),
-];
+type AmountField = keyof FeeTotals | 'totalFinesInvoiced' | 'totalOwing' | 'spacesTaken';
 
-/** Combines the rows of an event with several teams into one row. */
+function sumField(rows: readonly EventFeeSummary[], field: AmountField): number {
+  return sumAmounts(rows.map((row) => row[field]));
+}
+
+/** The ids of the members who still owe a fee for any of these events, without duplicates. */
+export function owingMemberIds(rows: readonly EventFeeSummary[]): number[] {
+  const ids = rows.flatMap((row) => row.owingUserAccountIds);
+  return [...new Set(ids)];
+}
+
+/** An event with several teams has a row for each team. Combines these into one row for the event. */
 export function mergeRowsByEvent(rows: readonly EventFeeSummary[]): EventFeeSummary[] {
-  const byId = new Map<number, [EventFeeSummary, ...EventFeeSummary[]]>();
+  const rowsByEventId = new Map<number, EventFeeSummary[]>();
   for (const row of rows) {
-    const known = byId.get(row.event.eventFixtureId);
-    if (known) {
-      known.push(row);
-    } else {
-      byId.set(row.event.eventFixtureId, [row]);
-    }
+    const eventId = row.event.eventFixtureId;
+    const previousRows = rowsByEventId.get(eventId) ?? [];
+    rowsByEventId.set(eventId, [...previousRows, row]);
   }
-  return [...byId.values()].map((all) => {
-    const [row] = all;
-    if (all.length === 1) return row;
-    const sum = (of: (row: EventFeeSummary) => number) => sumAmounts(all.map(of));
-    return {
-      ...row,
-      ...feeTotals(all),
-      totalInvoiced: sum(({ totalInvoiced }) => totalInvoiced),
-      totalFinesInvoiced: sum(({ totalFinesInvoiced }) => totalFinesInvoiced),
-      totalOwing: sum(({ totalOwing }) => totalOwing),
-      spacesTaken: sum(({ spacesTaken }) => spacesTaken),
-      owingUserAccountIds: owingMemberIds(all),
-    };
-  });
+  return [...rowsByEventId.values()].map(mergeRows);
+}
+
+function mergeRows(rowsOfEvent: EventFeeSummary[]): EventFeeSummary {
+  const firstRow = rowsOfEvent[0]!;
+  if (rowsOfEvent.length === 1) return firstRow;
+
+  return {
+    ...firstRow,
+    ...feeTotals(rowsOfEvent),
+    totalInvoiced: sumField(rowsOfEvent, 'totalInvoiced'),
+    totalFinesInvoiced: sumField(rowsOfEvent, 'totalFinesInvoiced'),
+    totalOwing: sumField(rowsOfEvent, 'totalOwing'),
+    spacesTaken: sumField(rowsOfEvent, 'spacesTaken'),
+    owingUserAccountIds: owingMemberIds(rowsOfEvent),
+  };
 }
 
 /** The number of places sold for the whole event, even if the row is only for one team. */

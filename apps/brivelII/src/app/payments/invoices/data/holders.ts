@@ -27,79 +27,111 @@ export function invoiceStateOf(invoice: Invoice, now = Date.now()): InvoiceState
   if (invoice.paidTimestamp > 1) return 'paid';
   if (isPaymentExpected(invoice)) return 'pending';
   if (isPastDue(invoice, now)) return 'overdue';
-  return (invoice.deletedTimestamp ?? -1) > 0 ? 'deleted' : 'due';
+
+  const isDeleted = (invoice.deletedTimestamp ?? -1) > 0;
+  return isDeleted ? 'deleted' : 'due';
 }
 
 const isPending = (invoice: Invoice) => invoiceStateOf(invoice) === 'pending';
 
-/** Whether the invoice wasn't refunded. */
-const isNotRefunded = ({ refundedTimestamp }: Invoice) => refundedTimestamp < 1;
+const isNotRefunded = (invoice: Invoice) => invoice.refundedTimestamp < 1;
 
-/** Groups members by the status of their membership. Those who have paid the first instalment count as paid. */
-export function groupByMembershipStatus(holders: readonly MemberWithInvoices[], listsAll: boolean) {
-  return createGroups(['paid', 'outstanding', 'noPass'], holders, ({ contact, invoices }) => {
-    const first = invoices.find(isNotRefunded);
-    if (!first) return listsAll || invoices.length ? [['noPass', createRow(contact, invoices)]] : [];
-    const isHeld = first.paidTimestamp > 1 || isPending(first);
-    return [[isHeld ? 'paid' : 'outstanding', createRow(contact, invoices)]];
+/** A row, and the group of the list in which it appears. */
+interface GroupedRow {
+  group: PaymentGroup;
+  row: MemberPaymentsRow;
+}
+
+/**
+ * Groups members by the status of their membership. Those who have paid the first instalment count as paid. With
+ * `includeEverybody`, members without any invoice are also listed.
+ */
+export function groupByMembershipStatus(members: readonly MemberWithInvoices[], includeEverybody: boolean) {
+  const groupedRows = members.flatMap((member): GroupedRow[] => {
+    const firstInvoice = member.invoices.find(isNotRefunded);
+    if (!firstInvoice) return rowsWithoutPass(member, includeEverybody);
+
+    const isPaidOrPending = firstInvoice.paidTimestamp > 1 || isPending(firstInvoice);
+    const group = isPaidOrPending ? 'paid' : 'outstanding';
+    return [{ group, row: createRow(member.contact, member.invoices) }];
   });
+  return createGroups(['paid', 'outstanding', 'noPass'], groupedRows);
 }
 
 /**
  * Groups members by the status of their passes. A member can be in two groups, with one paid and one unpaid pass.
- * Passes that aren't due yet count as paid.
+ * Passes that aren't due yet count as paid. With `includeEverybody`, members without any invoice are also listed.
  */
 export function groupByPassStatus(
-  holders: readonly MemberWithInvoices[],
-  listsAll: boolean,
+  members: readonly MemberWithInvoices[],
+  includeEverybody: boolean,
   now = Date.now(),
 ) {
-  return createGroups(['outstanding', 'noPass', 'paid'], holders, ({ contact, invoices }) => {
-    const isHeld = (invoice: Invoice) =>
-      invoice.paidTimestamp > 1 || invoice.paymentDueTimestamp > now || isPending(invoice);
-    const standing = invoices.filter(isNotRefunded);
-    const held = standing.filter(isHeld);
-    const owed = standing.filter((invoice) => !isHeld(invoice));
-    if (!standing.length)
-      return listsAll || invoices.length ? [['noPass', createRow(contact, invoices)]] : [];
-    return [
-      ...(held.length ? [['paid', createRow(contact, held)] as const] : []),
-      ...(owed.length ? [['outstanding', createRow(contact, owed)] as const] : []),
-    ];
+  const isOutstanding = (invoice: Invoice) => {
+    const isPaid = invoice.paidTimestamp > 1;
+    const isDueLater = invoice.paymentDueTimestamp > now;
+    return !isPaid && !isDueLater && !isPending(invoice);
+  };
+  const groupedRows = members.flatMap((member): GroupedRow[] => {
+    const { contact, invoices } = member;
+    const currentInvoices = invoices.filter(isNotRefunded);
+    if (!currentInvoices.length) return rowsWithoutPass(member, includeEverybody);
+
+    const outstandingInvoices = currentInvoices.filter(isOutstanding);
+    const paidInvoices = currentInvoices.filter((invoice) => !isOutstanding(invoice));
+    const rows: GroupedRow[] = [];
+    if (paidInvoices.length) {
+      rows.push({ group: 'paid', row: createRow(contact, paidInvoices) });
+    }
+    if (outstandingInvoices.length) {
+      rows.push({ group: 'outstanding', row: createRow(contact, outstandingInvoices) });
+    }
+    return rows;
   });
+  return createGroups(['outstanding', 'noPass', 'paid'], groupedRows);
+}
+
+/** The row for a member without a pass or membership. It is left out if they never had one, unless all are listed. */
+function rowsWithoutPass(member: MemberWithInvoices, includeEverybody: boolean): GroupedRow[] {
+  const isListed = includeEverybody || member.invoices.length > 0;
+  return isListed ? [{ group: 'noPass', row: createRow(member.contact, member.invoices) }] : [];
 }
 
 function createRow(contact: Contact, invoices: Invoice[]): MemberPaymentsRow {
-  const standing = invoices.filter(isNotRefunded);
-  const shares = standing.map((one) => memberShareOf(one, contact.userAccountId));
-  const parts = shares.map(({ partPaid = 0 }) => partPaid);
-  const sumIf = (isMeant: (invoice: Invoice) => boolean) =>
-    sumAmounts(shares.filter(isMeant).map(chargedAmount));
-  const isDue = ({ paymentDueTimestamp }: Invoice) => paymentDueTimestamp <= Date.now();
-  const total = sumAmounts([sumIf(() => true), ...parts]);
-  const refunded = invoices.filter((invoice) => !isNotRefunded(invoice));
+  const currentInvoices = invoices.filter(isNotRefunded);
+  const refundedInvoices = invoices.filter((invoice) => !isNotRefunded(invoice));
+
+  // An invoice can be for several people. Only the member's share counts.
+  const shares = currentInvoices.map((invoice) => memberShareOf(invoice, contact.userAccountId));
+  const paidShares = shares.filter((share) => isPaid(share));
+  const dueShares = shares.filter((share) => share.paymentDueTimestamp <= Date.now());
+  const partPayments = shares.map(({ partPaid = 0 }) => partPaid);
+  const totalAmount = sumAmounts([...shares.map(chargedAmount), ...partPayments]);
+  const paidAmount = sumAmounts([...paidShares.map(chargedAmount), ...partPayments]);
+  const dueAmount = sumAmounts(dueShares.map(chargedAmount));
   return {
     contact,
-    invoices: [...standing, ...refunded],
-    totalAmount: total,
-    paidOrDueAmount: sumAmounts([sumIf(isPaid), ...parts]) || sumIf(isDue) || total,
+    invoices: [...currentInvoices, ...refundedInvoices],
+    totalAmount,
+    paidOrDueAmount: paidAmount || dueAmount || totalAmount,
   };
 }
 
 const collator = new Intl.Collator();
-const compareNames = ({ contact: one }: MemberPaymentsRow, { contact: other }: MemberPaymentsRow) =>
-  collator.compare(`${one.lastName} ${one.firstName}`, `${other.lastName} ${other.firstName}`);
 
+function compareNames(a: MemberPaymentsRow, b: MemberPaymentsRow): number {
+  const sortName = ({ contact }: MemberPaymentsRow) => `${contact.lastName} ${contact.firstName}`;
+  return collator.compare(sortName(a), sortName(b));
+}
+
+/** Collects the rows of each group, sorted by name. Empty groups are left out. */
 function createGroups(
   order: readonly PaymentGroup[],
-  holders: readonly MemberWithInvoices[],
-  placesOf: (holder: MemberWithInvoices) => (readonly [PaymentGroup, MemberPaymentsRow])[],
+  groupedRows: readonly GroupedRow[],
 ): { group: PaymentGroup; rows: MemberPaymentsRow[] }[] {
-  const places = holders.flatMap(placesOf);
-  return order
-    .map((group) => ({
-      group,
-      rows: places.flatMap(([place, row]) => (place === group ? row : [])).sort(compareNames),
-    }))
-    .filter(({ rows }) => rows.length);
+  const groups = order.map((group) => {
+    const rows = groupedRows.filter((groupedRow) => groupedRow.group === group).map(({ row }) => row);
+    return { group, rows: rows.sort(compareNames) };
+  });
+  return groups.filter(({ rows }) => rows.length > 0);
 }

@@ -1,7 +1,7 @@
 import { chargedAmount, includedTax, invoiceLines } from '@common/invoices';
 import { fromMinorUnits, roundToPayableAmount, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
-import type { Invoice } from '@common/wire/payments/invoices';
+import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import { lineOption, lineTitle } from '../../accounts/data/statements';
 
 export type InvoiceStatus = 'PAID' | 'DUE' | 'REFUNDED' | 'MOVED';
@@ -12,7 +12,7 @@ export interface InvoiceDocument {
   /** When the invoice was paid, refunded or moved, or when it is due. */
   statusTime: number;
   isCredit: boolean;
-  lines: { title: string; description: string; amount: number; vat: number; concession: string }[];
+  lines: InvoiceDocumentLine[];
   subTotal: number;
   /** The VAT rate in per cent, if there is any VAT. */
   vatRate?: number;
@@ -24,46 +24,69 @@ export interface InvoiceDocument {
   isAdjusted: boolean;
 }
 
+interface InvoiceDocumentLine {
+  title: string;
+  description: string;
+  amount: number;
+  vat: number;
+  concession: string;
+}
+
 export function createInvoiceDocument(invoice: Invoice): InvoiceDocument {
   const { amount, amountCash = amount, amountVat = 0, invoiceProducts } = invoice;
-  const kind = invoiceProducts[0]?.stripeProductTypeId;
-  const isCredit = kind === ProductType.Credit;
-  const isBack = invoice.refundedTimestamp > -1;
-  const back = invoice.isMoved ? 'MOVED' : 'REFUNDED';
-  const status: InvoiceStatus = isBack ? back : invoice.paidTimestamp > -1 ? 'PAID' : 'DUE';
-  const isCash = status === 'PAID' && invoice.paymentType === 'CASH';
-  const vatLine = invoiceProducts.find(({ vat = 0 }) => vat > 0);
-  const isLater = (invoice.firstInstalmentInvoiceId ?? 0) > 0;
-  const tax = isCredit ? 0 : amountVat;
-  return {
+  const productType = invoiceProducts[0]?.stripeProductTypeId;
+  const isCredit = productType === ProductType.Credit;
+  const isFine = productType === ProductType.Fine;
+  const status = documentStatus(invoice);
+  const total = chargedAmount(invoice);
+  const vat = isCredit ? 0 : amountVat;
+  const document: InvoiceDocument = {
     status,
-    statusTime: {
-      PAID: invoice.paidTimestamp,
-      DUE: invoice.paymentDueTimestamp,
-      REFUNDED: invoice.refundedTimestamp,
-      MOVED: invoice.refundedTimestamp,
-    }[status],
+    statusTime: statusTimeOf(invoice, status),
     isCredit,
-    lines: invoiceLines(invoice).map((line) => {
-      const online = isLater ? (line.instalmentCost ?? line.cost) : line.cost;
-      const cash = isLater ? (line.instalmentCostCash ?? online) : (line.costCash ?? online);
-      const asked = isCash ? cash : online;
-      return {
-        title: lineTitle(line),
-        description: line.description ?? '',
-        amount: asked,
-        vat: isCredit ? 0 : roundToPayableAmount(includedTax(asked, line.vat), invoice.currency),
-        concession: lineOption(line),
-      };
-    }),
-    subTotal: isCredit ? amount : sumAmounts([chargedAmount(invoice), -tax]),
-    ...(tax && vatLine && { vatRate: fromMinorUnits(toMinorUnits((vatLine.vat ?? 0) * 100)) }),
-    vat: tax,
-    total: chargedAmount(invoice),
-    ...(status === 'DUE' &&
-      !isCredit &&
-      kind !== ProductType.Fine &&
-      amountCash !== chargedAmount(invoice) && { cashTotal: amountCash }),
-    isAdjusted: (invoice.amendedAmountTimestamp ?? -1) > 1 && !isCredit,
+    lines: invoiceLines(invoice).map((line) => documentLine(line, invoice, isCredit)),
+    subTotal: isCredit ? amount : sumAmounts([total, -vat]),
+    vat,
+    total,
+    isAdjusted: !isCredit && (invoice.amendedAmountTimestamp ?? -1) > 1,
+  };
+
+  const productWithVat = invoiceProducts.find((product) => (product.vat ?? 0) > 0);
+  if (vat && productWithVat) {
+    const vatPercent = (productWithVat.vat ?? 0) * 100;
+    document.vatRate = fromMinorUnits(toMinorUnits(vatPercent));
+  }
+  const canBePaidInCash = status === 'DUE' && !isCredit && !isFine;
+  if (canBePaidInCash && amountCash !== total) {
+    document.cashTotal = amountCash;
+  }
+  return document;
+}
+
+function documentStatus(invoice: Invoice): InvoiceStatus {
+  const isRefunded = invoice.refundedTimestamp > -1;
+  if (isRefunded) return invoice.isMoved ? 'MOVED' : 'REFUNDED';
+  return invoice.paidTimestamp > -1 ? 'PAID' : 'DUE';
+}
+
+function statusTimeOf(invoice: Invoice, status: InvoiceStatus): number {
+  if (status === 'PAID') return invoice.paidTimestamp;
+  if (status === 'DUE') return invoice.paymentDueTimestamp;
+  return invoice.refundedTimestamp;
+}
+
+function documentLine(line: InvoiceProduct, invoice: Invoice, isCredit: boolean): InvoiceDocumentLine {
+  const isLaterInstalment = (invoice.firstInstalmentInvoiceId ?? 0) > 0;
+  const onlinePrice = isLaterInstalment ? (line.instalmentCost ?? line.cost) : line.cost;
+  const cashPrice = (isLaterInstalment ? line.instalmentCostCash : line.costCash) ?? onlinePrice;
+  const wasPaidInCash = documentStatus(invoice) === 'PAID' && invoice.paymentType === 'CASH';
+  const amount = wasPaidInCash ? cashPrice : onlinePrice;
+  const vat = roundToPayableAmount(includedTax(amount, line.vat), invoice.currency);
+  return {
+    title: lineTitle(line),
+    description: line.description ?? '',
+    amount,
+    vat: isCredit ? 0 : vat,
+    concession: lineOption(line),
   };
 }

@@ -38,14 +38,14 @@ type InvoiceAction =
   | 'receipt'
   | 'show';
 
+/** The payments that a treasurer or coach has recorded. Payments in the app aren't in this list. */
 const manualMethodByType: Partial<Record<NonNullable<Invoice['paymentType']>, ManualPaymentMethod>> = {
   CASH: 'cash',
   BACS: 'bacs',
   POS: 'POS',
 };
 
-const firstInstalmentId = ({ firstInstalmentInvoiceId, stripeInvoiceId }: Invoice) =>
-  firstInstalmentInvoiceId || stripeInvoiceId;
+const firstInstalmentId = (invoice: Invoice) => invoice.firstInstalmentInvoiceId || invoice.stripeInvoiceId;
 
 /** Shows treasurers and coaches a menu with everything that they can do with an invoice. */
 @Injectable({ providedIn: 'root' })
@@ -63,108 +63,122 @@ export class InvoiceMenuService {
   async openMenu(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     if (this.options.isActionRunning(invoice)) return undefined;
 
-    const isPart = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 && invoice.paidTimestamp === -1;
-    const plan = isPart ? await this.getInstalments(invoice) : [];
-    // The name helps to notice a wrong tap in a list with many equal fees.
+    const hasInstalments = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1;
+    const isUnpaid = invoice.paidTimestamp === -1;
+    const instalments = hasInstalments && isUnpaid ? await this.getInstalments(invoice) : [];
+    const choices = this.availableActions(invoice, instalments).map((action) => ({
+      label: `invoiceMenu.${action}`,
+      value: action,
+      role: action === 'delete' ? ('destructive' as const) : undefined,
+    }));
+    const action = await this.sheets.choose(this.menuHeader(invoice), choices);
+    return action ? this.runAction(action, invoice, instalments) : undefined;
+  }
+
+  /** The heading of the menu. The member's name helps to notice a wrong tap in a list with many equal fees. */
+  private menuHeader(invoice: Invoice): string {
     const member = invoice.contact ?? this.addressBook.getContactSync(invoice.userAccountId);
-    const parts = [member && fullName(member), invoice.invoiceProducts[0]?.title, invoice.reference];
-    const header = parts.filter(Boolean).join(' · ');
-    const choice = await this.sheets.choose(
-      header,
-      this.availableActions(invoice, plan).map((value) => ({
-        label: `invoiceMenu.${value}`,
-        value,
-        role: value === 'delete' ? ('destructive' as const) : undefined,
-      })),
-    );
-    return choice && this.runAction(choice, invoice, plan);
+    const memberName = member ? fullName(member) : '';
+    const productTitle = invoice.invoiceProducts[0]?.title;
+    return [memberName, productTitle, invoice.reference].filter(Boolean).join(' · ');
   }
 
   /** Returns all instalments of the same product, both paid and unpaid. */
   private async getInstalments(invoice: Invoice): Promise<Invoice[]> {
     const { userAccountId } = invoice;
-    const [due, history] = await Promise.all([
+    const [paymentsDue, history] = await Promise.all([
       this.invoices.getPaymentsDue([userAccountId]),
       this.invoices.getPaymentsHistory(userAccountId, []),
     ]);
-    const open = (due || []).filter((one) => !hasBankPayment(one));
-    const paid = (history && history.stripeInvoices.filter(isPaid)) || [];
-    const ids = new Set(open.map(({ stripeInvoiceId }) => stripeInvoiceId));
-    return [...open, ...paid.filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId))]
-      .filter((one) => firstInstalmentId(one) === firstInstalmentId(invoice))
-      .sort((one, other) => one.stripeInvoiceId - other.stripeInvoiceId);
+    const unpaidInvoices = (paymentsDue || []).filter((other) => !hasBankPayment(other));
+    const unpaidIds = new Set(unpaidInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+    const pastInvoices = history ? history.stripeInvoices : [];
+    const paidInvoices = pastInvoices.filter(
+      (other) => isPaid(other) && !unpaidIds.has(other.stripeInvoiceId),
+    );
+    return [...unpaidInvoices, ...paidInvoices]
+      .filter((other) => firstInstalmentId(other) === firstInstalmentId(invoice))
+      .sort((a, b) => a.stripeInvoiceId - b.stripeInvoiceId);
   }
 
-  private availableActions(invoice: Invoice, plan: Invoice[]): InvoiceAction[] {
-    // A credit is money that the club owes the member, or has subtracted from another invoice.
-    if (isCredit(invoice)) {
-      const isGiven = !!invoice.creditedInvoiceId && this.rights().canManagePayments;
-      return invoice.paidTimestamp === -1 || isGiven ? ['show', 'delete'] : ['show'];
-    }
+  /** The actions that the user can choose for this invoice, in the order of the menu. */
+  private availableActions(invoice: Invoice, instalments: Invoice[]): InvoiceAction[] {
+    if (isCredit(invoice)) return this.availableCreditActions(invoice);
 
-    const isLeft = isOpenInvoice(invoice);
+    const isOpen = isOpenInvoice(invoice);
+    const { canManagePayments } = this.rights();
+    const unpaidInstalments = instalments.filter(({ paidTimestamp }) => paidTimestamp === -1);
+    const productType = invoice.invoiceProducts[0]?.stripeProductTypeId;
+    const canHaveConcession = productType !== ProductType.Fine && productType !== ProductType.Donation;
     // An invoice that was settled by a credit or costs nothing can be reopened, in case that was a mistake.
-    const isByHand = isSettledByCredit(invoice) && !invoice.autoPayStatementId;
-    const isFree = isByHand && !amountDue(invoice);
-    const kind = invoice.invoiceProducts[0]?.stripeProductTypeId;
-    const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
-    const choices: [InvoiceAction, boolean][] = [
-      ['cash', isLeft],
-      ['bacs', isLeft],
-      ['POS', isLeft && hasTerminal],
-      ['instalments', plan.filter(({ paidTimestamp }) => paidTimestamp === -1).length > 1],
-      ['credit', isLeft && this.rights().canManagePayments],
-      [
-        'rate',
-        isLeft && hasSinglePrice(invoice) && kind !== ProductType.Fine && kind !== ProductType.Donation,
-      ],
-      ['edit', isLeft || isFree],
-      [
-        'unpaid',
-        isPaid(invoice) &&
-          (!!manualMethodByType[invoice.paymentType ?? 'CREDIT'] ||
-            !!invoice.movedFromId ||
-            (isByHand && !isFree)),
-      ],
-      ['receipt', isPaid(invoice)],
-      ['show', true],
-      ['delete', isLeft],
-    ];
-    return choices.filter(([, isOffered]) => isOffered).map(([choice]) => choice);
+    const canBeReopened = isSettledByCredit(invoice) && !invoice.autoPayStatementId;
+    const isFree = canBeReopened && !amountDue(invoice);
+    const wasPaidManually = !!manualMethodByType[invoice.paymentType ?? 'CREDIT'];
+    const canUndoPayment = wasPaidManually || !!invoice.movedFromId || (canBeReopened && !isFree);
+    const isAvailable: Record<InvoiceAction, boolean> = {
+      cash: isOpen,
+      bacs: isOpen,
+      POS: isOpen && this.hasCardTerminal(),
+      instalments: unpaidInstalments.length > 1,
+      credit: isOpen && canManagePayments,
+      rate: isOpen && hasSinglePrice(invoice) && canHaveConcession,
+      edit: isOpen || isFree,
+      unpaid: isPaid(invoice) && canUndoPayment,
+      receipt: isPaid(invoice),
+      show: true,
+      delete: isOpen,
+    };
+    const actions = Object.keys(isAvailable) as InvoiceAction[];
+    return actions.filter((action) => isAvailable[action]);
+  }
+
+  /** The actions for a credit: money that the club owes the member, or has subtracted from another invoice. */
+  private availableCreditActions(credit: Invoice): InvoiceAction[] {
+    const isUnused = credit.paidTimestamp === -1;
+    const isSubtracted = !!credit.creditedInvoiceId;
+    const canDelete = isUnused || (isSubtracted && this.rights().canManagePayments);
+    return canDelete ? ['show', 'delete'] : ['show'];
+  }
+
+  private hasCardTerminal(): boolean {
+    return this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
   }
 
   /** Records several instalments as paid at once, for example in cash. */
   private async recordSeveralInstalments(
-    plan: Invoice[],
+    instalments: Invoice[],
     { contact }: Invoice,
   ): Promise<InvoiceActionResult | undefined> {
-    const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
-    const kinds: ManualPaymentMethod[] = ['cash', 'bacs', ...(hasTerminal ? (['POS'] as const) : [])];
-    const kind = await this.sheets.choose(
-      'invoiceMenu.instalments',
-      kinds.map((value) => ({ label: `invoiceMenu.${value}`, value })),
-    );
-    return kind && this.options.paidCashOrBACSMultiple(plan, contact, this.account.getCurrentUser(), kind);
+    const methods: ManualPaymentMethod[] = ['cash', 'bacs'];
+    if (this.hasCardTerminal()) {
+      methods.push('POS');
+    }
+    const choices = methods.map((method) => ({ label: `invoiceMenu.${method}`, value: method }));
+    const method = await this.sheets.choose('invoiceMenu.instalments', choices);
+    if (!method) return undefined;
+
+    const currentUser = this.account.getCurrentUser();
+    return this.options.paidCashOrBACSMultiple(instalments, contact, currentUser, method);
   }
 
   private async runAction(
-    choice: InvoiceAction,
+    action: InvoiceAction,
     invoice: Invoice,
-    plan: Invoice[],
+    instalments: Invoice[],
   ): Promise<InvoiceActionResult | undefined> {
     const { options } = this;
-    const me = this.account.getCurrentUser();
-    switch (choice) {
+    const currentUser = this.account.getCurrentUser();
+    switch (action) {
       case 'cash':
-        return options.paidCash(invoice, me);
+        return options.paidCash(invoice, currentUser);
       case 'bacs':
-        return options.paidByBacs(invoice, me);
+        return options.paidByBacs(invoice, currentUser);
       case 'POS':
-        return options.paidByPOS(invoice, me);
+        return options.paidByPOS(invoice, currentUser);
       case 'instalments':
-        return this.recordSeveralInstalments(plan, invoice);
+        return this.recordSeveralInstalments(instalments, invoice);
       case 'credit':
-        return options.applyCreditNote(invoice, me);
+        return options.applyCreditNote(invoice, currentUser);
       case 'rate':
         return options.changeConcession(invoice);
       case 'edit':
@@ -172,19 +186,24 @@ export class InvoiceMenuService {
       case 'delete':
         return options.deleteInvoice(invoice);
       case 'unpaid':
-        return options.clearPayment(
-          invoice,
-          invoice.movedFromId ? 'moved' : (manualMethodByType[invoice.paymentType ?? 'CREDIT'] ?? 'credit'),
-        );
+        return options.clearPayment(invoice, clearedPaymentKind(invoice));
       case 'receipt':
-        return void (await options.emailReceipt(invoice));
+        await options.emailReceipt(invoice);
+        return undefined;
       case 'show':
-        await this.modals.open(
-          invoiceDetail,
-          { invoice, currentClub: this.clubs.getCurrentClub() },
-          { cssClass: 'invoice-modal' },
-        );
+        await this.showInvoice(invoice);
         return undefined;
     }
   }
+
+  private async showInvoice(invoice: Invoice): Promise<void> {
+    const currentClub = this.clubs.getCurrentClub();
+    await this.modals.open(invoiceDetail, { invoice, currentClub }, { cssClass: 'invoice-modal' });
+  }
+}
+
+/** How the invoice was paid, for the question whether to undo the payment. */
+function clearedPaymentKind(invoice: Invoice): ManualPaymentMethod | 'credit' | 'moved' {
+  if (invoice.movedFromId) return 'moved';
+  return manualMethodByType[invoice.paymentType ?? 'CREDIT'] ?? 'credit';
 }

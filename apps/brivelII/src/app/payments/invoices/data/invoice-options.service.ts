@@ -42,8 +42,9 @@ export interface InvoiceActionResult {
   invoice?: Invoice;
   /** The instalments that were recorded as paid together. */
   invoices?: Invoice[];
-  /** The invoices that a credit note changes: the unpaid one, the earlier paid one, and the credit itself. */
+  /** The unpaid invoice from which a credit was subtracted. */
   stripeInvoice?: Invoice;
+  /** The paid invoice whose money was used for the credit. */
   existingStripeInvoice?: Invoice;
   creditStripeInvoice?: Invoice;
 }
@@ -51,6 +52,7 @@ export interface InvoiceActionResult {
 /** The ways to pay a club outside the app: cash, bank transfer or card terminal. */
 export type ManualPaymentMethod = 'cash' | 'bacs' | 'POS';
 
+/** The member who has received a payment outside the app. */
 type Collector = Pick<CurrentUser, 'userAccountId'>;
 
 const MANUAL_PAYMENT_METHODS = {
@@ -111,67 +113,83 @@ export class InvoiceOptionsService {
     instalments: Invoice[],
     contact: Contact | undefined,
     collector: Collector,
-    kind: ManualPaymentMethod,
+    method: ManualPaymentMethod,
   ): Promise<InvoiceActionResult | undefined> {
-    const [first] = instalments;
-    const payer = contact ?? (first && this.payerOf(first));
-    const message = this.language.text(`teamPayments.receievedInstalments${kind}`, {
+    const [firstInstalment] = instalments;
+    const payer = contact ?? (firstInstalment && this.payerOf(firstInstalment));
+    const message = this.language.text(`teamPayments.receievedInstalments${method}`, {
       contact: fullNameOrEmpty(payer),
     });
-    const invoices: Invoice[] = [];
-    const sending = this.createFormRequest<(Invoice | false)[]>(first);
-    const save = async (chosen: Invoice[]) => {
-      const answers = await sending.start(() =>
-        Promise.all(chosen.map((invoice) => this.sendPayment(invoice, collector, kind))),
+    const recordedInvoices: Invoice[] = [];
+    const formRequest = this.createFormRequest<(Invoice | false)[]>(firstInstalment);
+    const save = async (selectedInstalments: Invoice[]) => {
+      const answers = await formRequest.start(() =>
+        Promise.all(selectedInstalments.map((invoice) => this.sendPayment(invoice, collector, method))),
       );
-      const noted = chosen.flatMap((invoice, at) => {
-        const answer = answers[at];
-        return answer ? { ...answer, contact: invoice.contact ?? contact } : [];
+      const paidInvoices = selectedInstalments.flatMap((invoice, index) => {
+        const paidInvoice = answers[index];
+        return paidInvoice ? { ...paidInvoice, contact: invoice.contact ?? contact } : [];
       });
-      invoices.push(...noted);
-      const failed = chosen.filter((_, at) => !answers[at]);
-      if (!failed.length) return noted;
+      recordedInvoices.push(...paidInvoices);
+      const failedInstalments = selectedInstalments.filter((_, index) => !answers[index]);
+      if (!failedInstalments.length) return paidInvoices;
 
-      const refs = failed.map(({ reference }) => reference).join(', ');
-      void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
-      // Loads the failed instalments again, because somebody else may have recorded or changed them.
-      const payer = failed[0]!.userAccountId;
-      const paid = await this.invoices.getPaymentsHistory(payer, []);
-      const due = await this.invoices.getPaymentsDue([payer], true);
-      const isFailed = ({ stripeInvoiceId }: Invoice) =>
-        failed.some((one) => one.stripeInvoiceId === stripeInvoiceId);
-      return [...noted, ...[...((paid && paid.stripeInvoices) || []), ...(due || [])].filter(isFailed)];
+      const reloadedInstalments = await this.reloadFailedInstalments(failedInstalments);
+      return [...paidInvoices, ...reloadedInstalments];
     };
-    const inputs = { header: 'teamPayments.markInstalmentsPaid', message, invoices: instalments, kind, save };
+    const inputs = {
+      header: 'teamPayments.markInstalmentsPaid',
+      message,
+      invoices: instalments,
+      kind: method,
+      save,
+    };
     await this.modals.open(markInstalmentsPaid, inputs, { ...bottomSheet, backdropDismiss: false });
-    await sending.end();
-    return invoices.length ? { action: 'paid', invoices } : undefined;
+    await formRequest.finish();
+    return recordedInvoices.length ? { action: 'paid', invoices: recordedInvoices } : undefined;
   }
 
-  applyCreditNote(listed: Invoice, currentUser: CurrentUser): Promise<InvoiceActionResult | undefined> {
-    return this.runUnlessBusy(listed, async () => {
-      const invoice = await this.reloadInvoice(listed);
+  /**
+   * Tells the user which instalments couldn't be recorded as paid. Then it loads these again, because somebody else may
+   * have recorded or changed them.
+   */
+  private async reloadFailedInstalments(failedInstalments: Invoice[]): Promise<Invoice[]> {
+    const refs = failedInstalments.map(({ reference }) => reference).join(', ');
+    void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
+
+    const payerId = failedInstalments[0]!.userAccountId;
+    const history = await this.invoices.getPaymentsHistory(payerId, []);
+    const paymentsDue = await this.invoices.getPaymentsDue([payerId], true);
+    const invoices = [...(history ? history.stripeInvoices : []), ...(paymentsDue || [])];
+    const failedIds = new Set(failedInstalments.map(({ stripeInvoiceId }) => stripeInvoiceId));
+    return invoices.filter(({ stripeInvoiceId }) => failedIds.has(stripeInvoiceId));
+  }
+
+  /** Subtracts a credit from an unpaid invoice. */
+  applyCreditNote(
+    listedInvoice: Invoice,
+    currentUser: CurrentUser,
+  ): Promise<InvoiceActionResult | undefined> {
+    return this.runUnlessBusy(listedInvoice, async () => {
+      const invoice = await this.reloadInvoice(listedInvoice);
       if (!invoice) return undefined;
 
       const user = this.payerOf(invoice);
       const event = invoice.invoiceEvent ?? undefined;
       const answer = await this.openCreditForm(
         { invoice, user, currentUser, event, fromAdmin: true },
-        ({ stripeInvoiceId = -1, amount, clubIncome, notes }) => ({
+        (credit) => ({
           stripeInvoiceId: invoice.stripeInvoiceId,
-          existingStripeInvoiceId: stripeInvoiceId,
-          amount: Number(amount) || -1,
-          clubIncome: Number(clubIncome) || -1,
-          notes,
+          existingStripeInvoiceId: credit.stripeInvoiceId ?? -1,
+          amount: Number(credit.amount) || -1,
+          clubIncome: Number(credit.clubIncome) || -1,
+          notes: credit.notes,
         }),
       );
-      return answer && answer.stripeInvoice
-        ? {
-            action: 'creditNoteApplied',
-            ...answer,
-            stripeInvoice: { ...answer.stripeInvoice, contact: invoice.contact },
-          }
-        : undefined;
+      if (!answer || !answer.stripeInvoice) return undefined;
+
+      const stripeInvoice = { ...answer.stripeInvoice, contact: invoice.contact };
+      return { action: 'creditNoteApplied', ...answer, stripeInvoice };
     });
   }
 
@@ -179,101 +197,113 @@ export class InvoiceOptionsService {
    * Gives a credit that isn't for a certain invoice, so the member's next monthly payment is lower. Without a member,
    * the form asks for one.
    */
-  async giveCredit(user: Contact | undefined, currentUser: CurrentUser): Promise<boolean> {
-    const answer = await this.openCreditForm(
-      { user, currentUser, fromAdmin: true },
-      ({ contact, amount, notes }) => ({
-        stripeInvoiceId: -1,
-        existingStripeInvoiceId: -1,
-        clubIncome: -1,
-        targetUserAccountId: contact?.userAccountId,
-        amount: Number(amount),
-        notes,
-      }),
-    );
+  async giveCredit(member: Contact | undefined, currentUser: CurrentUser): Promise<boolean> {
+    const answer = await this.openCreditForm({ user: member, currentUser, fromAdmin: true }, (credit) => ({
+      stripeInvoiceId: -1,
+      existingStripeInvoiceId: -1,
+      clubIncome: -1,
+      targetUserAccountId: credit.contact?.userAccountId,
+      amount: Number(credit.amount),
+      notes: credit.notes,
+    }));
     return !!answer;
   }
 
+  /** Opens the form for a credit, and returns the server's answer. Returns false if no credit was given. */
   private async openCreditForm(
     inputs: Omit<CreditInputs, 'save'>,
-    requestOf: (wish: Credit) => Request<'recordPartPayment'>,
+    createRequest: (credit: Credit) => Request<'recordPartPayment'>,
   ): Promise<Reply<'recordPartPayment'> | false> {
-    const sending = this.createFormRequest<Reply<'recordPartPayment'> | false>(inputs.invoice);
-    const shown = inputs.invoice && this.trackInvoice(inputs.invoice);
-    const save = async (wish: Credit) => {
-      const credit = () => this.invoices.applyCreditNote(requestOf(wish), shown?.invoice());
-      const isSaved = !!(await sending.start(credit));
-      if (!isSaved) {
-        await shown?.renew();
+    const formRequest = this.createFormRequest<Reply<'recordPartPayment'> | false>(inputs.invoice);
+    const trackedInvoice = inputs.invoice && this.trackInvoice(inputs.invoice);
+    const save = async (credit: Credit) => {
+      const answer = await formRequest.start(() =>
+        this.invoices.applyCreditNote(createRequest(credit), trackedInvoice?.invoice()),
+      );
+      if (!answer) {
+        await trackedInvoice?.reload();
       }
-      return isSaved;
+      return !!answer;
     };
-    const owes = shown?.owes;
-    await this.modals.open(creditNote, { ...inputs, owes, save }, { backdropDismiss: false });
-    return (await sending.end()) ?? false;
+    const formInputs = { ...inputs, owes: trackedInvoice?.amountText, save };
+    await this.modals.open(creditNote, formInputs, { backdropDismiss: false });
+    const answer = await formRequest.finish();
+    return answer ?? false;
   }
 
   deleteInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     return this.runUnlessBusy(invoice, async () => {
-      const text = this.language.text(
-        isCredit(invoice) ? 'teamPayments.clearPaymentcredit' : 'teamPayments.deleteInvoicePrompt',
-        this.invoiceTexts(invoice),
-      );
       const header = isCredit(invoice) ? undefined : 'Delete Invoice';
-      const isSure = await this.confirmAction(text, { header, yes: 'teamPayments.delete' });
-      const gone = isSure && (await this.blockScreenDuring(this.invoices.deleteStripeInvoice(invoice)));
-      return gone ? { action: 'deleted' } : undefined;
+      const questionKey = isCredit(invoice)
+        ? 'teamPayments.clearPaymentcredit'
+        : 'teamPayments.deleteInvoicePrompt';
+      const question = this.language.text(questionKey, this.invoiceTexts(invoice));
+      const isConfirmed = await this.confirmAction(question, { header, yes: 'teamPayments.delete' });
+      if (!isConfirmed) return undefined;
+
+      const deletedId = await this.blockScreenDuring(this.invoices.deleteStripeInvoice(invoice));
+      return deletedId ? { action: 'deleted' } : undefined;
     });
   }
 
   /** Changes the amount of an invoice, with a reason. */
-  editInvoice(listed: Invoice): Promise<InvoiceActionResult | undefined> {
-    return this.runUnlessBusy(listed, async () => {
-      const invoice = await this.reloadInvoice(listed);
+  editInvoice(listedInvoice: Invoice): Promise<InvoiceActionResult | undefined> {
+    return this.runUnlessBusy(listedInvoice, async () => {
+      const invoice = await this.reloadInvoice(listedInvoice);
       if (!invoice) return undefined;
 
       const { stripeInvoiceId, contact } = invoice;
-      const shown = this.trackInvoice(invoice);
-      const sending = this.createFormRequest<Invoice | false>(invoice);
-      const save = async (typed: ChangedAmounts) => {
-        const edit = () =>
+      const trackedInvoice = this.trackInvoice(invoice);
+      const formRequest = this.createFormRequest<Invoice | false>(invoice);
+      // The form shows these notes even if the invoice is loaded again, so the server has to compare with them.
+      const previousNotes = (invoice.notes ?? '').trim();
+      const save = async (changes: ChangedAmounts) => {
+        const savedInvoice = await formRequest.start(() =>
           this.invoices.editInvoice({
             stripeInvoiceId,
-            amount: Number(typed.cardCost),
-            amountCash: Number(typed.cashCost),
-            notes: typed.notes,
-            // The form began with the notes from the first version, so changes are compared with these.
-            before: { ...displayedAmounts(shown.invoice()), notes: (invoice.notes ?? '').trim() },
-          });
-        const isSaved = !!(await sending.start(edit));
-        if (!isSaved) {
-          await shown.renew();
+            amount: Number(changes.cardCost),
+            amountCash: Number(changes.cashCost),
+            notes: changes.notes,
+            before: { ...displayedAmounts(trackedInvoice.invoice()), notes: previousNotes },
+          }),
+        );
+        if (!savedInvoice) {
+          await trackedInvoice.reload();
         }
-        return isSaved;
+        return !!savedInvoice;
       };
-      const { owes, invoice: latest } = shown;
-      const inputs = { header: 'teamPayments.editInvoice', owes, invoice, latest, save };
+      const inputs = {
+        header: 'teamPayments.editInvoice',
+        owes: trackedInvoice.amountText,
+        invoice,
+        latest: trackedInvoice.invoice,
+        save,
+      };
       await this.modals.open(editInvoiceAmounts, inputs, bottomSheet);
-      const updated = await sending.end();
-      return updated ? { action: 'edited', invoice: { ...updated, contact } } : undefined;
+      const updatedInvoice = await formRequest.finish();
+      return updatedInvoice ? { action: 'edited', invoice: { ...updatedInvoice, contact } } : undefined;
     });
   }
 
   /** Changes the invoice to a concession, or back to the full price. */
   changeConcession(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     return this.runUnlessBusy(invoice, async () => {
-      if ((await this.offlineCheck.checkNow()).offline) return undefined;
+      const { offline } = await this.offlineCheck.checkNow();
+      if (offline) return undefined;
 
       const products = await this.blockScreenDuring(this.getLatestProducts());
       if (!products) return undefined;
 
-      const base = this.getBaseProduct(invoice, products);
-      if (!base) {
+      const baseProduct = this.getBaseProduct(invoice, products);
+      if (!baseProduct) {
         void this.toasts.presentToast('teamPayments.noBaseProductFound');
         return undefined;
       }
-      if (!base.concessionaryProducts.length) return void (await this.explainMissingConcessions());
-      return this.changeConcessionMenu(invoice, base);
+      if (!baseProduct.concessionaryProducts.length) {
+        await this.explainMissingConcessions();
+        return undefined;
+      }
+      return this.changeConcessionMenu(invoice, baseProduct);
     });
   }
 
@@ -282,53 +312,66 @@ export class InvoiceOptionsService {
     return productOfInvoice(invoice, products);
   }
 
-  async changeConcessionMenu(invoice: Invoice, base: Product): Promise<InvoiceActionResult | undefined> {
-    const rateOf = (
-      name: string,
-      cost: number,
-      { treasurerProduct }: Pick<Concession, 'treasurerProduct'>,
-    ) => {
-      const label = `${name} ${this.money.format(cost, base.currency)}`;
-      const disabled = !this.rights().canManagePayments && (treasurerProduct || base.treasurerProduct);
-      const reason = disabled ? ` · ${this.language.text('payments.memberships.treasurerOnly')}` : '';
-      return { label: label + reason, disabled };
-    };
+  async changeConcessionMenu(
+    invoice: Invoice,
+    baseProduct: Product,
+  ): Promise<InvoiceActionResult | undefined> {
     const contact = fullNameOrEmpty(this.payerOf(invoice));
     const header = this.language.text('events.assignMatchFees.setRate', { contact });
-    const chosen = await this.sheets.choose(header, [
-      { ...rateOf(base.displayName || base.title, base.cost, base), value: 0 },
-      ...base.concessionaryProducts
-        .filter(({ deletedTimestamp }) => deletedTimestamp === -1)
-        .map((row) => ({
-          ...rateOf(row.displayName || row.concession.concessionType, row.cost, row),
-          value: row.concession.stripeConcessionId,
-        })),
-    ]);
-    return chosen === undefined ? undefined : this.setConcession(chosen, invoice, base);
+    const fullPriceName = baseProduct.displayName || baseProduct.title;
+    const fullPriceChoice = this.priceChoice(fullPriceName, baseProduct, baseProduct, FULL_PRICE);
+    const concessions = baseProduct.concessionaryProducts.filter((row) => row.deletedTimestamp === -1);
+    const concessionChoices = concessions.map((row) => {
+      const concessionName = row.displayName || row.concession.concessionType;
+      return this.priceChoice(concessionName, row, baseProduct, row.concession.stripeConcessionId);
+    });
+    const concessionId = await this.sheets.choose(header, [fullPriceChoice, ...concessionChoices]);
+    if (concessionId === undefined) return undefined;
+
+    return this.setConcession(concessionId, invoice, baseProduct);
+  }
+
+  /** A price in the menu. Some prices can only be chosen by treasurers. */
+  private priceChoice(
+    name: string,
+    price: Pick<Concession, 'cost' | 'treasurerProduct'>,
+    baseProduct: Product,
+    concessionId: number,
+  ) {
+    const label = `${name} ${this.money.format(price.cost, baseProduct.currency)}`;
+    const isForTreasurers = price.treasurerProduct || baseProduct.treasurerProduct;
+    const disabled = isForTreasurers && !this.rights().canManagePayments;
+    const reason = disabled ? ` · ${this.language.text('payments.memberships.treasurerOnly')}` : '';
+    return { label: label + reason, disabled, value: concessionId };
   }
 
   /** Changes the price of an invoice. Use 0 for the full price. */
   async setConcession(
     stripeConcessionId: number,
     invoice: Invoice,
-    base: Product,
+    baseProduct: Product,
   ): Promise<InvoiceActionResult | undefined> {
-    const price = priceIdOf(base, stripeConcessionId);
-    if (!price || price === invoice.invoiceProducts[0]?.stripeInvoiceProductId) return undefined;
+    const priceId = priceIdOf(baseProduct, stripeConcessionId);
+    const currentPriceId = invoice.invoiceProducts[0]?.stripeInvoiceProductId;
+    if (!priceId || priceId === currentPriceId) return undefined;
 
-    const { stripeInvoiceId, userAccountId, eventFixtureId, contact } = invoice;
-    const request = { stripeInvoiceId, stripeInvoiceProductId: price, targetUserAccountId: userAccountId };
-    const updated = await this.blockScreenDuring(
-      this.invoices.transferInvoicesProduct({
-        ...request,
-        notifyUser: false,
-        eventFixtureId,
-        before: displayedAmounts(invoice),
-      }),
-      SHORT_WAIT_MS,
-    );
-    const changed = updated && (updated.find((one) => one.stripeInvoiceId === stripeInvoiceId) ?? updated[0]);
-    return changed ? { action: 'concessionChanged', invoice: { ...changed, contact } } : undefined;
+    const { stripeInvoiceId, contact } = invoice;
+    const request = this.invoices.transferInvoicesProduct({
+      stripeInvoiceId,
+      stripeInvoiceProductId: priceId,
+      targetUserAccountId: invoice.userAccountId,
+      notifyUser: false,
+      eventFixtureId: invoice.eventFixtureId,
+      before: displayedAmounts(invoice),
+    });
+    const updatedInvoices = await this.blockScreenDuring(request, SHORT_WAIT_MS);
+    if (!updatedInvoices) return undefined;
+
+    const updatedInvoice =
+      updatedInvoices.find((updated) => updated.stripeInvoiceId === stripeInvoiceId) ?? updatedInvoices[0];
+    if (!updatedInvoice) return undefined;
+
+    return { action: 'concessionChanged', invoice: { ...updatedInvoice, contact } };
   }
 
   /** Undoes a payment. `kind` is the way in which it was made. */
@@ -337,194 +380,218 @@ export class InvoiceOptionsService {
     kind: ManualPaymentMethod | 'credit' | 'moved',
   ): Promise<InvoiceActionResult | undefined> {
     return this.runUnlessBusy(invoice, async () => {
-      const paid = {
-        ...this.invoiceTexts(invoice),
-        fmtAmount: this.formatAmount(invoice, chargedAmount(invoice)),
-      };
-      if (!(await this.confirmAction(this.language.text(`teamPayments.clearPayment${kind}`, paid))))
-        return undefined;
-
       const { stripeInvoiceId, contact } = invoice;
-      const cleared = await this.blockScreenDuring(
-        this.invoices.clearPayment(stripeInvoiceId),
-        SHORT_WAIT_MS,
-      );
-      if (!cleared) return undefined;
+      const paidAmount = this.formatAmount(invoice, chargedAmount(invoice));
+      const question = this.language.text(`teamPayments.clearPayment${kind}`, {
+        ...this.invoiceTexts(invoice),
+        fmtAmount: paidAmount,
+      });
+      const isConfirmed = await this.confirmAction(question);
+      if (!isConfirmed) return undefined;
 
-      void this.toasts.presentToast(
-        this.language.text('teamPayments.clearedPayment', this.invoiceTexts(invoice)),
-      );
-      return { action: 'unpaid', invoice: { ...cleared, contact } };
+      const request = this.invoices.clearPayment(stripeInvoiceId);
+      const unpaidInvoice = await this.blockScreenDuring(request, SHORT_WAIT_MS);
+      if (!unpaidInvoice) return undefined;
+
+      const message = this.language.text('teamPayments.clearedPayment', this.invoiceTexts(invoice));
+      void this.toasts.presentToast(message);
+      return { action: 'unpaid', invoice: { ...unpaidInvoice, contact } };
     });
   }
 
   /** Emails the receipt to the member or to their guardian. */
   async emailReceipt(invoice: Invoice): Promise<void> {
     const payer = this.payerOf(invoice);
-    const email = payer?.email || (payer && (await this.getGuardianEmail(payer)));
+    const email = payer ? payer.email || (await this.getGuardianEmail(payer)) : '';
     // Some treasurers can't see email addresses. In that case, the server finds the address.
-    const isHidden = !email && !this.rights().canSeeAllDetails;
-    if (!email && !isHidden) return this.toasts.presentToast('No email linked to account');
+    const canSeeEmail = this.rights().canSeeAllDetails;
+    if (!email && canSeeEmail) {
+      await this.toasts.presentToast('No email linked to account');
+      return;
+    }
 
-    const product = invoice.invoiceProducts.map((line) => receiptLine(line, invoice)).join(',<br/>');
-    const { reference, paidTimestamp, paymentType } = invoice;
-    const sent = await this.invoices.sendEmail({
+    const isSent = await this.invoices.sendEmail({
       templateId: Environment.receiptTemplate,
       name: fullNameOrEmpty(payer),
-      email: email || '',
+      email,
       targetUserAccountId: invoice.userAccountId,
-      dataMap: {
-        ...emailBranding(this.clubs.getCurrentClub()),
-        reference,
-        invoice_number: reference,
-        product,
-        product_description: product,
-        firstName: payer?.firstName ?? '',
-        lastName: payer?.lastName ?? '',
-        invoice_date: this.dates.toFormat(paidTimestamp, 'd/L/y'),
-        invoice_amount: this.formatAmount(invoice, chargedAmount(invoice)),
-        paymentMethod: paymentType ?? '',
-      },
+      dataMap: this.receiptData(invoice, payer),
     });
-    if (sent) {
+    if (isSent) {
       void this.toasts.presentToast('teamPayments.receiptEmailed');
     }
+  }
+
+  /** The values that the template of the email contains. */
+  private receiptData(invoice: Invoice, payer: Contact | undefined) {
+    const { reference, paidTimestamp, paymentType } = invoice;
+    const product = invoice.invoiceProducts.map((line) => receiptLine(line, invoice)).join(',<br/>');
+    return {
+      ...emailBranding(this.clubs.getCurrentClub()),
+      reference,
+      invoice_number: reference,
+      product,
+      product_description: product,
+      firstName: payer?.firstName ?? '',
+      lastName: payer?.lastName ?? '',
+      invoice_date: this.dates.toFormat(paidTimestamp, 'd/L/y'),
+      invoice_amount: this.formatAmount(invoice, chargedAmount(invoice)),
+      paymentMethod: paymentType ?? '',
+    };
   }
 
   /** Returns the email address of the member's first guardian who has one, or an empty text. */
   async getGuardianEmail(member: Pick<Contact, 'guardians'>): Promise<string> {
     const { addressBookId } = this.clubs.getCurrentClub();
-    for (const id of guardianIdsOf(member, addressBookId)) {
-      const [guardian] = await this.addressBook.getMissingContact(id);
+    for (const guardianId of guardianIdsOf(member, addressBookId)) {
+      const [guardian] = await this.addressBook.getMissingContact(guardianId);
       if (guardian?.email) return guardian.email;
     }
     return '';
   }
 
   /** Loads the invoice again, because another treasurer may have changed it. Returns undefined offline. */
-  private async reloadInvoice(listed: Invoice): Promise<Invoice | undefined> {
-    if ((await this.offlineCheck.checkNow()).offline) return undefined;
-    const { stripeInvoiceId, userAccountId, contact } = listed;
-    const due = await withTimeout(this.invoices.getPaymentsDue([userAccountId], true), SHORT_WAIT_MS);
-    const now = (due || []).find((one) => one.stripeInvoiceId === stripeInvoiceId);
-    return now ? { ...now, contact } : listed;
+  private async reloadInvoice(listedInvoice: Invoice): Promise<Invoice | undefined> {
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return undefined;
+
+    const { stripeInvoiceId, userAccountId, contact } = listedInvoice;
+    const request = this.invoices.getPaymentsDue([userAccountId], true);
+    const paymentsDue = await withTimeout(request, SHORT_WAIT_MS);
+    const latestInvoice = (paymentsDue || []).find((invoice) => invoice.stripeInvoiceId === stripeInvoiceId);
+    return latestInvoice ? { ...latestInvoice, contact } : listedInvoice;
   }
 
-  /** The data of the invoice for a form. If the server refuses a change, `renew()` loads the latest version. */
-  private trackInvoice(first: Invoice) {
-    const invoice = signal(first);
-    return {
-      invoice: invoice.asReadonly(),
-      owes: computed(() =>
-        this.language.text('teamPayments.editInvoiceMessage', this.invoiceTexts(invoice())),
-      ),
-      renew: async () => invoice.set((await this.reloadInvoice(invoice())) ?? invoice()),
+  /**
+   * Keeps the latest version of an invoice for a form, with a text that says how much is due. If the server refuses a
+   * change, `reload()` loads the invoice again.
+   */
+  private trackInvoice(initialInvoice: Invoice) {
+    const invoice = signal(initialInvoice);
+    const amountText = computed(() =>
+      this.language.text('teamPayments.editInvoiceMessage', this.invoiceTexts(invoice())),
+    );
+    const reload = async () => {
+      const latestInvoice = await this.reloadInvoice(invoice());
+      if (latestInvoice) {
+        invoice.set(latestInvoice);
+      }
     };
+    return { invoice: invoice.asReadonly(), amountText, reload };
   }
 
+  /** Records a payment outside the app after a confirmation. */
   private recordPayment(
-    listed: Invoice,
+    listedInvoice: Invoice,
     collector: Collector,
-    kind: ManualPaymentMethod,
+    method: ManualPaymentMethod,
   ): Promise<InvoiceActionResult | undefined> {
-    return this.runUnlessBusy(listed, async () => {
-      const invoice = await this.reloadInvoice(listed);
+    return this.runUnlessBusy(listedInvoice, async () => {
+      const invoice = await this.reloadInvoice(listedInvoice);
       if (!invoice) return undefined;
 
-      const { icon, prompt, done, type } = MANUAL_PAYMENT_METHODS[kind];
-      const { contact } = invoice;
-      const about = {
-        ...this.invoiceTexts(invoice),
-        fmtAmount: this.formatAmount(invoice, chargedAmount({ ...invoice, paymentType: type })),
-      };
-      if (!(await this.confirmAction(this.language.text(`teamPayments.${prompt}`, about), { icon })))
-        return undefined;
+      const { icon, prompt, done, type: paymentType } = MANUAL_PAYMENT_METHODS[method];
+      const amount = chargedAmount({ ...invoice, paymentType });
+      const texts = { ...this.invoiceTexts(invoice), fmtAmount: this.formatAmount(invoice, amount) };
+      const question = this.language.text(`teamPayments.${prompt}`, texts);
+      const isConfirmed = await this.confirmAction(question, { icon });
+      if (!isConfirmed) return undefined;
 
-      const paid = await this.blockScreenDuring(this.sendPayment(invoice, collector, kind), SHORT_WAIT_MS);
-      if (!paid) return undefined;
+      const request = this.sendPayment(invoice, collector, method);
+      const paidInvoice = await this.blockScreenDuring(request, SHORT_WAIT_MS);
+      if (!paidInvoice) return undefined;
 
-      void this.toasts.presentToast(this.language.text(`teamPayments.${done}`, about));
-      return { action: 'paid', invoice: { ...paid, contact } };
+      void this.toasts.presentToast(this.language.text(`teamPayments.${done}`, texts));
+      return { action: 'paid', invoice: { ...paidInvoice, contact: invoice.contact } };
     });
   }
 
   private sendPayment(
     invoice: Invoice,
     collector: Collector,
-    kind: ManualPaymentMethod,
+    method: ManualPaymentMethod,
   ): Promise<Invoice | false> {
-    const { stripeInvoiceId, userAccountId: payer } = invoice;
-    const amount = chargedAmount({ ...invoice, paymentType: MANUAL_PAYMENT_METHODS[kind].type });
-    const taken = { stripeInvoiceId, collectorId: collector.userAccountId, amount };
-    if (kind === 'cash') return this.invoices.markCashPayment(taken, payer);
-    return kind === 'bacs' ? this.invoices.paidByBACS(taken, payer) : this.invoices.paidByPOS(taken, payer);
+    const { stripeInvoiceId, userAccountId: payerId } = invoice;
+    const paymentType = MANUAL_PAYMENT_METHODS[method].type;
+    const amount = chargedAmount({ ...invoice, paymentType });
+    const payment = { stripeInvoiceId, collectorId: collector.userAccountId, amount };
+    switch (method) {
+      case 'cash':
+        return this.invoices.markCashPayment(payment, payerId);
+      case 'bacs':
+        return this.invoices.paidByBACS(payment, payerId);
+      case 'POS':
+        return this.invoices.paidByPOS(payment, payerId);
+    }
   }
 
+  /** Runs an action, unless another one for the same invoice is running. Otherwise, a second tap might pay it twice. */
   private async runUnlessBusy<T>(
     { stripeInvoiceId }: Invoice,
-    work: () => Promise<T>,
+    action: () => Promise<T>,
   ): Promise<T | undefined> {
-    // A second tap must not repeat the action, because somebody might pay twice.
     if (this.busyInvoiceIds().has(stripeInvoiceId)) return undefined;
+
     this.busyInvoiceIds.update((ids) => new Set(ids).add(stripeInvoiceId));
     try {
-      return await work();
+      return await action();
     } finally {
       this.busyInvoiceIds.update((ids) => new Set([...ids].filter((id) => id !== stripeInvoiceId)));
     }
   }
 
   /**
-   * Handles the request of a form. If the user closes the form before the answer arrives, they get a message when it is
-   * done.
+   * Returns functions for the request of a form. The form sends its data with `start()`. When the form has closed,
+   * `finish()` waits for the answer. If the user has closed the form early, a message tells them when it is done.
    */
   private createFormRequest<Answer>(invoice: Invoice | undefined) {
-    let answer: Promise<Answer> | undefined;
-    let isWaiting = false;
-    return {
-      start: (work: () => Promise<Answer>): Promise<Answer> => {
-        isWaiting = true;
-        answer = this.sendFormData(work).finally(() => (isWaiting = false));
-        return answer;
-      },
-      end: async (): Promise<Answer | undefined> => {
-        const wasLeft = isWaiting;
-        // The code that sent the request already shows the error.
-        const done = await answer?.catch(() => undefined);
-        const isDone = Array.isArray(done) ? done.some(Boolean) : !!done;
-        if (wasLeft && isDone && invoice) {
-          void this.toasts.presentToast(
-            this.language.text('teamPayments.doneLate', this.invoiceTexts(invoice)),
-          );
-        }
-        return done;
-      },
+    let pendingAnswer: Promise<Answer> | undefined;
+    let isPending = false;
+
+    const start = (sendRequest: () => Promise<Answer>): Promise<Answer> => {
+      isPending = true;
+      pendingAnswer = this.sendFormData(sendRequest).finally(() => {
+        isPending = false;
+      });
+      return pendingAnswer;
     };
+    const finish = async (): Promise<Answer | undefined> => {
+      const wasClosedEarly = isPending;
+      // The code that sent the request already shows the error.
+      const answer = await pendingAnswer?.catch(() => undefined);
+      const hasSucceeded = Array.isArray(answer) ? answer.some(Boolean) : !!answer;
+      if (wasClosedEarly && hasSucceeded && invoice) {
+        const message = this.language.text('teamPayments.doneLate', this.invoiceTexts(invoice));
+        void this.toasts.presentToast(message);
+      }
+      return answer;
+    };
+    return { start, finish };
   }
 
   /** Sends the data of a form. Offline, it throws an error instead of waiting for a connection. */
-  private async sendFormData<T>(work: () => Promise<T>): Promise<T> {
+  private async sendFormData<T>(sendRequest: () => Promise<T>): Promise<T> {
     await this.loader.requireConnection();
-    return this.blockScreenDuring(work(), LONG_WAIT_MS);
+    return this.blockScreenDuring(sendRequest(), LONG_WAIT_MS);
   }
 
   /** Blocks the screen during a request, but at most for the given time. Always waits for the answer. */
-  private async blockScreenDuring<T>(work: Promise<T>, limit?: number): Promise<T> {
-    await this.loader
-      .withLoader(() => work, limit)
-      .catch((error: unknown) => {
-        if (!(error instanceof TimeOutError)) throw error;
-      });
-    return work;
+  private async blockScreenDuring<T>(request: Promise<T>, timeoutMs?: number): Promise<T> {
+    try {
+      await this.loader.withLoader(() => request, timeoutMs);
+    } catch (error) {
+      if (!(error instanceof TimeOutError)) throw error;
+    }
+    return request;
   }
 
   private async confirmAction(
-    message: string | Markup,
+    question: string | Markup,
     { header, yes = 'teamPayments.confirm', icon }: { header?: string; yes?: string; icon?: string } = {},
   ): Promise<boolean> {
     const alert = await this.alerts.create({
       header,
-      message,
+      message: question,
       backdropDismiss: false,
       buttons: [
         { text: 'Cancel', role: 'cancel' },
@@ -535,18 +602,21 @@ export class InvoiceOptionsService {
     if (icon) {
       addIconAbove(alert, icon);
     }
-    return (await alert.onDidDismiss()).role === 'confirm';
+    const { role } = await alert.onDidDismiss();
+    return role === 'confirm';
   }
 
+  /** Explains that the product has no concessions, and offers to show the administrators, who can add some. */
   private async explainMissingConcessions(): Promise<void> {
-    const isSure = await this.alerts.confirm(
+    const wantsAdministrators = await this.alerts.confirm(
       'teamPayments.noConcessions',
       'teamPayments.noConcessionsMessage',
       'clubProducts.showMeAdmins',
       'clubProducts.cancel',
     );
-    if (!isSure) return;
-    await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
+    if (wantsAdministrators) {
+      await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
+    }
   }
 
   private async getLatestProducts(): Promise<Product[] | false | undefined> {
@@ -558,9 +628,13 @@ export class InvoiceOptionsService {
     return contact ?? this.addressBook.getContactSync(userAccountId);
   }
 
+  /** The values that the texts about an invoice contain: the member's name, the reference and the amount due. */
   private invoiceTexts(invoice: Invoice): { contact: string; ref: string; fmtAmount: string } {
-    const fmtAmount = this.formatAmount(invoice, amountDue(invoice));
-    return { contact: fullNameOrEmpty(this.payerOf(invoice)), ref: invoice.reference, fmtAmount };
+    return {
+      contact: fullNameOrEmpty(this.payerOf(invoice)),
+      ref: invoice.reference,
+      fmtAmount: this.formatAmount(invoice, amountDue(invoice)),
+    };
   }
 
   private formatAmount({ currency }: Invoice, amount: number): string {
@@ -568,21 +642,22 @@ export class InvoiceOptionsService {
   }
 }
 
+/** Used in place of a concession's id. */
+const FULL_PRICE = 0;
+
 const fullNameOrEmpty = (contact: Pick<Contact, 'firstName' | 'lastName'> | undefined) =>
   contact ? fullName(contact) : '';
 
-function receiptLine(
-  { title, instalmentCount = 1 }: Invoice['invoiceProducts'][number],
-  invoice: Invoice,
-): string {
-  return instalmentCount > 1
-    ? `${title}, Instal.: ${instalmentNumber(invoice)} of ${instalmentCount}`
-    : title;
+/** The name of a product on a receipt, such as "Junior membership, Instal.: 2 of 3". */
+function receiptLine(product: Invoice['invoiceProducts'][number], invoice: Invoice): string {
+  const { title, instalmentCount = 1 } = product;
+  if (instalmentCount <= 1) return title;
+  return `${title}, Instal.: ${instalmentNumber(invoice)} of ${instalmentCount}`;
 }
 
-function addIconAbove(alert: HTMLIonAlertElement, name: string): void {
+function addIconAbove(alert: HTMLIonAlertElement, iconName: string): void {
   const icon = document.createElement('ion-icon');
-  icon.name = name;
+  icon.name = iconName;
   icon.style.cssText = 'display: block; margin: 0 auto 8px; font-size: 40px';
   alert.querySelector('.alert-message')?.prepend(icon);
 }

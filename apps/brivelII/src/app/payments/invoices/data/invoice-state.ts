@@ -5,22 +5,24 @@ const STATUSES_WAITING_FOR_OWNER = ['requires_payment_method', 'requires_confirm
 
 const TRANSLATED_STATUSES = ['PENDING', 'DEFERRED', 'FAILED'];
 
-/** Returns the translation key for the status of a payment that has begun but isn't complete. */
-export function paymentStatusKey({
-  goCardlessStatus: status,
-  paidTimestamp,
-  stripeChargeError,
-  handlerChargeError,
-  failNotes,
-}: Pick<
+type PaymentFields = Pick<
   Invoice,
   'goCardlessStatus' | 'paidTimestamp' | 'stripeChargeError' | 'handlerChargeError' | 'failNotes'
->): string | undefined {
-  if (!status || status === 'succeeded' || paidTimestamp > -1) return undefined;
-  // The payment is no longer deferred, or it couldn't be collected.
-  if (status === 'DEFERRED' && (failNotes || handlerChargeError)) return undefined;
+>;
+
+/** Returns the translation key for the status of a payment that has begun but isn't complete. */
+export function paymentStatusKey(invoice: PaymentFields): string | undefined {
+  const status = invoice.goCardlessStatus;
+  const isPaid = invoice.paidTimestamp > -1;
+  if (!status || status === 'succeeded' || isPaid) return undefined;
+
+  const hasDeferralEnded = !!invoice.failNotes || !!invoice.handlerChargeError;
+  if (status === 'DEFERRED' && hasDeferralEnded) return undefined;
+
   // The bank has refused the card, so the owner has nothing to confirm.
-  if (status === 'requires_payment_method' && stripeChargeError) return 'payments.status.FAILED';
+  const isCardRefused = status === 'requires_payment_method' && !!invoice.stripeChargeError;
+  if (isCardRefused) return 'payments.status.FAILED';
+
   if (STATUSES_WAITING_FOR_OWNER.includes(status)) return 'payments.stripeService.requiresSca';
   if (status.includes('PAID')) return 'payments.status.PAID';
   return TRANSLATED_STATUSES.includes(status) ? `payments.status.${status}` : status;

@@ -24,40 +24,48 @@ export class JoinedTeamsService {
    * cancel.
    */
   async addJoinedTeams(invoice: Invoice): Promise<Invoice | undefined> {
-    const [line] = invoice.invoiceProducts;
-    if (!line?.boughtContactLabelIds?.length || invoice.userTeams?.length) return invoice;
+    const [product] = invoice.invoiceProducts;
+    const joinsTeams = !!product?.boughtContactLabelIds?.length;
+    const hasTeams = !!invoice.userTeams?.length;
+    if (!joinsTeams || hasTeams) return invoice;
 
     const products = (await this.cps.getProducts(invoice.clubSeasonId)) || [];
     const displayOptions = productOfInvoice(invoice, products)?.displayOptions ?? undefined;
-    const teams = await this.chooseTeams({ ...optionOfInvoiceLine(line), displayOptions });
+    const teams = await this.chooseTeams({ ...optionOfInvoiceLine(product), displayOptions });
     if (!teams) return undefined;
-    return teams.length
-      ? { ...invoice, userTeams: [{ userAccountId: joiningMemberId(invoice), teams }] }
-      : invoice;
+    if (!teams.length) return invoice;
+
+    return { ...invoice, userTeams: [{ userAccountId: joiningMemberId(invoice), teams }] };
   }
 
-  /** The teams that a buyer joins at this price. If there are several, they choose. Undefined if they cancel. */
+  /**
+   * Returns the ids of the teams that a buyer joins at this price. If there are several teams, the buyer chooses.
+   * Returns undefined if they cancel.
+   */
   async chooseTeams(option: MembershipOption): Promise<number[] | undefined> {
-    const bought = option.boughtContactLabelIds;
-    if (!bought.length) return [];
+    const teamIds = option.boughtContactLabelIds;
+    if (!teamIds.length) return [];
 
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const offered = labels.filter((label) => isLive(label) && bought.includes(label.contactLabelId));
+    const existingTeams = labels.filter((label) => isLive(label) && teamIds.includes(label.contactLabelId));
     // The teams of an earlier season may no longer exist, but the invoice still has to be paid.
-    if (!offered.length) return bought.length > 1 ? [] : bought;
-    if (offered.length === 1) return joinedTeamIds(offered, teamChoiceRule(option.displayOptions));
+    if (!existingTeams.length) return teamIds.length > 1 ? [] : teamIds;
+    if (existingTeams.length === 1)
+      return joinedTeamIds(existingTeams, teamChoiceRule(option.displayOptions));
 
-    const chosen = await this.modals.open(teamsToJoin, {
+    const choice = await this.modals.open(teamsToJoin, {
       inModal: true,
       product: option,
-      joinLabelOptions: offered,
+      joinLabelOptions: existingTeams,
       currentClub: this.clubs.getCurrentClub(),
     });
-    return chosen?.selectedContactLabelIds?.length ? chosen.selectedContactLabelIds : undefined;
+    const selectedIds = choice?.selectedContactLabelIds ?? [];
+    return selectedIds.length ? selectedIds : undefined;
   }
 }
 
 /** The member who joins the teams. It may be the payer's child. */
 function joiningMemberId({ stripeInvoiceItems, userAccountId }: Invoice): number {
-  return stripeInvoiceItems.find((item) => item.userAccountId > 0)?.userAccountId ?? userAccountId;
+  const itemForMember = stripeInvoiceItems.find((item) => item.userAccountId > 0);
+  return itemForMember?.userAccountId ?? userAccountId;
 }

@@ -16,25 +16,27 @@ export interface MembershipCard {
 
 /** Returns a card with the member's number or, if they have none, a card for each of their memberships. */
 export function createMembershipCards(
-  membership: ClubData['clubMembership'],
-  checked?: Partial<MembershipCheck>,
+  clubMembership: ClubData['clubMembership'],
+  membershipCheck?: Partial<MembershipCheck>,
   season?: Pick<ClubSeason, 'endTimestamp'>,
-  waits = false,
+  isWaitingForAcceptance = false,
 ): MembershipCard[] {
-  const number = trimmedOrUndefined(membership?.number);
-  const expiry = trimmedOrUndefined(membership?.expiry);
+  const number = trimmedOrUndefined(clubMembership?.number);
+  const expiry = trimmedOrUndefined(clubMembership?.expiry);
+  if (isWaitingForAcceptance) return [{ number, missingRequirement: 'acceptance' }];
+
   // An unpaid membership makes the card invalid, because stewards rely on it. A date that the club has entered counts
   // without a payment.
-  const owes = checked?.hasMembership === false && !checked.notRequired && !expiry;
-  if (waits || owes) return [{ number, missingRequirement: waits ? 'acceptance' : 'payment' }];
+  const isUnpaid = membershipCheck?.hasMembership === false && !membershipCheck.notRequired;
+  if (isUnpaid && !expiry) return [{ number, missingRequirement: 'payment' }];
 
-  const titles = checked?.titles ?? [];
+  const titles = membershipCheck?.titles ?? [];
   if (!number && !titles.length) return [{ number, expiry }];
 
   const validity: MembershipCard = {
     expiry,
     endTimestamp: season && season.endTimestamp > -1 ? season.endTimestamp : undefined,
-    season: checked?.clubSeason?.title,
+    season: membershipCheck?.clubSeason?.title,
   };
   if (number) return [{ number, ...validity }];
   return titles.map((title) => ({ title, ...validity }));
@@ -43,5 +45,6 @@ export function createMembershipCards(
 /** Returns the text, or undefined if it is empty. Imported data have -1 for missing values. */
 function trimmedOrUndefined(value: string | number | undefined): string | undefined {
   const text = String(value ?? '').trim();
-  return text && text !== '-1' ? text : undefined;
+  const isMissing = text === '' || text === '-1';
+  return isMissing ? undefined : text;
 }

@@ -10,15 +10,19 @@ import type { MembershipRow } from './membership-rows';
 import { seasonAnswerOf } from './membership-table';
 import { MembershipsTableService } from './memberships-table.service';
 
+/** Members who have never opened the app have more days than this, because these are counted from 1970. */
+const MAX_REAL_DAYS = 9999;
+
 /** The texts in the table of memberships, for all columns without a special layout. */
 @Injectable()
 export class MembershipCellsService {
-  private readonly autoPays = inject(AutoPayService);
+  private readonly autoPay = inject(AutoPayService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
-  private readonly moneys = inject(MoneyService);
+  private readonly money = inject(MoneyService);
   private readonly table = inject(MembershipsTableService);
 
+  /** For each column, a function that returns the text of its cell in a row. */
   private readonly cellTexts: Partial<Record<string, (row: MembershipRow) => string | number | undefined>> = {
     membershipId: ({ contact }) => contact.userAccountId,
     teams: ({ teams }) => teams,
@@ -26,21 +30,13 @@ export class MembershipCellsService {
     product: ({ productTitle }) => productTitle,
     notes: ({ invoiceNotes }) => invoiceNotes,
     references: ({ references }) => references,
-    seasonOptIn: (row) => {
-      const answer = seasonAnswerOf(row, this.table.club());
-      return answer && this.translate(`optIn.${answer}`);
-    },
-    active: ({ daysSinceActive }) =>
-      daysSinceActive < 0
-        ? ''
-        : daysSinceActive > 9999
-          ? this.translate('never')
-          : this.translate('days', { count: daysSinceActive }),
+    seasonOptIn: (row) => this.seasonAnswerText(row),
+    active: ({ daysSinceActive }) => this.activityText(daysSinceActive),
     adultJunior: ({ isAdult }) => this.translate(isAdult ? 'adult' : 'junior'),
     dueDate: ({ overdue }) => this.formatDate(overdue?.paymentDueTimestamp),
     method: ({ paymentMethod }) => paymentMethod && this.language.text(`payments.types.${paymentMethod}`),
-    amount: ({ status, amountDue }) => status && this.formatAmount(amountDue),
-    total: ({ status, amountPaid }) => status && this.formatAmount(amountPaid),
+    amount: ({ status, amountDue }) => (status ? this.formatAmount(amountDue) : ''),
+    total: ({ status, amountPaid }) => (status ? this.formatAmount(amountPaid) : ''),
     requested: ({ requestedTimestamp }) => this.formatDate(requestedTimestamp),
     joined: ({ contact, daysSinceJoined }) =>
       isDeletedMember(contact) ? '' : this.translate('days', { count: daysSinceJoined }),
@@ -54,8 +50,23 @@ export class MembershipCellsService {
     return String(this.cellTexts[column]?.(row) ?? '');
   }
 
+  /** Says whether the member wants to stay for the season for which the club asks. */
+  private seasonAnswerText(row: MembershipRow): string {
+    const answer = seasonAnswerOf(row, this.table.club());
+    return answer ? this.translate(`optIn.${answer}`) : '';
+  }
+
+  /** Says when the member last opened the app. Former members have a negative number of days. */
+  private activityText(daysSinceActive: number): string {
+    if (daysSinceActive < 0) return '';
+    if (daysSinceActive > MAX_REAL_DAYS) return this.translate('never');
+    return this.translate('days', { count: daysSinceActive });
+  }
+
+  /** Says whether the member has agreed to monthly payments, and how much these may be. */
   private autoPayText(member: Contact): string {
-    if (Environment.clubsOverideAutoPay.includes(this.table.club().club)) return this.translate('hasMethod');
+    const club = this.table.club();
+    if (Environment.clubsOverideAutoPay.includes(club.club)) return this.translate('hasMethod');
 
     const payer = this.table.payerOf(member);
     if (payer && payer.userAccountId !== member.userAccountId) {
@@ -63,21 +74,20 @@ export class MembershipCellsService {
     }
     if (!this.table.hasPaymentMethod(member)) return this.translate('noMethod');
 
-    const limit = this.autoPays.checkUserAutoPayLimit(this.table.club(), member);
-    return limit
-      ? this.translate('limit', { amount: this.formatAmount(limit) })
-      : this.translate('notAgreed');
+    const limit = this.autoPay.checkUserAutoPayLimit(club, member);
+    if (!limit) return this.translate('notAgreed');
+    return this.translate('limit', { amount: this.formatAmount(limit) });
   }
 
-  private translate(name: string, values?: Record<string, unknown>): string {
-    return this.language.text(`paymentCentre.${name}`, values);
+  private translate(key: string, values?: Record<string, unknown>): string {
+    return this.language.text(`paymentCentre.${key}`, values);
   }
 
   private formatAmount(amount: number): string {
-    return this.moneys.format(amount, this.table.currency());
+    return this.money.format(amount, this.table.currency());
   }
 
-  private formatDate(time = 0): string {
-    return time > 0 ? this.dates.toFormat(time, 'd MMM yy') : '';
+  private formatDate(timestamp = 0): string {
+    return timestamp > 0 ? this.dates.toFormat(timestamp, 'd MMM yy') : '';
   }
 }

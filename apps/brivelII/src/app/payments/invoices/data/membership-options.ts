@@ -30,29 +30,31 @@ export interface MembershipOption extends Pick<
 }
 
 /** The prices of a product in the club's order. Members don't see those that only treasurers can assign. */
-export function priceOptionsOf(product: Product, adminView: boolean): MembershipOption[] {
-  return orderedOptions(product)
-    .map((price) => (isConcession(price) ? createOption(product, price) : createOption(product)))
-    .filter(({ treasurerProduct }) => adminView || !treasurerProduct);
+export function priceOptionsOf(product: Product, isAdminView: boolean): MembershipOption[] {
+  const options = orderedOptions(product).map((price) =>
+    isConcession(price) ? createOption(product, price) : createOption(product),
+  );
+  return options.filter((option) => isAdminView || !option.treasurerProduct);
 }
 
-function createOption(product: Product, row?: Concession): MembershipOption {
-  const price = row ?? product;
+/** Combines a product with one of its concessions. Without a concession, the option has the full price. */
+function createOption(product: Product, concession?: Concession): MembershipOption {
+  const price = concession ?? product;
   return {
     stripeProductId: price.stripeProductId,
     stripeProductTypeId: product.stripeProductTypeId,
-    title: row ? product.title : price.title,
+    title: product.title,
     displayName: price.displayName,
     description: price.description ?? '',
-    concession: row?.concession,
+    concession: concession?.concession,
     cost: price.cost,
     currentStripeInvoiceProductId: price.currentStripeInvoiceProductId,
     instalmentCount: product.instalmentCount,
     instalmentCost: price.instalmentCost ?? product.instalmentCost,
     instalmentPeriod: product.instalmentPeriod,
     instalmentPeriodType: product.instalmentPeriodType,
-    treasurerProduct: product.treasurerProduct || !!row?.treasurerProduct,
-    boughtContactLabelIds: row?.boughtContactLabelIds ?? product.boughtContactLabelIds ?? [],
+    treasurerProduct: product.treasurerProduct || !!concession?.treasurerProduct,
+    boughtContactLabelIds: concession?.boughtContactLabelIds ?? product.boughtContactLabelIds ?? [],
     displayOptions: product.displayOptions ?? undefined,
     availableUntilTimestamp: product.availableUntilTimestamp,
     stripeConnectedAccountId: product.stripeConnectedAccountId,
@@ -78,14 +80,14 @@ export function optionOfInvoiceLine(line: InvoiceProduct): MembershipOption {
 /** Whether a member can buy the product. It has to be on sale, and for their age and one of their teams. */
 export function isOfferedToMember(
   product: Product,
-  labelIds: ReadonlySet<number>,
+  memberLabelIds: ReadonlySet<number>,
   age: number | 'Unknown',
 ): boolean {
+  const isForWholeClub = !product.contactLabelIds.length;
+  const isForTeamOfMember = product.contactLabelIds.some((id) => memberLabelIds.has(id));
   const minimumAge = product.displayOptions?.minimumAge ?? -1;
+  const isOldEnough = minimumAge < 1 || age === 'Unknown' || age >= minimumAge;
   return (
-    isOnSale(product) &&
-    !product.treasurerProduct &&
-    (!product.contactLabelIds.length || product.contactLabelIds.some((id) => labelIds.has(id))) &&
-    (minimumAge < 1 || age === 'Unknown' || age >= minimumAge)
+    isOnSale(product) && !product.treasurerProduct && (isForWholeClub || isForTeamOfMember) && isOldEnough
   );
 }

@@ -12,7 +12,7 @@ import {
 import { ageOf, dependantIdsOf, isDeletedMember, isLive, isWaiting } from '@common/members';
 import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
-import type { Invoice } from '@common/wire/payments/invoices';
+import type { Invoice, InvoiceItem } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { daysSince } from './centre-member';
 
@@ -26,9 +26,11 @@ export interface MembershipFigures {
   /** When the invoice was created, or 0 if there is none. */
   requestedTimestamp: number;
   invoiceNotes: string;
-  /** The total of the invoices, without what was settled by credits, and how much of it has been paid. */
+  /** The total of the invoices, without those that were settled by credits. */
   amountDue: number;
+  /** How much of the total has been paid. */
   amountPaid: number;
+  /** An invoice that should have been paid already. */
   overdue?: Invoice;
 }
 
@@ -52,38 +54,52 @@ export function membershipFigures(
   now = Date.now(),
   isSettled: RowOptions['isSettled'] = () => false,
 ): MembershipFigures {
-  const live = invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1);
-  const [first] = firstInstalments(live);
-  const paid = live.filter(isPaid);
+  const currentInvoices = invoices.filter(isNotRefunded);
+  const [firstInvoice] = firstInstalments(currentInvoices);
+  const titles = currentInvoices.flatMap((invoice) => invoice.invoiceProducts[0]?.title ?? []);
+  const notes = currentInvoices.flatMap((invoice) => invoice.notes || []);
+  const invoiceWithPaymentType = currentInvoices.find((invoice) => invoice.paymentType);
+  const chargedInvoices = currentInvoices.filter((invoice) => !isSettledByCredit(invoice));
+  const paidInvoices = currentInvoices.filter((invoice) => isPaymentReceived(invoice));
   // Part payments stay with the club, even if the rest was refunded.
-  const parts = invoices.map(({ partPaid = 0 }) => partPaid);
-  const taken = live.find(({ paymentType }) => paymentType);
-  const overdue = live.find((invoice) => isOwed(invoice) && isPastDue(invoice, now) && !isSettled(invoice));
-  return {
-    status: !first ? '' : paid.length === live.length ? 'Paid' : 'Assigned',
-    productTitle: [...new Set(live.flatMap(({ invoiceProducts: [line] }) => line?.title ?? []))].join(', '),
-    paymentMethod: taken?.paymentType ?? '',
-    requestedTimestamp: first?.createdTimestamp ?? 0,
-    invoiceNotes: live.flatMap(({ notes }) => notes || []).join(', '),
-    amountDue: sumAmounts([
-      ...live.filter((invoice) => !isSettledByCredit(invoice)).map(chargedAmount),
-      ...parts,
-    ]),
-    amountPaid: sumAmounts([...live.filter(isPaymentReceived).map(chargedAmount), ...parts]),
-    ...(overdue && { overdue }),
+  const partPayments = invoices.map(({ partPaid = 0 }) => partPaid);
+  const figures: MembershipFigures = {
+    status: membershipStatus(currentInvoices),
+    productTitle: [...new Set(titles)].join(', '),
+    paymentMethod: invoiceWithPaymentType?.paymentType ?? '',
+    requestedTimestamp: firstInvoice?.createdTimestamp ?? 0,
+    invoiceNotes: notes.join(', '),
+    amountDue: sumAmounts([...chargedInvoices.map(chargedAmount), ...partPayments]),
+    amountPaid: sumAmounts([...paidInvoices.map(chargedAmount), ...partPayments]),
   };
+
+  const overdue = currentInvoices.find(
+    (invoice) => isOwed(invoice) && isPastDue(invoice, now) && !isSettled(invoice),
+  );
+  if (overdue) {
+    figures.overdue = overdue;
+  }
+  return figures;
+}
+
+const isNotRefunded = (invoice: Invoice) => invoice.refundedTimestamp < 1;
+
+function membershipStatus(currentInvoices: readonly Invoice[]): MembershipFigures['status'] {
+  if (!currentInvoices.length) return '';
+  const isCompletelyPaid = currentInvoices.every((invoice) => isPaid(invoice));
+  return isCompletelyPaid ? 'Paid' : 'Assigned';
 }
 
 /** Groups invoices by the members that they are for. That may be the payer's child. */
 export function invoicesByMember(invoices: readonly Invoice[]): Map<number, Invoice[]> {
   const byMember = new Map<number, Invoice[]>();
   for (const invoice of invoices) {
-    for (const id of invoicedMemberIds(invoice)) {
-      const known = byMember.get(id);
-      if (known) {
-        known.push(invoice);
+    for (const memberId of invoicedMemberIds(invoice)) {
+      const memberInvoices = byMember.get(memberId);
+      if (memberInvoices) {
+        memberInvoices.push(invoice);
       } else {
-        byMember.set(id, [invoice]);
+        byMember.set(memberId, [invoice]);
       }
     }
   }
@@ -94,9 +110,14 @@ export function invoicesByMember(invoices: readonly Invoice[]): Map<number, Invo
  * The ids of the members that an invoice is for. If it names nobody, it is for the payer. Guests count as the person
  * who brings them.
  */
-export function invoicedMemberIds({ stripeInvoiceItems, userAccountId: payer }: Invoice): Set<number> {
-  const named = stripeInvoiceItems.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
-  return new Set(named.length ? named : [payer]);
+export function invoicedMemberIds(invoice: Invoice): Set<number> {
+  const memberIds = invoice.stripeInvoiceItems.map((item) => itemMemberId(item, invoice));
+  return new Set(memberIds.length ? memberIds : [invoice.userAccountId]);
+}
+
+/** The id of the member that an item is for. Guests have no id, so their items count as the payer's. */
+function itemMemberId(item: InvoiceItem, invoice: Invoice): number {
+  return item.userAccountId > 0 ? item.userAccountId : invoice.userAccountId;
 }
 
 /**
@@ -107,38 +128,58 @@ export function invoicesByDebtor(
   invoices: readonly Invoice[],
   isListed: (userAccountId: number) => boolean,
 ): Map<number, Invoice[]> {
-  const byMember = new Map<number, Invoice[]>();
+  const byDebtor = new Map<number, Invoice[]>();
   for (const invoice of invoices) {
-    const people = [...invoicedMemberIds(invoice)];
-    const debtors = people.length > 1 ? [invoice.userAccountId, ...people] : people;
-    const id = debtors.find(isListed) ?? invoice.userAccountId;
-    byMember.set(id, [...(byMember.get(id) ?? []), invoice]);
+    const payerId = invoice.userAccountId;
+    const memberIds = [...invoicedMemberIds(invoice)];
+    const possibleDebtorIds = memberIds.length > 1 ? [payerId, ...memberIds] : memberIds;
+    const debtorId = possibleDebtorIds.find(isListed) ?? payerId;
+    const previousInvoices = byDebtor.get(debtorId) ?? [];
+    byDebtor.set(debtorId, [...previousInvoices, invoice]);
   }
-  return byMember;
+  return byDebtor;
 }
 
 /** Returns an invoice with one member's share of the amounts and products. All shares add up exactly to the total. */
 export function memberShareOf(invoice: Invoice, userAccountId: number): Invoice {
-  const people = [...invoicedMemberIds(invoice)];
-  if (people.length < 2 || !people.includes(userAccountId)) return invoice;
+  const memberIds = [...invoicedMemberIds(invoice)];
+  const isShared = memberIds.length > 1 && memberIds.includes(userAccountId);
+  if (!isShared) return invoice;
 
-  const boughtFor = (id: number) =>
+  const productsFor = (memberId: number) =>
     invoice.stripeInvoiceItems
-      .filter((item) => (item.userAccountId > 0 ? item.userAccountId : invoice.userAccountId) === id)
-      .map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
-  const costs = people.map((id) => sumAmounts(boughtFor(id).map(({ cost }) => cost)));
-  const all = sumAmounts(costs);
-  const at = people.indexOf(userAccountId);
-  const upTo = (amount: number, count: number) =>
-    Math.round(
-      (toMinorUnits(amount) * (all ? sumAmounts(costs.slice(0, count)) : count)) / (all || people.length),
-    );
-  const part = (amount: number) => fromMinorUnits(upTo(amount, at + 1) - upTo(amount, at));
-  const own = new Set(boughtFor(userAccountId).map(({ stripeInvoiceProductId }) => stripeInvoiceProductId));
-  const invoiceProducts = invoice.invoiceProducts.filter((one) => own.has(one.stripeInvoiceProductId));
+      .filter((item) => itemMemberId(item, invoice) === memberId)
+      .map((item) => item.stripeInvoiceProduct);
+  const costs = memberIds.map((memberId) => sumAmounts(productsFor(memberId).map(({ cost }) => cost)));
+  const hasCosts = sumAmounts(costs) !== 0;
+  const weights = hasCosts ? costs : memberIds.map(() => 1);
+  const memberIndex = memberIds.indexOf(userAccountId);
+  const shareOfAmount = (amount: number) => proportionalPart(amount, weights, memberIndex);
+
   const { amount, amountCash = amount, partPaid = 0 } = invoice;
-  const parts = { amount: part(amount), amountCash: part(amountCash), partPaid: part(partPaid) };
-  return { ...invoice, ...parts, invoiceProducts };
+  const memberPriceIds = new Set(productsFor(userAccountId).map((product) => product.stripeInvoiceProductId));
+  return {
+    ...invoice,
+    amount: shareOfAmount(amount),
+    amountCash: shareOfAmount(amountCash),
+    partPaid: shareOfAmount(partPaid),
+    invoiceProducts: invoice.invoiceProducts.filter((product) =>
+      memberPriceIds.has(product.stripeInvoiceProductId),
+    ),
+  };
+}
+
+/**
+ * Splits an amount in proportion to the weights, and returns the part at this index. The parts are rounded so that they
+ * add up exactly to the amount.
+ */
+function proportionalPart(amount: number, weights: readonly number[], index: number): number {
+  const totalWeight = sumAmounts(weights);
+  const sumOfFirstParts = (count: number) => {
+    const weight = sumAmounts(weights.slice(0, count));
+    return Math.round((toMinorUnits(amount) * weight) / totalWeight);
+  };
+  return fromMinorUnits(sumOfFirstParts(index + 1) - sumOfFirstParts(index));
 }
 
 const collator = new Intl.Collator();
@@ -147,46 +188,59 @@ export interface RowOptions {
   /** The teams and sections of the season. */
   labels: ReadonlyMap<number, ContactLabel>;
   /** Formats a date for the references, such as "Due: 05/03/24". */
-  formatDate: (time: number) => string;
+  formatDate: (timestamp: number) => string;
   /** Whether an unpaid invoice isn't overdue, because it is paid monthly or was deferred. */
   isSettled?: (invoice: Invoice) => boolean;
 }
 
+/** Former members get this number of days, because the club no longer knows when they joined. */
+const DAYS_OF_FORMER_MEMBERS = 10_000;
+
 export function membershipRow(
   contact: Contact,
   invoices: Invoice[],
-  { labels, formatDate, isSettled }: RowOptions,
+  options: RowOptions,
   now = Date.now(),
 ): MembershipRow {
-  const places = contact.addressLabels.filter(isLive).flatMap((place) => {
-    const label = labels.get(place.contactLabelId);
-    return label ? [{ place, label }] : [];
-  });
-  const sections = places
-    .filter(({ place }) => !isGuardian(place) && !place.clubRole.isManager)
-    .flatMap(({ label }) => sectionName(label, labels) || []);
+  const { formatDate, isSettled } = options;
+  const shares = invoices.map((invoice) => memberShareOf(invoice, contact.userAccountId));
+  const references = invoices.map((invoice) => referenceWithStatus(invoice, formatDate));
+  const isFormerMember = isDeletedMember(contact);
   const age = ageOf(contact.dob);
-  const hasLeft = isDeletedMember(contact);
   return {
     contact,
     invoices,
-    ...membershipFigures(
-      invoices.map((invoice) => memberShareOf(invoice, contact.userAccountId)),
-      now,
-      isSettled,
-    ),
-    teams: places
-      .map(({ place, label }) =>
-        place.clubRole.isManager ? `${label.name} (${place.clubRole.name.charAt(0)})` : label.name,
-      )
-      .join(', '),
-    sections: [...new Set(sections)].join(', '),
-    references: invoices.map((invoice) => referenceWithStatus(invoice, formatDate)).join(', '),
-    daysSinceActive: hasLeft ? -1 : Math.round(daysSince(contact.lastActiveTimestamp, now)),
-    daysSinceJoined: hasLeft ? 10_000 : daysSince(contact.address.createdTimestamp, now),
+    ...membershipFigures(shares, now, isSettled),
+    ...teamsAndSections(contact, options.labels),
+    references: references.join(', '),
+    daysSinceActive: isFormerMember ? -1 : Math.round(daysSince(contact.lastActiveTimestamp, now)),
+    daysSinceJoined: isFormerMember
+      ? DAYS_OF_FORMER_MEMBERS
+      : daysSince(contact.address.createdTimestamp, now),
     age: age === 'Unknown' ? 'unknown' : age,
     isAdult: age === 'Unknown' || age > 17,
   };
+}
+
+/** Lists the names of a member's teams, and of the sections for which they play. */
+function teamsAndSections(
+  contact: Contact,
+  labels: ReadonlyMap<number, ContactLabel>,
+): Pick<MembershipRow, 'teams' | 'sections'> {
+  const teamNames: string[] = [];
+  const sectionNames = new Set<string>();
+  for (const assignment of contact.addressLabels.filter(isLive)) {
+    const team = labels.get(assignment.contactLabelId);
+    if (!team) continue;
+
+    const { isManager, name: roleName } = assignment.clubRole;
+    teamNames.push(isManager ? `${team.name} (${roleName.charAt(0)})` : team.name);
+    const section = sectionName(team, labels);
+    if (section && !isManager && !isGuardian(assignment)) {
+      sectionNames.add(section);
+    }
+  }
+  return { teams: teamNames.join(', '), sections: [...sectionNames].join(', ') };
 }
 
 /** A placeholder for a former member. Only their id is still known. */
@@ -217,32 +271,39 @@ export const createFormerMember = (
 
 /** The rows for the invoices of former members. The club no longer has their names, so they are numbered. */
 export function formerMemberRows(
-  byMember: ReadonlyMap<number, Invoice[]>,
+  memberInvoices: ReadonlyMap<number, Invoice[]>,
   isMember: (userAccountId: number) => boolean,
-  nameOf: (number: number) => Pick<Contact, 'firstName' | 'lastName'>,
-  tools: RowOptions,
+  createName: (memberNumber: number) => Pick<Contact, 'firstName' | 'lastName'>,
+  options: RowOptions,
 ): MembershipRow[] {
-  const gone = [...byMember].filter(([userAccountId]) => !isMember(userAccountId));
-  return gone.map(([userAccountId, invoices], at) => {
-    return membershipRow(createFormerMember(userAccountId, nameOf(at + 1)), invoices, tools);
+  const formerMemberIds = [...memberInvoices.keys()].filter((userAccountId) => !isMember(userAccountId));
+  return formerMemberIds.map((userAccountId, index) => {
+    const formerMember = createFormerMember(userAccountId, createName(index + 1));
+    return membershipRow(formerMember, memberInvoices.get(userAccountId) ?? [], options);
   });
 }
 
-function sectionName(label: ContactLabel, labels: ReadonlyMap<number, ContactLabel>): string {
-  if (label.parentContactLabelId < 1) return '';
-  const section = labels.get(label.parentSectionContactLabelId) ?? labels.get(label.parentContactLabelId);
+/** The name of the section to which a team belongs, or an empty text. */
+function sectionName(team: ContactLabel, labels: ReadonlyMap<number, ContactLabel>): string {
+  if (team.parentContactLabelId < 1) return '';
+  const section = labels.get(team.parentSectionContactLabelId) ?? labels.get(team.parentContactLabelId);
   return section?.name ?? '';
 }
 
-function referenceWithStatus(invoice: Invoice, day: RowOptions['formatDate']): string {
-  const { reference: text, paymentDueTimestamp: due, paidTimestamp: paid } = invoice;
-  if (due <= 1 && paid === -1) return text;
-  const state = paid > 1 ? 'PAID' : hasBankPayment(invoice) ? 'PENDING' : `Due: ${day(due)}`;
-  return `${text} (${state})`;
+/** The reference of an invoice with its status, such as "M1 (PAID)" or "M1 (Due: 05/03/24)". */
+function referenceWithStatus(invoice: Invoice, formatDate: RowOptions['formatDate']): string {
+  const { reference, paymentDueTimestamp, paidTimestamp } = invoice;
+  if (paidTimestamp > 1) return `${reference} (PAID)`;
+
+  const hasDueDate = paymentDueTimestamp > 1;
+  if (!hasDueDate && paidTimestamp === -1) return reference;
+  if (hasBankPayment(invoice)) return `${reference} (PENDING)`;
+  return `${reference} (Due: ${formatDate(paymentDueTimestamp)})`;
 }
 
 const isGuardian = ({ clubRole }: AddressLabel) => clubRole.name === 'Guardian';
 
+/** The members that the table shows. */
 export interface MemberScope {
   /** The ids of the selected sections, including their teams. An empty set stands for the whole club. */
   sectionIds: ReadonlySet<number>;
@@ -258,37 +319,44 @@ export interface MemberScope {
 /** Whether the table shows a member. By default, it shows the members of the selected sections without guardians. */
 export function isInScope(
   contact: Contact,
-  { sectionIds, excludedIds, labels, excludeManagers, includeGuardians, includeTeamless }: MemberScope,
-  { registrationSettings }: Pick<ClubRecord, 'registrationSettings'>,
+  scope: MemberScope,
+  club: Pick<ClubRecord, 'registrationSettings'>,
 ): boolean {
-  const { address } = contact;
   if (isDeletedMember(contact) || isWaiting(contact)) return false;
-  if (registrationSettings?.newMembersInactive && address.inactive !== -1) return false;
 
-  const places = contact.addressLabels.filter((place) => isLive(place) && labels.has(place.contactLabelId));
-  if (!places.length) {
-    // Parents may also have no team, for example after their child has left it.
-    const isParent = dependantIdsOf(contact, contact.addressBookId).length > 0;
-    return !!includeTeamless && (!isParent || !!includeGuardians);
-  }
+  const hasInactiveMembers = !!club.registrationSettings?.newMembersInactive;
+  if (hasInactiveMembers && contact.address.inactive !== -1) return false;
 
-  const sectionOf = (place: AddressLabel) =>
-    labels.get(place.contactLabelId)?.parentSectionContactLabelId ?? 0;
-  const isIn = (place: AddressLabel, ids: ReadonlySet<number>) =>
-    ids.has(sectionOf(place)) || ids.has(place.contactLabelId);
-  if (excludedIds.size && places.some((place) => place.clubRole.isPlayer && isIn(place, excludedIds))) {
-    return false;
-  }
+  const { sectionIds, excludedIds, labels } = scope;
+  const assignments = contact.addressLabels.filter(
+    (assignment) => isLive(assignment) && labels.has(assignment.contactLabelId),
+  );
+  if (!assignments.length) return isTeamlessMemberInScope(contact, scope);
+
+  const isInSections = (assignment: AddressLabel, ids: ReadonlySet<number>) => {
+    const teamId = assignment.contactLabelId;
+    const sectionId = labels.get(teamId)?.parentSectionContactLabelId ?? 0;
+    return ids.has(sectionId) || ids.has(teamId);
+  };
+  const playedTeams = assignments.filter((assignment) => assignment.clubRole.isPlayer);
+  if (playedTeams.some((assignment) => isInSections(assignment, excludedIds))) return false;
 
   // If the user excludes certain sections, only the players of those are left out.
   const playsElsewhere =
-    !excludedIds.size && places.some((place) => place.clubRole.isPlayer && !isIn(place, sectionIds));
-  return places.some((place) => {
-    if (isGuardian(place) && !includeGuardians) return false;
-    if (excludeManagers && place.clubRole.isManager) return false;
+    !excludedIds.size && playedTeams.some((assignment) => !isInSections(assignment, sectionIds));
+  return assignments.some((assignment) => {
+    const { isManager, isPlayer } = assignment.clubRole;
+    if (isGuardian(assignment) && !scope.includeGuardians) return false;
+    if (isManager && scope.excludeManagers) return false;
     if (!sectionIds.size) return true;
-    return isIn(place, sectionIds) && (place.clubRole.isPlayer || !playsElsewhere);
+    return isInSections(assignment, sectionIds) && (isPlayer || !playsElsewhere);
   });
+}
+
+/** Whether the table shows a member without a team. Parents may have none after their child has left it. */
+function isTeamlessMemberInScope(contact: Contact, scope: MemberScope): boolean {
+  const isParent = dependantIdsOf(contact, contact.addressBookId).length > 0;
+  return !!scope.includeTeamless && (!isParent || !!scope.includeGuardians);
 }
 
 export const statusFilters = ['all', 'notAssigned', 'assigned', 'notPaid', 'paid', 'overdue'] as const;
@@ -305,37 +373,42 @@ export const matchesStatusFilter: Record<StatusFilter, (row: MembershipRow) => b
 
 export type MembershipSortKey = 'fullName' | 'joined' | 'dob' | 'active' | 'productTitle' | 'overdueDate';
 
-const sortName = ({ contact: { lastName, firstName } }: MembershipRow) => `${lastName} ${firstName}`;
+/** For each column, a function that returns the value by which a row is sorted. */
+const sortValues: Record<MembershipSortKey, (row: MembershipRow) => string | number> = {
+  fullName: ({ contact }) => `${contact.lastName} ${contact.firstName}`,
+  productTitle: ({ productTitle }) => productTitle,
+  joined: ({ daysSinceJoined }) => daysSinceJoined,
+  active: ({ daysSinceActive }) => daysSinceActive,
+  dob: ({ contact, age }) => (age === 'unknown' ? 0 : sortableDate(contact.dob)),
+  overdueDate: ({ overdue }) => overdue?.paymentDueTimestamp ?? -1,
+};
 
-/** Sorts the rows. Rows without a value come last, followed by former members. */
+/** Sorts the rows. Rows with an empty text come last, followed by former members. */
 export function sortedRows(
   rows: readonly MembershipRow[],
   key: MembershipSortKey,
   direction: 1 | -1,
 ): MembershipRow[] {
-  const value: Record<MembershipSortKey, (row: MembershipRow) => string | number> = {
-    fullName: sortName,
-    productTitle: ({ productTitle }) => productTitle,
-    joined: ({ daysSinceJoined }) => daysSinceJoined,
-    active: ({ daysSinceActive }) => daysSinceActive,
-    dob: ({ contact: { dob }, age }) => (age === 'unknown' ? 0 : sortableDate(dob)),
-    overdueDate: ({ overdue }) => overdue?.paymentDueTimestamp ?? -1,
-  };
-  const of = value[key];
-  const keyed = rows.map((row) => ({ row, value: of(row), hasLeft: isDeletedMember(row.contact) }));
-  return keyed
-    .sort((a, b) => {
-      if (a.hasLeft !== b.hasLeft) return a.hasLeft ? 1 : -1;
-      if (typeof a.value === 'number') return direction * (a.value - Number(b.value));
-      if (!a.value !== !b.value) return a.value ? -1 : 1;
-      return direction * collator.compare(a.value, String(b.value));
-    })
-    .map(({ row }) => row);
+  const sortValueOf = sortValues[key];
+  const sortableRows = rows.map((row) => ({
+    row,
+    value: sortValueOf(row),
+    isFormerMember: isDeletedMember(row.contact),
+  }));
+  sortableRows.sort((a, b) => {
+    if (a.isFormerMember !== b.isFormerMember) return a.isFormerMember ? 1 : -1;
+    if (typeof a.value === 'number') return direction * (a.value - Number(b.value));
+
+    const isOneEmpty = !a.value !== !b.value;
+    if (isOneEmpty) return a.value ? -1 : 1;
+    return direction * collator.compare(a.value, String(b.value));
+  });
+  return sortableRows.map(({ row }) => row);
 }
 
 /** Turns a date such as "31/12/2009" into a number that can be sorted. */
-function sortableDate(dob: string | null | undefined): number {
-  const [day = 0, month = 0, year = 0] = (dob ?? '').split('/').map(Number);
+function sortableDate(date: string | null | undefined): number {
+  const [day = 0, month = 0, year = 0] = (date ?? '').split('/').map(Number);
   return year * 10_000 + month * 100 + day;
 }
 
@@ -352,41 +425,44 @@ export interface MembershipSummary {
 }
 
 export function membershipSummary(rows: readonly MembershipRow[]): MembershipSummary {
-  const allocated = rows.filter(({ invoices }) =>
-    invoices.some(({ refundedTimestamp }) => refundedTimestamp < 1),
-  );
-  const hasBegun = ({ invoices, amountPaid }: MembershipRow) => amountPaid > 0 || invoices.some(isPaid);
-  const paying = allocated.filter(hasBegun);
-  const others = allocated.filter((row) => !hasBegun(row));
+  const allocatedRows = rows.filter(({ invoices }) => invoices.some(isNotRefunded));
+  const hasPaidSomething = ({ invoices, amountPaid }: MembershipRow) =>
+    amountPaid > 0 || invoices.some((invoice) => isPaid(invoice));
+  const payingRows = allocatedRows.filter(hasPaidSomething);
+  const notPayingRows = allocatedRows.filter((row) => !hasPaidSomething(row));
+  const paidInvoices = payingRows.flatMap(({ invoices }) => invoices.filter((invoice) => isPaid(invoice)));
   return {
-    allocatedCount: allocated.length,
-    payingCount: paying.length,
-    notPayingCount: others.length,
-    paymentsCount: paying.reduce((count, { invoices }) => count + invoices.filter(isPaid).length, 0),
-    moneyInvoicedNotPaid: sumAmounts(others.map(({ amountDue }) => amountDue)),
-    moneyReceived: sumAmounts(paying.map(({ amountPaid }) => amountPaid)),
-    moneyDue: sumAmounts(paying.flatMap(({ amountDue, amountPaid }) => [amountDue, -amountPaid])),
+    allocatedCount: allocatedRows.length,
+    payingCount: payingRows.length,
+    notPayingCount: notPayingRows.length,
+    paymentsCount: paidInvoices.length,
+    moneyInvoicedNotPaid: sumAmounts(notPayingRows.map(({ amountDue }) => amountDue)),
+    moneyReceived: sumAmounts(payingRows.map(({ amountPaid }) => amountPaid)),
+    moneyDue: sumAmounts(payingRows.flatMap(({ amountDue, amountPaid }) => [amountDue, -amountPaid])),
   };
 }
 
 /** The names of the products in the table, for its filter. */
 export function productTitles(rows: readonly MembershipRow[]): string[] {
-  return [...new Set(rows.flatMap(productTitlesOf))].sort(collator.compare);
+  const titles = new Set(rows.flatMap(productTitlesOf));
+  return [...titles].sort(collator.compare);
 }
 
-/** Filters the rows by product. With `noProducts`, it returns the members without one. */
+/** Filters the rows by product. With `withoutProducts`, it returns only the members without a product. */
 export function filterByProducts(
   rows: readonly MembershipRow[],
   titles: readonly string[],
-  noProducts: boolean,
+  withoutProducts: boolean,
 ): MembershipRow[] {
-  if (noProducts) return rows.filter(({ invoices }) => !invoices.length);
-  return titles.length
-    ? rows.filter((row) => productTitlesOf(row).some((title) => titles.includes(title)))
-    : [...rows];
+  if (withoutProducts) return rows.filter(({ invoices }) => !invoices.length);
+  if (!titles.length) return [...rows];
+  return rows.filter((row) => productTitlesOf(row).some((title) => titles.includes(title)));
 }
 
-const productTitlesOf = ({ invoices, contact }: MembershipRow) =>
-  firstInstalments(invoices).flatMap(
-    (invoice) => memberShareOf(invoice, contact.userAccountId).invoiceProducts[0]?.title ?? [],
-  );
+/** The names of a member's products. Something that is paid in instalments counts once. */
+function productTitlesOf({ invoices, contact }: MembershipRow): string[] {
+  return firstInstalments(invoices).flatMap((invoice) => {
+    const memberShare = memberShareOf(invoice, contact.userAccountId);
+    return memberShare.invoiceProducts[0]?.title ?? [];
+  });
+}

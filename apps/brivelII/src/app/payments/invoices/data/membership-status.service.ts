@@ -14,6 +14,8 @@ import {
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason, Product } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForChild, isForSale, liveLabelIds } from '../../products/data/offered-products';
 import { ClubInvoicesService, filterForMembers } from './club-invoices.service';
@@ -33,15 +35,19 @@ export class MembershipStatusService {
 
   /** Checks one member. If the club has no season, or the request fails, no membership is required. */
   async checkMembershipStatusNow(contact: Contact, labels: ContactLabel[]): Promise<MembershipCheck> {
-    const own = liveLabelIds(contact.addressLabels.filter((place) => !isForChild(place)));
-    const sections = labels
-      .filter(({ contactLabelId }) => own.has(contactLabelId))
-      .flatMap((label) => this.getParentSection(label, labels)?.contactLabelId ?? []);
-    const [checked] = await this.addMembershipChecks([contact], new Set([...own, ...sections]));
-    if (checked?.checkedMembership) return checked.checkedMembership;
+    const ownAssignments = contact.addressLabels.filter((assignment) => !isForChild(assignment));
+    const teamIds = liveLabelIds(ownAssignments);
+    const teams = labels.filter(({ contactLabelId }) => teamIds.has(contactLabelId));
+    const sectionIds = teams.flatMap((team) => this.getParentSection(team, labels)?.contactLabelId ?? []);
+    const [checkedContact] = await this.addMembershipChecks([contact], new Set([...teamIds, ...sectionIds]));
+    if (checkedContact?.checkedMembership) return checkedContact.checkedMembership;
 
-    const isUnknown = (await this.cps.getLatestClubSeason()) !== null;
-    return { hasMembership: false, notRequired: true, ...(isUnknown && { isUnknown }) };
+    const check: MembershipCheck = { hasMembership: false, notRequired: true };
+    const hasNoSeason = (await this.cps.getLatestClubSeason()) === null;
+    if (!hasNoSeason) {
+      check.isUnknown = true;
+    }
+    return check;
   }
 
   /**
@@ -52,7 +58,8 @@ export class MembershipStatusService {
     contacts: Contact[],
     { contactLabelIds = [] }: { contactLabelIds?: number[] } = {},
   ): Promise<Contact[]> {
-    return this.addMembershipChecks(contacts, contactLabelIds.length ? new Set(contactLabelIds) : undefined);
+    const teamIds = contactLabelIds.length ? new Set(contactLabelIds) : undefined;
+    return this.addMembershipChecks(contacts, teamIds);
   }
 
   getParentSection(label: ContactLabel, labels: ContactLabel[]): ContactLabel | undefined {
@@ -70,28 +77,28 @@ export class MembershipStatusService {
     const labels = labelsById(await firstDefinedValue(this.labels.allContactLabels));
     const user = this.account.getCurrentUser();
     const { userAccountId, addressLabels } = user;
-    const family = new Set([
-      userAccountId,
-      ...dependantIdsOf(user, this.clubs.getCurrentClub().addressBookId),
-    ]);
-    const kept = noPayments ? [] : treasurerLabelIds(addressLabels, labels);
-    const teams = new Set([...currentManagerLabelIds(addressLabels ?? [], labels), ...kept]);
+    const dependantIds = dependantIdsOf(user, this.clubs.getCurrentClub().addressBookId);
+    const familyIds = new Set([userAccountId, ...dependantIds]);
+    const treasurerIds = noPayments ? [] : treasurerLabelIds(addressLabels, labels);
+    const managedIds = new Set([...currentManagerLabelIds(addressLabels ?? [], labels), ...treasurerIds]);
     return (contact) => {
-      const places = contact.addressLabels?.filter((place) => !isForChild(place));
-      return family.has(contact.userAccountId) || managesAnyLabel(teams, liveLabelIds(places), labels);
+      if (familyIds.has(contact.userAccountId)) return true;
+      const ownAssignments = contact.addressLabels?.filter((assignment) => !isForChild(assignment));
+      return managesAnyLabel(managedIds, liveLabelIds(ownAssignments), labels);
     };
   }
 
+  /** Adds `checkedMembership` to the members. Returns them as they are if the data can't be loaded. */
   private async addMembershipChecks(
     contacts: Contact[],
-    teams: ReadonlySet<number> | undefined,
+    teamIds: ReadonlySet<number> | undefined,
   ): Promise<Contact[]> {
     const clubSeason = await this.cps.getLatestClubSeason();
     if (!clubSeason) return contacts;
 
     const { clubSeasonId } = clubSeason;
     const club = this.clubs.getCurrentClub();
-    const [all, invoices, required, isTold] = await Promise.all([
+    const [seasonProducts, invoices, requiredProducts, canSeePaymentsOf] = await Promise.all([
       this.cps.getProducts(clubSeasonId, false, true),
       this.invoices.getMembershipInvoiceReport({
         clubSeasonId,
@@ -102,32 +109,66 @@ export class MembershipStatusService {
       this.createPaymentVisibilityCheck(),
       this.settlement.loadAutoPayData(club, contacts),
     ]);
-    if (!all || !invoices || !required) return contacts;
+    if (!seasonProducts || !invoices || !requiredProducts) return contacts;
 
-    const products = all.filter(
-      (product) => product.stripeProductTypeId === ProductType.Membership && isForSale(product),
-    );
-    const byMember = new Map<number, Invoice[]>();
-    for (const invoice of invoices) {
-      const members = invoice.stripeInvoiceItems.map(({ userAccountId }) => userAccountId);
-      for (const id of new Set(members.length ? members : [invoice.userAccountId])) {
-        byMember.set(id, [...(byMember.get(id) ?? []), invoice]);
-      }
-    }
-    const isSettled = (invoice: Invoice) =>
-      this.settlement.isSettledOnline(invoice, club) || this.settlement.isAutoPayable(invoice, club);
-    return contacts.map((contact) => {
-      const own = teams ?? liveLabelIds(contact.addressLabels);
-      const childrens = liveLabelIds(contact.addressLabels?.filter(isForChild));
-      const isRequired = required.stripeProductLabels.some(
-        ({ contactLabelId: id }) => own.has(id) && !childrens.has(id),
-      );
-      const held = byMember.get(contact.userAccountId) ?? [];
-      const checkedMembership =
-        held.length || isTold(contact)
-          ? checkMembership(held, isRequired, isSettled, { clubSeason, products })
-          : { hasMembership: false, notRequired: true, isUnknown: true };
-      return { ...contact, checkedMembership };
-    });
+    const season: SeasonData = {
+      club,
+      clubSeason,
+      products: seasonProducts.filter(
+        (product) => product.stripeProductTypeId === ProductType.Membership && isForSale(product),
+      ),
+      requiringTeamIds: requiredProducts.stripeProductLabels.map(({ contactLabelId }) => contactLabelId),
+      invoicesById: invoicesByRecipient(invoices),
+      canSeePaymentsOf,
+    };
+    return contacts.map((contact) => ({
+      ...contact,
+      checkedMembership: this.checkContact(contact, teamIds, season),
+    }));
   }
+
+  private checkContact(
+    contact: Contact,
+    teamIds: ReadonlySet<number> | undefined,
+    season: SeasonData,
+  ): MembershipCheck {
+    const invoices = season.invoicesById.get(contact.userAccountId) ?? [];
+    const canCheck = invoices.length > 0 || season.canSeePaymentsOf(contact);
+    if (!canCheck) return { hasMembership: false, notRequired: true, isUnknown: true };
+
+    const memberTeamIds = teamIds ?? liveLabelIds(contact.addressLabels);
+    const childTeamIds = liveLabelIds(contact.addressLabels?.filter(isForChild));
+    const isRequired = season.requiringTeamIds.some((id) => memberTeamIds.has(id) && !childTeamIds.has(id));
+    const isSettled = (invoice: Invoice) =>
+      this.settlement.isSettledOnline(invoice, season.club) ||
+      this.settlement.isAutoPayable(invoice, season.club);
+    return checkMembership(invoices, isRequired, isSettled, season);
+  }
+}
+
+/** The data of a season that all checks need. */
+interface SeasonData {
+  club: ClubRecord;
+  clubSeason: ClubSeason;
+  /** The memberships that the club sells. */
+  products: Product[];
+  /** The ids of the teams that require a membership. */
+  requiringTeamIds: number[];
+  invoicesById: ReadonlyMap<number, Invoice[]>;
+  /** Whether the user can see the payments of this person. */
+  canSeePaymentsOf: (contact: Contact) => boolean;
+}
+
+/** Groups invoices by the people that they are for. If an invoice names nobody, it is for the payer. */
+function invoicesByRecipient(invoices: readonly Invoice[]): Map<number, Invoice[]> {
+  const byRecipient = new Map<number, Invoice[]>();
+  for (const invoice of invoices) {
+    const namedIds = invoice.stripeInvoiceItems.map(({ userAccountId }) => userAccountId);
+    const recipientIds = new Set(namedIds.length ? namedIds : [invoice.userAccountId]);
+    for (const recipientId of recipientIds) {
+      const previousInvoices = byRecipient.get(recipientId) ?? [];
+      byRecipient.set(recipientId, [...previousInvoices, invoice]);
+    }
+  }
+  return byRecipient;
 }

@@ -6,17 +6,18 @@ import { lineTitle } from '../../accounts/data/statements';
 
 /** Returns the invoices that prove a membership: those that were paid, or whose payment is arranged. */
 export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
-  const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
-  return firstInstalments(standing).filter(
-    ({ paidById = 0, goCardlessMandateId = 0, paymentType, ...invoice }) =>
-      (paidById > 1 || goCardlessMandateId > 1) &&
-      !!paymentType &&
-      (invoice.paidTimestamp > -1 ||
-        invoice.paymentDueTimestamp > Date.now() ||
-        !invoice.overdueScanned ||
-        hasBankPayment(invoice)),
-  );
+  const currentInvoices = invoices.filter(isNotRefunded);
+  return firstInstalments(currentInvoices).filter((invoice) => {
+    const { paidById = 0, goCardlessMandateId = 0, paymentType } = invoice;
+    const hasPayer = paidById > 1 || goCardlessMandateId > 1;
+    const isPaid = invoice.paidTimestamp > -1;
+    const isDueLater = invoice.paymentDueTimestamp > Date.now();
+    const isPaymentArranged = isDueLater || !invoice.overdueScanned || hasBankPayment(invoice);
+    return hasPayer && !!paymentType && (isPaid || isPaymentArranged);
+  });
 }
+
+const isNotRefunded = (invoice: Invoice) => invoice.refundedTimestamp === -1;
 
 interface SeasonProducts {
   clubSeason: ClubSeason;
@@ -31,24 +32,30 @@ export function checkMembership(
   isSettled: (invoice: Invoice) => boolean,
   { clubSeason, products }: SeasonProducts,
 ): MembershipCheck {
-  const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
-  const late = standing.filter((invoice) => isOwed(invoice) && isPastDue(invoice) && !isSettled(invoice));
-  const held = new Set([...invoiceFilter(standing), ...standing.filter(isSettled)]);
-  const lines = [...held].flatMap(({ invoiceProducts }) => invoiceProducts);
-  const ids = new Set(lines.map(({ stripeProductId }) => stripeProductId));
-  const own = products.filter(
-    ({ stripeProductId, concessionaryProducts }) =>
-      ids.has(stripeProductId) || concessionaryProducts.some((row) => ids.has(row.stripeProductId)),
+  const currentInvoices = invoices.filter(isNotRefunded);
+  const isOverdue = currentInvoices.some(
+    (invoice) => isOwed(invoice) && isPastDue(invoice) && !isSettled(invoice),
   );
+  const settledInvoices = currentInvoices.filter((invoice) => isSettled(invoice));
+  const validInvoices = [...new Set([...invoiceFilter(currentInvoices), ...settledInvoices])];
+  const lines = validInvoices.flatMap((invoice) => invoice.invoiceProducts);
+  const boughtIds = new Set(lines.map((line) => line.stripeProductId));
+  // A concession counts as the same membership.
+  const boughtProducts = products.filter(
+    (product) =>
+      boughtIds.has(product.stripeProductId) ||
+      product.concessionaryProducts.some((concession) => boughtIds.has(concession.stripeProductId)),
+  );
+  const boughtProductIds = boughtProducts.map((product) => product.stripeProductId);
+  const titles = validInvoices.flatMap(({ invoiceProducts: [line] }) => (line ? lineTitle(line) : []));
   return {
-    hasMembership: held.size > 0,
-    overdue: late.length > 0,
+    hasMembership: validInvoices.length > 0,
+    overdue: isOverdue,
     notRequired: !isRequired,
-    // A concession counts as the same membership.
-    productIds: [...new Set([...ids, ...own.map(({ stripeProductId }) => stripeProductId)])],
+    productIds: [...new Set([...boughtIds, ...boughtProductIds])],
     productTitle: lines[0] && lineTitle(lines[0]),
-    titles: [...new Set([...held].flatMap(({ invoiceProducts: [line] }) => (line ? lineTitle(line) : [])))],
-    products: own,
+    titles: [...new Set(titles)],
+    products: boughtProducts,
     clubSeason,
   };
 }

@@ -32,13 +32,14 @@ export const membershipColumns = (): TableColumns =>
   });
 
 /** Hides some columns on tablets, to leave room for the amounts. */
-export const withTabletColumns = (columns: TableColumns): TableColumns =>
-  Object.fromEntries(
-    Object.entries(columns).map(([key, column]) => [
-      key,
-      ['teams', 'method', 'requested'].includes(key) ? { ...column, visible: false } : column,
-    ]),
-  );
+export function withTabletColumns(columns: TableColumns): TableColumns {
+  const hiddenKeys = ['teams', 'method', 'requested'];
+  const tabletColumns = Object.entries(columns).map(([key, column]) => {
+    const visible = column.visible && !hiddenKeys.includes(key);
+    return [key, { ...column, visible }] as const;
+  });
+  return Object.fromEntries(tabletColumns);
+}
 
 /** The order of the columns on the screen. "dueDate" is only shown with the filter for overdue payments. */
 export const columnDisplayOrder = [
@@ -67,6 +68,7 @@ export const columnDisplayOrder = [
   'invoices',
 ];
 
+/** The columns by which the table can be sorted. */
 export const sortKeyOfColumn: Partial<Record<string, MembershipSortKey>> = {
   joined: 'joined',
   fullName: 'fullName',
@@ -76,52 +78,49 @@ export const sortKeyOfColumn: Partial<Record<string, MembershipSortKey>> = {
   dueDate: 'overdueDate',
 };
 
-/** Whether a member wants to stay for the season for which the club asks. */
+/**
+ * Whether a member wants to stay for the season for which the club asks. Returns undefined if the member hasn't
+ * answered, or if the club doesn't ask.
+ */
 export function seasonAnswerOf(
   { contact: { address } }: MembershipRow,
-  { requireOptInSeasonId: season = 0 }: Pick<ClubRecord, 'requireOptInSeasonId'>,
+  { requireOptInSeasonId: seasonId = 0 }: Pick<ClubRecord, 'requireOptInSeasonId'>,
 ): 'in' | 'out' | undefined {
-  if (season < 1) return undefined;
-  return address.requireOptInSeasonId === season
-    ? 'in'
-    : address.optedOutSeasonId === season
-      ? 'out'
-      : undefined;
+  if (seasonId < 1) return undefined;
+  if (address.requireOptInSeasonId === seasonId) return 'in';
+  return address.optedOutSeasonId === seasonId ? 'out' : undefined;
 }
 
 /** The content of a cell in a download. Pictures and checkboxes are left out. */
 export function downloadCell(
-  key: string,
+  columnKey: string,
   row: MembershipRow,
   club: ClubRecord,
   dates: Pick<DateTimeService, 'toFormat'>,
-  text: (key: string) => string,
+  translate: (textKey: string) => string,
 ): string | number | undefined {
   const { contact, daysSinceActive, age } = row;
-  const day = (time: number) => (time > 0 ? dates.toFormat(time, 'dd/MM/yy') : '');
+  const formatDate = (timestamp: number) => (timestamp > 0 ? dates.toFormat(timestamp, 'dd/MM/yy') : '');
   const cells: Record<string, () => string | number> = {
     membershipId: () => contact.userAccountId,
     fullName: () => fullName(contact),
     teams: () => row.teams,
-    seasonOptIn: () => (seasonAnswerOf(row, club) === 'in' ? text('Yes') : text('No')),
+    seasonOptIn: () => translate(seasonAnswerOf(row, club) === 'in' ? 'Yes' : 'No'),
     active: () => (daysSinceActive !== 0 && daysSinceActive < 1000 ? daysSinceActive : ''),
-    adultJunior: () => text(`paymentCentre.${row.isAdult ? 'adult' : 'junior'}`),
+    adultJunior: () => translate(row.isAdult ? 'paymentCentre.adult' : 'paymentCentre.junior'),
     sections: () => row.sections,
     product: () => row.productTitle,
     notes: () => row.invoiceNotes,
-    method: () => row.paymentMethod && text(`payments.types.${row.paymentMethod}`),
+    method: () => row.paymentMethod && translate(`payments.types.${row.paymentMethod}`),
     references: () => row.references,
     amount: () => row.amountDue.toFixed(2),
     total: () => row.amountPaid.toFixed(2),
-    requested: () => day(row.requestedTimestamp),
+    requested: () => formatDate(row.requestedTimestamp),
     joined: () => row.daysSinceJoined,
-    created: () => day(contact.address.createdTimestamp),
-    age: () =>
-      [birthdayOrEmpty(contact.dob), age === 'unknown' ? '' : age]
-        .filter((part) => part !== '' && part)
-        .join(', '),
+    created: () => formatDate(contact.address.createdTimestamp),
+    age: () => [birthdayOrEmpty(contact.dob), age === 'unknown' ? '' : age].filter(Boolean).join(', '),
     // The same text as on the screen, so that users can also search the file for overdue payments.
-    status: () => row.status && text(`paymentCentre.is${row.overdue ? 'Overdue' : row.status}`),
+    status: () => row.status && translate(`paymentCentre.is${row.overdue ? 'Overdue' : row.status}`),
   };
-  return Object.hasOwn(cells, key) ? cells[key]?.() : undefined;
+  return Object.hasOwn(cells, columnKey) ? cells[columnKey]?.() : undefined;
 }

@@ -17,7 +17,7 @@ import type { MembershipRow } from './membership-rows';
 import { productTitles } from './membership-rows';
 import { downloadCell } from './membership-table';
 import { type MembershipsTableService, NO_PRODUCT } from './memberships-table.service';
-import { PaymentCenterService } from './payment-center.service';
+import { type PageWithColumns, PaymentCenterService } from './payment-center.service';
 
 /** A tool beside the table of memberships. */
 export interface MembershipTool {
@@ -32,164 +32,170 @@ export interface MembershipTool {
     | 'usefulSearches'
   >;
   icon: string;
-  run: (table: MembershipsTableService, app: Injector) => Promise<unknown>;
+  run: (table: MembershipsTableService, injector: Injector) => Promise<unknown>;
 }
 
 /** The tools in the order of the menu. Their names are `paymentCentre.tools.<action>`. */
 export const membershipTools: MembershipTool[] = [
-  {
-    action: 'filterByProduct',
-    icon: 'funnel-outline',
-    run: async (table, app) => {
-      const titles = [NO_PRODUCT, ...productTitles(table.rows() ?? [])];
-      const alert = await app.get(AlertsService).create({
-        header: 'paymentCentre.filterByProduct',
-        backdropDismiss: false,
-        inputs: titles.map((value) => ({
-          type: 'checkbox',
-          value,
-          checked: table.productFilter().includes(value),
-          label: value === NO_PRODUCT ? app.get(LanguageService).text('paymentCentre.noProducts') : value,
-        })),
-        buttons: [
-          { text: 'Cancel', role: 'cancel' },
-          { text: 'Ok', role: 'ok' },
-        ],
-      });
-      await alert.present();
-      const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
-      if (role !== 'ok') return;
-
-      table.productFilter.set(data?.values ?? []);
-      const products = table.productFilterText();
-      if (products) {
-        const said = app.get(LanguageService).text('paymentCentre.filteredBy', { products });
-        void app.get(ToastService).presentToast(said);
-      }
-    },
-  },
-  {
-    action: 'manageColumns',
-    icon: 'options-outline',
-    run: async (table, app) => {
-      const setColumns: MembershipsTableService['setColumns'] = (columns) => table.setColumns(columns);
-      await app.get(PaymentCenterService).manageColumns({ columns: table.columns, setColumns }, 'columns');
-    },
-  },
-  {
-    action: 'downloadView',
-    icon: 'download-outline',
-    run: async (table, app) => {
-      const [dates, language] = [app.get(DateTimeService), app.get(LanguageService)];
-      const [columns, club, rows] = [table.columns(), table.club(), table.visibleRows()];
-      const [known] = rows;
-      const cell = (key: string, row: MembershipRow) =>
-        downloadCell(key, row, club, dates, (word) => language.text(word));
-      const keys = Object.keys(columns).filter(
-        (key) => columns[key]?.visible && known && cell(key, known) !== undefined,
-      );
-      if (!keys.length) return app.get(ToastService).presentToast('paymentCentre.nothingToDownload');
-
-      const header = keys.map((key) => language.text(`manageClub.paymentsCenter.columns.${key}`));
-      const cells = rows.map((row) => keys.map((key) => cell(key, row) ?? ''));
-      return app.get(DownloadCVSService).makeCVS(header, cells, 'memberships');
-    },
-  },
-  {
-    // Downloads a file with more data than the table shows.
-    action: 'downloadWizard',
-    icon: 'documents-outline',
-    run: async (table, app) => {
-      const rows = table.visibleRows();
-      await app.get(ModalService).open(
-        downloadWizard,
-        {
-          viewMembers: rows.map(({ contact }) => contact),
-          viewMembershipInvoices: rows,
-          columns: membersCenterColumns(),
-          allMembers: table.members() ?? [],
-        },
-        { ...sidePanel, backdropDismiss: false },
-      );
-    },
-  },
-  {
-    // Writes to the selected members.
-    action: 'sendNotifications',
-    icon: 'megaphone-outline',
-    run: async (table, app) => {
-      if (!table.selectedMemberIds().size)
-        return app.get(ToastService).presentToast('paymentCentre.chooseFirst');
-      table.isWritingMessage.set(true);
-      return table.pane.show(broadcastPane, {
-        sendType: 'broadcast',
-        showChoice: true,
-        isModal: false,
-        adminSource: 'paymentsCenter',
-        callBack: () => {
-          table.isWritingMessage.set(false);
-          table.selectMembers([]);
-          void table.pane.clear();
-        },
-      });
-    },
-  },
-  {
-    action: 'checkAutoPay',
-    icon: 'card-outline',
-    run: checkUsersHavePaymentMethod,
-  },
-  {
-    action: 'usefulSearches',
-    icon: 'help-circle-outline',
-    run: async (table, app) => {
-      const text = (key: string) => app.get(LanguageService).text(`paymentCentre.search.${key}`);
-      const more = [
-        ...(table.usesAutoPay() ? ['autoPay'] : []),
-        ...(table.club().registrationSettings?.newMembersInactive ? ['inactive'] : []),
-      ];
-      const alert = await app.get(AlertsService).create({
-        header: 'paymentCentre.search.title',
-        message: more.reduce((all, key) => markup`${all}<br/><br/>${text(key)}`, markup`${text('explain')}`),
-        buttons: [
-          ...(table.showsSearchHelp() ? [] : [{ text: 'paymentCentre.search.showHelp', role: 'show' }]),
-          { text: 'Ok', role: 'cancel' },
-        ],
-      });
-      await alert.present();
-      if ((await alert.onDidDismiss()).role !== 'show') return;
-
-      table.searchTags.set([]);
-      table.typedSearch.set('');
-      await app.get(PaymentCenterService).updateSavedSearchHelp(true);
-    },
-  },
+  { action: 'filterByProduct', icon: 'funnel-outline', run: chooseProducts },
+  { action: 'manageColumns', icon: 'options-outline', run: chooseColumns },
+  { action: 'downloadView', icon: 'download-outline', run: downloadVisibleRows },
+  { action: 'downloadWizard', icon: 'documents-outline', run: openDownloadWizard },
+  { action: 'sendNotifications', icon: 'megaphone-outline', run: writeToSelectedMembers },
+  { action: 'checkAutoPay', icon: 'card-outline', run: checkUsersHavePaymentMethod },
+  { action: 'usefulSearches', icon: 'help-circle-outline', run: explainSearch },
 ];
 
-/** Checks all members, and not only those in the table. */
-async function checkUsersHavePaymentMethod(table: MembershipsTableService, app: Injector): Promise<void> {
-  const alert = await app.get(AlertsService).create({
-    header: 'paymentCentre.autoPayCheck.title',
+/** Lets the user choose the products that the table shows. */
+async function chooseProducts(table: MembershipsTableService, injector: Injector): Promise<void> {
+  const language = injector.get(LanguageService);
+  const titles = [NO_PRODUCT, ...productTitles(table.rows() ?? [])];
+  const alert = await injector.get(AlertsService).create({
+    header: 'paymentCentre.filterByProduct',
+    backdropDismiss: false,
+    inputs: titles.map((title) => ({
+      type: 'checkbox',
+      value: title,
+      checked: table.productFilter().includes(title),
+      label: title === NO_PRODUCT ? language.text('paymentCentre.noProducts') : title,
+    })),
     buttons: [
       { text: 'Cancel', role: 'cancel' },
-      ...(['methods', 'both', 'bothAdults', 'authorise'] as const).map((role) => ({
-        text: `paymentCentre.autoPayCheck.${role}`,
-        role,
-      })),
+      { text: 'Ok', role: 'ok' },
     ],
   });
   await alert.present();
-  const { role } = await alert.onDidDismiss();
-  if (!role || role === 'cancel' || role === 'backdrop') return;
+  const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
+  if (role !== 'ok') return;
 
-  const isCovered = ({ dob }: Contact) => {
-    const age = ageOf(dob);
-    return role !== 'bothAdults' || age === 'Unknown' || age > 18;
+  table.productFilter.set(data?.values ?? []);
+  const products = table.productFilterText();
+  if (products) {
+    const message = language.text('paymentCentre.filteredBy', { products });
+    void injector.get(ToastService).presentToast(message);
+  }
+}
+
+async function chooseColumns(table: MembershipsTableService, injector: Injector): Promise<void> {
+  const tableWithColumns: PageWithColumns = {
+    columns: table.columns,
+    setColumns: (columns) => table.setColumns(columns),
   };
-  await app
-    .get(AutoPayUtilsService)
-    .manageClubUsersAutoSettings((table.members() ?? []).filter(isCovered), table.club(), {
-      checksMethods: role !== 'authorise',
-      authorises: role !== 'methods',
-    });
+  await injector.get(PaymentCenterService).manageColumns(tableWithColumns, 'columns');
+}
+
+/** Downloads the rows and columns that the table shows at the moment. */
+async function downloadVisibleRows(table: MembershipsTableService, injector: Injector): Promise<void> {
+  const dates = injector.get(DateTimeService);
+  const language = injector.get(LanguageService);
+  const columns = table.columns();
+  const club = table.club();
+  const rows = table.visibleRows();
+  const cellOf = (columnKey: string, row: MembershipRow) =>
+    downloadCell(columnKey, row, club, dates, (textKey) => language.text(textKey));
+
+  // Columns with pictures or checkboxes have no content in a download.
+  const [firstRow] = rows;
+  const columnKeys = Object.keys(columns).filter((columnKey) => {
+    const hasContent = !!firstRow && cellOf(columnKey, firstRow) !== undefined;
+    return columns[columnKey]?.visible && hasContent;
+  });
+  if (!columnKeys.length) {
+    await injector.get(ToastService).presentToast('paymentCentre.nothingToDownload');
+    return;
+  }
+
+  const header = columnKeys.map((key) => language.text(`manageClub.paymentsCenter.columns.${key}`));
+  const cells = rows.map((row) => columnKeys.map((key) => cellOf(key, row) ?? ''));
+  await injector.get(DownloadCVSService).makeCVS(header, cells, 'memberships');
+}
+
+/** Downloads a file with more data than the table shows. */
+async function openDownloadWizard(table: MembershipsTableService, injector: Injector): Promise<void> {
+  const rows = table.visibleRows();
+  const inputs = {
+    viewMembers: rows.map(({ contact }) => contact),
+    viewMembershipInvoices: rows,
+    columns: membersCenterColumns(),
+    allMembers: table.members() ?? [],
+  };
+  await injector.get(ModalService).open(downloadWizard, inputs, { ...sidePanel, backdropDismiss: false });
+}
+
+async function writeToSelectedMembers(table: MembershipsTableService, injector: Injector): Promise<void> {
+  if (!table.selectedMemberIds().size) {
+    await injector.get(ToastService).presentToast('paymentCentre.chooseFirst');
+    return;
+  }
+
+  table.isWritingMessage.set(true);
+  const endMessage = () => {
+    table.isWritingMessage.set(false);
+    table.selectMembers([]);
+    void table.pane.clear();
+  };
+  await table.pane.show(broadcastPane, {
+    sendType: 'broadcast',
+    showChoice: true,
+    isModal: false,
+    adminSource: 'paymentsCenter',
+    callBack: endMessage,
+  });
+}
+
+/** Shows useful search terms, and offers to show the help for the search again if it is hidden. */
+async function explainSearch(table: MembershipsTableService, injector: Injector): Promise<void> {
+  const language = injector.get(LanguageService);
+  const searchText = (key: string) => language.text(`paymentCentre.search.${key}`);
+  let message = markup`${searchText('explain')}`;
+  if (table.usesAutoPay()) {
+    message = markup`${message}<br/><br/>${searchText('autoPay')}`;
+  }
+  if (table.club().registrationSettings?.newMembersInactive) {
+    message = markup`${message}<br/><br/>${searchText('inactive')}`;
+  }
+  const okButton = { text: 'Ok', role: 'cancel' };
+  const showHelpButton = { text: 'paymentCentre.search.showHelp', role: 'show' };
+  const alert = await injector.get(AlertsService).create({
+    header: 'paymentCentre.search.title',
+    message,
+    buttons: table.showsSearchHelp() ? [okButton] : [showHelpButton, okButton],
+  });
+  await alert.present();
+  const { role } = await alert.onDidDismiss();
+  if (role !== 'show') return;
+
+  table.searchTags.set([]);
+  table.typedSearch.set('');
+  await injector.get(PaymentCenterService).updateSavedSearchHelp(true);
+}
+
+/** Checks all members, and not only those in the table. */
+async function checkUsersHavePaymentMethod(
+  table: MembershipsTableService,
+  injector: Injector,
+): Promise<void> {
+  const checks = ['methods', 'both', 'bothAdults', 'authorise'] as const;
+  const alert = await injector.get(AlertsService).create({
+    header: 'paymentCentre.autoPayCheck.title',
+    buttons: [
+      { text: 'Cancel', role: 'cancel' },
+      ...checks.map((check) => ({ text: `paymentCentre.autoPayCheck.${check}`, role: check })),
+    ],
+  });
+  await alert.present();
+  const { role: selectedCheck } = await alert.onDidDismiss();
+  const isCancelled = !selectedCheck || selectedCheck === 'cancel' || selectedCheck === 'backdrop';
+  if (isCancelled) return;
+
+  const isIncluded = ({ dob }: Contact) => {
+    const age = ageOf(dob);
+    const isAdult = age === 'Unknown' || age > 18;
+    return selectedCheck !== 'bothAdults' || isAdult;
+  };
+  const members = (table.members() ?? []).filter(isIncluded);
+  await injector.get(AutoPayUtilsService).manageClubUsersAutoSettings(members, table.club(), {
+    checksMethods: selectedCheck !== 'authorise',
+    authorises: selectedCheck !== 'methods',
+  });
 }

@@ -3,7 +3,8 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ageOf, dependantIdsOf, isDeclined, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
-import type { Product } from '@common/wire/payments/products';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Product, RequiredProduct } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForChild, liveLabelIds } from '../../products/data/offered-products';
 import { ClubInvoicesService } from './club-invoices.service';
@@ -14,9 +15,9 @@ import { MembershipStatusService } from './membership-status.service';
 export interface PersonNeedingMembership {
   id: number;
   contact: Contact;
-  /** Whether the due date of their teams has passed. */
+  /** Whether the date by which this person needs a membership is over. */
   overdue: boolean;
-  /** The memberships that their teams require. Without them, any membership will do. */
+  /** The memberships that this person's teams require. If this is missing, any membership will do. */
   productsRequired?: Product[];
 }
 
@@ -32,69 +33,97 @@ export class MembershipsNeededService {
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly labels = inject(ContactLabelService);
-  private readonly memberships = inject(MembershipStatusService);
+  private readonly membershipStatus = inject(MembershipStatusService);
 
-  /** Returns false if a request fails. */
+  /** Returns the members of a family who need a membership, or false if a request fails. */
   async getMembershipsNeeded(family: Contact[]): Promise<MembershipsNeeded | false> {
-    const none = { people: [], hasMembership: false };
     const season = await this.cps.getLatestClubSeason();
-    if (!season) return season === null && none;
+    const hasNoSeason = season === null;
+    if (hasNoSeason) return { people: [], hasMembership: false };
+    if (!season) return false;
 
     const { clubSeasonId } = season;
-    const ids = family.map(({ userAccountId }) => userAccountId);
-    const [checked, products, required, due] = await Promise.all([
-      this.memberships.checkTeamListMemberships(family),
+    const familyIds = family.map(({ userAccountId }) => userAccountId);
+    const [checkedFamily, products, requiredProducts, paymentsDue] = await Promise.all([
+      this.membershipStatus.checkTeamListMemberships(family),
       this.cps.getProducts(clubSeasonId),
       this.cps.getSeasonRequiredProducts(clubSeasonId),
-      this.invoices.getPaymentsDue(ids),
+      this.invoices.getPaymentsDue(familyIds),
     ]);
     // If any data is missing, somebody might be asked to pay twice.
-    const isChecked = checked.every(({ checkedMembership }) => checkedMembership);
-    if (!products || !required || !due || !isChecked) return false;
+    const isEverybodyChecked = checkedFamily.every(({ checkedMembership }) => checkedMembership);
+    if (!products || !requiredProducts || !paymentsDue || !isEverybodyChecked) return false;
 
-    // Unpaid memberships are already among the payments due.
-    const asked = new Set(
-      due
-        .filter(
-          (invoice) =>
-            invoice.clubSeasonId === clubSeasonId &&
-            invoice.invoiceProducts[0]?.stripeProductTypeId === ProductType.Membership,
-        )
-        .flatMap(({ userAccountId, stripeInvoiceItems }) => [
-          ...stripeInvoiceItems.map((item) => item.userAccountId),
-          ...(stripeInvoiceItems.length ? [] : [userAccountId]),
-        ]),
-    );
     const memberships = products.filter(
       ({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Membership,
     );
-    const clubLabels = this.labels.getSeasonContactLabelsById(0);
-    const people = checked.flatMap((contact): PersonNeedingMembership[] => {
-      const { userAccountId: id, dob, checkedMembership, address } = contact;
-      const addressLabels = contact.addressLabels?.filter((place) => !isForChild(place));
+    const invoicedIds = membershipRecipientIds(paymentsDue, clubSeasonId);
+    const people = checkedFamily.flatMap((contact): PersonNeedingMembership[] => {
+      const hasMembership = !!contact.checkedMembership?.hasMembership;
+      // Unpaid memberships are already among the payments due.
+      const hasUnpaidMembership = invoicedIds.has(contact.userAccountId);
       // The club can't sell a membership to somebody whom it has declined.
-      if (checkedMembership?.hasMembership || asked.has(id) || isDeclined(contact)) return [];
+      if (hasMembership || hasUnpaidMembership || isDeclined(contact)) return [];
 
-      const labels = liveLabelIds(addressLabels, clubLabels);
-      const offered = memberships.filter((product) => isOfferedToMember(product, labels, ageOf(dob)));
-      const rows = required.stripeProductLabels.filter(({ contactLabelId }) => labels.has(contactLabelId));
-      const places = addressLabels?.filter(isLive) ?? [];
-      const isPlayer = places.some(({ clubRole }) => clubRole.isPlayer);
-      const isParent =
-        contact.addressLabels?.some(isLive) || dependantIdsOf(contact, contact.addressBookId).length > 0;
-      // Parents who are in the club only for their child need no membership, and coaches don't need one for players.
-      const isForEverybody = offered.some(({ contactLabelIds }) => !contactLabelIds.length);
-      const needsClubMembership = isForEverybody && (places.length > 0 || !isParent);
-      if (!offered.length || !(rows.length || isPlayer || needsClubMembership)) return [];
-
-      const wanted = new Set(rows.map(({ stripeProductId }) => stripeProductId));
-      const productsRequired = offered.filter(({ stripeProductId }) => wanted.has(stripeProductId));
-      // The date doesn't apply to members who joined after it.
-      const overdue = rows.some(
-        ({ requiredDueDate: day }) => day > address.createdTimestamp && day < Date.now(),
-      );
-      return [{ id, contact, overdue, ...(productsRequired.length && { productsRequired }) }];
+      const person = this.checkNeed(contact, memberships, requiredProducts.stripeProductLabels);
+      return person ? [person] : [];
     });
-    return { people, hasMembership: checked.some((contact) => contact.checkedMembership?.hasMembership) };
+    const hasMembership = checkedFamily.some((contact) => contact.checkedMembership?.hasMembership);
+    return { people, hasMembership };
   }
+
+  /** Finds out whether somebody without a membership needs one. Returns undefined if they don't. */
+  private checkNeed(
+    contact: Contact,
+    memberships: Product[],
+    requiredProducts: RequiredProduct[],
+  ): PersonNeedingMembership | undefined {
+    // A parent who is in a team only because of their child doesn't have to buy what it requires.
+    const ownAssignments = contact.addressLabels?.filter((assignment) => !isForChild(assignment));
+    const labelIds = liveLabelIds(ownAssignments, this.labels.getSeasonContactLabelsById(0));
+    const offeredMemberships = memberships.filter((product) =>
+      isOfferedToMember(product, labelIds, ageOf(contact.dob)),
+    );
+    if (!offeredMemberships.length) return undefined;
+
+    const requirements = requiredProducts.filter(({ contactLabelId }) => labelIds.has(contactLabelId));
+    const liveAssignments = ownAssignments?.filter(isLive) ?? [];
+    const isPlayer = liveAssignments.some(({ clubRole }) => clubRole.isPlayer);
+    // Parents who are in the club only for their child need no membership, and coaches don't need one for players.
+    const isParent =
+      contact.addressLabels?.some(isLive) || dependantIdsOf(contact, contact.addressBookId).length > 0;
+    const isMemberThemselves = liveAssignments.length > 0 || !isParent;
+    const hasMembershipForEverybody = offeredMemberships.some((product) => !product.contactLabelIds.length);
+    const needsMembership =
+      requirements.length > 0 || isPlayer || (hasMembershipForEverybody && isMemberThemselves);
+    if (!needsMembership) return undefined;
+
+    const requiredIds = new Set(requirements.map(({ stripeProductId }) => stripeProductId));
+    const productsRequired = offeredMemberships.filter((product) => requiredIds.has(product.stripeProductId));
+    const joinedAt = contact.address.createdTimestamp;
+    const isOverdue = requirements.some(({ requiredDueDate }) => {
+      // The date doesn't apply to members who joined after it.
+      const appliesToMember = requiredDueDate > joinedAt;
+      return appliesToMember && requiredDueDate < Date.now();
+    });
+    return {
+      id: contact.userAccountId,
+      contact,
+      overdue: isOverdue,
+      ...(productsRequired.length && { productsRequired }),
+    };
+  }
+}
+
+/** The ids of the people who have an unpaid invoice for a membership in this season. */
+function membershipRecipientIds(paymentsDue: Invoice[], clubSeasonId: number): Set<number> {
+  const membershipInvoices = paymentsDue.filter((invoice) => {
+    const productType = invoice.invoiceProducts[0]?.stripeProductTypeId;
+    return invoice.clubSeasonId === clubSeasonId && productType === ProductType.Membership;
+  });
+  const recipientIds = membershipInvoices.flatMap(({ userAccountId, stripeInvoiceItems }) =>
+    // An invoice that names nobody is for the payer.
+    stripeInvoiceItems.length ? stripeInvoiceItems.map((item) => item.userAccountId) : [userAccountId],
+  );
+  return new Set(recipientIds);
 }

@@ -38,7 +38,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { type TableColumns, withStoredVisibility } from './centre-columns';
+import { type TableColumn, type TableColumns, withStoredVisibility } from './centre-columns';
 import { ClubInvoicesService } from './club-invoices.service';
 import {
   filterByProducts,
@@ -46,6 +46,7 @@ import {
   invoicesByMember,
   isInScope,
   matchesStatusFilter,
+  type MemberScope,
   membershipRow,
   type MembershipRow,
   type MembershipSortKey,
@@ -58,12 +59,15 @@ import { PaymentCenterService } from './payment-center.service';
 import { type SearchKeywords, searchRows, toSearchText } from './row-search';
 import { SettlementService } from './settlement.service';
 
+/** The columns that the user has chosen are stored under this name. */
 const COLUMNS_STORAGE_KEY = 'paymentsCenter';
 const PAYMENT_METHOD_KEYWORD = 'hasPaymentMethod';
 
 /** Whether a search term is a keyword. All other terms are searched for in the rows. */
-export const isMembershipKeyword = (tag: string): boolean =>
-  isKeyword(tag) || tag.trim().replace('!', '') === PAYMENT_METHOD_KEYWORD;
+export function isMembershipKeyword(searchTerm: string): boolean {
+  const isPaymentMethodKeyword = searchTerm.trim().replace('!', '') === PAYMENT_METHOD_KEYWORD;
+  return isKeyword(searchTerm) || isPaymentMethodKeyword;
+}
 
 /** The entry in the filter for members without a product. */
 export const NO_PRODUCT = 'No Products';
@@ -92,12 +96,13 @@ export class MembershipsTableService {
   /** The teams and sections of the selected season. */
   readonly labels = computed(() => {
     const season = this.season();
-    const live = (this.allLabels() ?? []).filter(isLive);
-    const kept = live.filter(
-      ({ archiveSeasonId }) => season && isArchivedSeason(season) && archiveSeasonId === season.clubSeasonId,
-    );
+    const liveLabels = (this.allLabels() ?? []).filter(isLive);
+    const archivedLabels =
+      season && isArchivedSeason(season)
+        ? liveLabels.filter((label) => label.archiveSeasonId === season.clubSeasonId)
+        : [];
     // Seasons that were archived long ago have no teams of their own.
-    return labelsById(kept.length ? kept : live.filter(isInCurrentSeason));
+    return labelsById(archivedLabels.length ? archivedLabels : liveLabels.filter(isInCurrentSeason));
   });
 
   /** All members, including former ones, or undefined while they load. */
@@ -120,18 +125,18 @@ export class MembershipsTableService {
     loader: () => this.cps.getAllClubSeasons({ remembered: true }),
   });
   /** All seasons, beginning with the latest. */
-  readonly seasons = computed(() =>
-    [...((this.seasonsResource.hasValue() && this.seasonsResource.value()) || [])].sort(
-      (one, other) => other.startTimestamp - one.startTimestamp,
-    ),
-  );
+  readonly seasons = computed(() => {
+    const seasons = this.seasonsResource.hasValue() ? this.seasonsResource.value() : undefined;
+    return [...(seasons || [])].sort((a, b) => b.startTimestamp - a.startTimestamp);
+  });
   readonly season = signal<ClubSeason | undefined>(undefined);
   private readonly seasonInvoices = signal<Invoice[] | undefined>(undefined);
   readonly hasLoadingFailed = signal(false);
   /** Whether the table can't be shown, because the invoices or the members couldn't be loaded. */
-  readonly isUnavailable = computed(
-    () => this.hasLoadingFailed() || (!this.members() && this.centre.membersFailed()),
-  );
+  readonly isUnavailable = computed(() => {
+    const haveMembersFailed = !this.members() && this.centre.membersFailed();
+    return this.hasLoadingFailed() || haveMembersFailed;
+  });
 
   private readonly allColumns = signal<TableColumns>(membershipColumns());
   /** If the user has chosen the columns, none are hidden on a tablet, and the table scrolls sideways. */
@@ -139,9 +144,10 @@ export class MembershipsTableService {
   private readonly isNarrow = toSignal(inject(ResolutionService).isTooNarrowForLargeText, {
     requireSync: true,
   });
-  readonly columns = computed(() =>
-    this.isNarrow() && !this.hasChosenColumns() ? withTabletColumns(this.allColumns()) : this.allColumns(),
-  );
+  readonly columns = computed(() => {
+    const hidesColumns = this.isNarrow() && !this.hasChosenColumns();
+    return hidesColumns ? withTabletColumns(this.allColumns()) : this.allColumns();
+  });
   readonly statusFilter = signal<StatusFilter>('all');
   readonly sortKey = signal<MembershipSortKey>('fullName');
   readonly sortDirection = signal<1 | -1>(1);
@@ -161,89 +167,101 @@ export class MembershipsTableService {
    * of their own sections.
    */
   private readonly sectionIds = computed(() => {
-    const chosen = (this.selectedSections() ?? []).map(({ contactLabelId }) => contactLabelId);
-    if (chosen.length || this.rights().canManagePayments) return chosen;
+    const selectedIds = (this.selectedSections() ?? []).map(({ contactLabelId }) => contactLabelId);
+    if (selectedIds.length || this.rights().canManagePayments) return selectedIds;
     return [...treasurerLabelIds(this.currentUser().addressLabels, this.labels())];
   });
   /** Whether the filters may hide members, so that an empty table doesn't mean an empty club. */
-  readonly isNarrowed = computed(
-    () =>
-      this.sectionIds().length + this.centre.regExclusionGroups.length > 0 ||
-      this.memberFilters().excludeManagers,
-  );
+  readonly isNarrowed = computed(() => {
+    const hasSectionFilter = this.sectionIds().length > 0 || this.centre.regExclusionGroups.length > 0;
+    return hasSectionFilter || this.memberFilters().excludeManagers;
+  });
   private readonly membersInScope = computed(() => {
-    const [labels, club, season] = [this.labels(), this.club(), this.season()];
-    const ids = (list: { contactLabelId: number }[]) => list.map(({ contactLabelId }) => contactLabelId);
-    const scope = {
+    const club = this.club();
+    const scope = this.createMemberScope();
+    const invoicesById = invoicesByMember(this.seasonInvoices() ?? []);
+    // Everybody with an invoice is included, such as parents with a membership or people who haven't been accepted yet.
+    const hasInvoice = (member: Contact) =>
+      !this.isNarrowed() && invoicesById.has(member.userAccountId) && !isDeletedMember(member);
+    return (this.members() ?? []).filter((member) => isInScope(member, scope, club) || hasInvoice(member));
+  });
+
+  private createMemberScope(): MemberScope {
+    const labels = this.labels();
+    const season = this.season();
+    const isArchived = !!season && isArchivedSeason(season);
+    const excludedIds = this.centre.regExclusionGroups.map(({ contactLabelId }) => contactLabelId);
+    return {
       sectionIds: withDescendantLabels(this.sectionIds(), labels),
-      excludedIds: withDescendantLabels(ids(this.centre.regExclusionGroups), labels),
+      excludedIds: withDescendantLabels(excludedIds, labels),
       labels,
       excludeManagers: this.memberFilters().excludeManagers,
       includeGuardians: !this.memberFilters().excludeGuardians,
       // For an archived season, today's members without a team don't matter.
-      includeTeamless: !this.isNarrowed() && !(season && isArchivedSeason(season)),
+      includeTeamless: !this.isNarrowed() && !isArchived,
     };
-    const asked = invoicesByMember(this.seasonInvoices() ?? []);
-    // Everybody with an invoice is included, such as parents with a membership or people who haven't been accepted yet.
-    const isAsked = (member: Contact) =>
-      !this.isNarrowed() && asked.has(member.userAccountId) && !isDeletedMember(member);
-    return (this.members() ?? []).filter((member) => isInScope(member, scope, club) || isAsked(member));
-  });
+  }
+
   private readonly rowOptions = computed(() => ({
     labels: this.labels(),
-    formatDate: (time: number) => this.dates.toFormat(time, 'dd/MM/yy'),
+    formatDate: (timestamp: number) => this.dates.toFormat(timestamp, 'dd/MM/yy'),
     isSettled: (invoice: Invoice) =>
       this.settlement.isAutoPayable(invoice, this.club()) ||
       this.settlement.isDeferred({ ...invoice }, this.club()),
   }));
   /** All rows, or undefined while data is loading. */
   readonly rows = computed<MembershipRow[] | undefined>(() => {
-    const report = this.seasonInvoices();
+    const seasonInvoices = this.seasonInvoices();
     // An empty list of teams is fine, because a new club has none.
-    if (!report || !this.members() || !this.allLabels()) return undefined;
+    if (!seasonInvoices || !this.members() || !this.allLabels()) return undefined;
 
-    const byMember = invoicesByMember(report);
+    const invoicesById = invoicesByMember(seasonInvoices);
     // Today's section treasurers may not know the sections of an archived season. They then only see members with
     // invoices.
-    const isSure = this.rights().canManagePayments || this.sectionIds().length > 0;
-    const rows = this.membersInScope()
-      .filter(({ userAccountId }) => isSure || byMember.has(userAccountId))
-      .map((member) => membershipRow(member, byMember.get(member.userAccountId) ?? [], this.rowOptions()));
+    const canSeeEverybody = this.rights().canManagePayments || this.sectionIds().length > 0;
+    const listedMembers = this.membersInScope().filter(
+      ({ userAccountId }) => canSeeEverybody || invoicesById.has(userAccountId),
+    );
+    const rows = listedMembers.map((member) => {
+      const memberInvoices = invoicesById.get(member.userAccountId) ?? [];
+      return membershipRow(member, memberInvoices, this.rowOptions());
+    });
     return this.memberFilters().showDeleted ? [...rows, ...this.formerMembers()] : rows;
   });
   /** The rows of former members. Their section is unknown, so they only appear for the whole club. */
   private readonly formerMembers = computed<MembershipRow[]>(() => {
-    const report = this.seasonInvoices();
+    const seasonInvoices = this.seasonInvoices();
     const isWholeClub = !this.sectionIds().length && !this.centre.regExclusionGroups.length;
-    if (!report || !this.members() || !isWholeClub) return [];
+    if (!seasonInvoices || !this.members() || !isWholeClub) return [];
 
-    const isMember = (id: number) => {
-      const known = this.membersById().get(id);
-      return !!known && !isDeletedMember(known);
+    const isCurrentMember = (userAccountId: number) => {
+      const member = this.membersById().get(userAccountId);
+      return !!member && !isDeletedMember(member);
     };
-    const nameOf = (number: number) => ({
+    const createName = (memberNumber: number) => ({
       firstName: this.language.text('paymentCentre.deletedName'),
-      lastName: this.language.text('paymentCentre.deletedMemberNo', { number }),
+      lastName: this.language.text('paymentCentre.deletedMemberNo', { number: memberNumber }),
     });
-    return formerMemberRows(invoicesByMember(report), isMember, nameOf, this.rowOptions());
+    const invoicesById = invoicesByMember(seasonInvoices);
+    return formerMemberRows(invoicesById, isCurrentMember, createName, this.rowOptions());
   });
   /** The former members who are missing from the totals. The page mentions them. */
   readonly hiddenFormerMembers = computed(() =>
     this.memberFilters().showDeleted ? [] : this.formerMembers(),
   );
 
-  readonly productFilterText = computed(() =>
-    this.productFilter()
-      .map((title) => (title === NO_PRODUCT ? this.language.text('paymentCentre.noProducts') : title))
-      .join(', '),
-  );
-  private readonly rowsWithProducts = computed(() => {
-    const chosen = this.productFilter();
-    return filterByProducts(
-      this.rows() ?? [],
-      chosen.filter((title) => title !== NO_PRODUCT),
-      chosen.includes(NO_PRODUCT),
+  readonly productFilterText = computed(() => {
+    const titles = this.productFilter().map((title) =>
+      title === NO_PRODUCT ? this.language.text('paymentCentre.noProducts') : title,
     );
+    return titles.join(', ');
+  });
+  /** The rows that match the filter for products. */
+  private readonly rowsWithProducts = computed(() => {
+    const selectedTitles = this.productFilter();
+    const productTitles = selectedTitles.filter((title) => title !== NO_PRODUCT);
+    const withoutProducts = selectedTitles.includes(NO_PRODUCT);
+    return filterByProducts(this.rows() ?? [], productTitles, withoutProducts);
   });
   readonly totals = computed(() => {
     const { moneyReceived, moneyDue, moneyInvoicedNotPaid } = membershipSummary(this.rowsWithProducts());
@@ -255,86 +273,107 @@ export class MembershipsTableService {
     ];
   });
   readonly overdueCount = computed(() => this.rowsWithProducts().filter(matchesStatusFilter.overdue).length);
-  private readonly sortedRows = computed(() =>
-    sortedRows(
-      this.rowsWithProducts().filter(matchesStatusFilter[this.statusFilter()]),
-      this.sortKey(),
-      this.sortDirection(),
-    ),
-  );
+  private readonly sortedRows = computed(() => {
+    const matchesStatus = matchesStatusFilter[this.statusFilter()];
+    const filteredRows = this.rowsWithProducts().filter(matchesStatus);
+    return sortedRows(filteredRows, this.sortKey(), this.sortDirection());
+  });
   private readonly searchTexts = new WeakMap<MembershipRow, string>();
   private readonly searchTerms = computed(() => [...this.searchTags(), this.typedSearch()]);
   private readonly signedFormMemberIds = resource({
-    // Only administrators can see who has signed forms.
-    params: shallowEqualComputed(
-      () => (this.isAdministrator() && asksForForms(this.searchTerms()) && this.club().club) || undefined,
-    ),
+    params: shallowEqualComputed(() => {
+      // Only administrators can see who has signed forms.
+      const needsForms = this.isAdministrator() && asksForForms(this.searchTerms());
+      const clubCode = this.club().club;
+      return needsForms && clubCode ? clubCode : undefined;
+    }),
     loader: async () => (await this.forms.whoSigned()) || new Set<number>(),
   });
+  /** The rows that match all filters and the search. */
   readonly visibleRows = computed(() =>
     searchRows(this.sortedRows(), this.searchTerms(), (row) => this.searchTextOf(row), this.searchKeywords()),
   );
   /** The keywords for the search. They are the same as for the list of all members. */
   private readonly searchKeywords = computed<SearchKeywords<MembershipRow>>(() => {
-    const rows = new Map(this.sortedRows().map((row) => [row.contact, row]));
-    const written = (member: Contact) => {
-      const row = rows.get(member);
+    const rowsByMember = new Map(this.sortedRows().map((row) => [row.contact, row]));
+    const memberTextOf = (member: Contact) => {
+      const row = rowsByMember.get(member);
       return row ? this.searchTextOf(row) : '';
     };
     const { addressBookId, requireOptInSeasonId: seasonId = 0 } = this.club();
     const signed = this.signedFormMemberIds.hasValue() ? this.signedFormMemberIds.value() : undefined;
-    const keywords = keywordsOf(this.searchTerms(), {
+    const memberKeywords = keywordsOf(this.searchTerms(), {
       labels: this.labels(),
       addressBookId,
       seasonId,
       signed,
-      textOf: written,
+      textOf: memberTextOf,
     });
-    const ofRows = Object.entries(keywords).map(([word, test]): [string, (row: MembershipRow) => boolean] => [
-      word,
-      // For former members, only the text of the row can be searched.
-      ({ contact }) =>
-        isDeletedMember(contact) ? written(contact).includes(toSearchText(word)) : test(contact),
-    ]);
-    return {
-      ...Object.fromEntries(ofRows),
-      [PAYMENT_METHOD_KEYWORD]: ({ contact }) => this.hasPaymentMethod(contact),
-    };
+    const rowKeywords: SearchKeywords<MembershipRow> = {};
+    for (const [keyword, matchesMember] of Object.entries(memberKeywords)) {
+      rowKeywords[keyword] = ({ contact }) => {
+        if (!isDeletedMember(contact)) return matchesMember(contact);
+        // For former members, only the text of the row can be searched.
+        return memberTextOf(contact).includes(toSearchText(keyword));
+      };
+    }
+    rowKeywords[PAYMENT_METHOD_KEYWORD] = ({ contact }) => this.hasPaymentMethod(contact);
+    return rowKeywords;
   });
   /** Identifies the current filters and search terms. */
-  readonly filterKey = computed(() =>
-    [this.statusFilter(), ...this.productFilter(), ...this.searchTags(), this.typedSearch()].join('\n'),
-  );
-  readonly searchSuggestions = computed<SearchSuggestion[]>(() => {
-    const typed = this.typedSearch();
-    if (!this.showsSearchHelp() && !typed.trim()) return [];
-
-    const word = toSearchText(typed);
-    const columns = this.columns();
-    const groups = [...this.labels().values()].map(({ name }) => name);
-    const methods = this.usesAutoPay() ? [PAYMENT_METHOD_KEYWORD, `!${PAYMENT_METHOD_KEYWORD}`] : [];
-    const keywords = [
-      ...methods
-        .filter((value) => toSearchText(value).startsWith(word))
-        .map((value) => ({
-          value,
-          explain: `paymentCentre.search.with${value.startsWith('!') ? 'out' : ''}Method`,
-        })),
-      // People who haven't been accepted yet don't get invoices.
-      ...suggestionsFor(typed, { ...columns, ...(columns['age'] && { dob: columns['age'] }) }, groups).filter(
-        ({ value }) => !value.includes(WAITING),
-      ),
-    ];
-    const teams = [...this.labels().values()].filter(
-      ({ displayTeam, name }) => displayTeam && word && toSearchText(name).includes(word),
-    );
-    const names = [...new Set(teams.map(({ name }) => name))].slice(0, MAX_SUGGESTED_TEAMS);
-    const tags = new Set(this.searchTags());
-    // A keyword finds the exact team. As normal text, “Men’s 1sts” would also find “Women’s 1sts”.
-    return [...keywords, ...names.map((name) => ({ value: `ingroup: ${name}` }))].filter(
-      ({ value }) => !tags.has(value),
-    );
+  readonly filterKey = computed(() => {
+    const filters = [this.statusFilter(), ...this.productFilter(), ...this.searchTags(), this.typedSearch()];
+    return filters.join('\n');
   });
+  readonly searchSuggestions = computed<SearchSuggestion[]>(() => {
+    const typedText = this.typedSearch();
+    const isTyping = !!typedText.trim();
+    if (!this.showsSearchHelp() && !isTyping) return [];
+
+    const usedTags = new Set(this.searchTags());
+    const suggestions = [
+      ...this.suggestedPaymentKeywords(typedText),
+      ...this.suggestedMemberKeywords(typedText),
+      ...this.suggestedTeams(typedText),
+    ];
+    return suggestions.filter(({ value }) => !usedTags.has(value));
+  });
+
+  private suggestedPaymentKeywords(typedText: string): SearchSuggestion[] {
+    if (!this.usesAutoPay()) return [];
+
+    const suggestions = [
+      { value: PAYMENT_METHOD_KEYWORD, explain: 'paymentCentre.search.withMethod' },
+      { value: `!${PAYMENT_METHOD_KEYWORD}`, explain: 'paymentCentre.search.withoutMethod' },
+    ];
+    return suggestions.filter(({ value }) => toSearchText(value).startsWith(toSearchText(typedText)));
+  }
+
+  private suggestedMemberKeywords(typedText: string): SearchSuggestion[] {
+    const columns = { ...this.columns() };
+    if (columns['age']) {
+      columns['dob'] = columns['age'];
+    }
+    const teamNames = [...this.labels().values()].map(({ name }) => name);
+    const suggestions = suggestionsFor(typedText, columns, teamNames);
+    // People who haven't been accepted yet don't get invoices.
+    return suggestions.filter(({ value }) => !value.includes(WAITING));
+  }
+
+  /**
+   * Suggests keywords for the teams whose names contain the typed text. A keyword finds the exact team. As normal text,
+   * “Men’s 1sts” would also find “Women’s 1sts”.
+   */
+  private suggestedTeams(typedText: string): SearchSuggestion[] {
+    const searchText = toSearchText(typedText);
+    if (!searchText) return [];
+
+    const teams = [...this.labels().values()].filter(
+      (label) => label.displayTeam && toSearchText(label.name).includes(searchText),
+    );
+    const teamNames = new Set(teams.map(({ name }) => name));
+    return [...teamNames].slice(0, MAX_SUGGESTED_TEAMS).map((name) => ({ value: `ingroup: ${name}` }));
+  }
 
   private readonly searchHelpAttributes = toSignal(
     inject(UserAttributesService).hasAttribute('adminSearchHelp'),
@@ -342,32 +381,37 @@ export class MembershipsTableService {
   /** Whether to show help for the search. The user can hide it. */
   readonly showsSearchHelp = computed(() => {
     const { dravoVoucherId } = this.club();
-    const marks = this.searchHelpAttributes() || [];
-    return !marks.some((mark) => mark.dravoVoucherId === dravoVoucherId && mark.value !== 'true');
+    const attributes = this.searchHelpAttributes() || [];
+    const isHidden = attributes.some(
+      (attribute) => attribute.dravoVoucherId === dravoVoucherId && attribute.value !== 'true',
+    );
+    return !isHidden;
   });
 
   /** Prepares the table: checks for monthly payments, and restores the columns that the user has chosen. */
   async prepareTable(): Promise<void> {
     const club = this.club();
-    const stored = await this.centre.getStoredColumns(COLUMNS_STORAGE_KEY, club);
-    const columns = withStoredVisibility(membershipColumns(), stored);
+    const storedColumns = await this.centre.getStoredColumns(COLUMNS_STORAGE_KEY, club);
+    const columns = withStoredVisibility(membershipColumns(), storedColumns);
+    const changeColumn = (key: string, changes: Partial<TableColumn>) => {
+      const column = columns[key];
+      if (column) {
+        columns[key] = { ...column, ...changes };
+      }
+    };
+
     this.usesAutoPay.set(await this.autoPay.checkClubAutoPay(club));
     if (this.usesAutoPay()) {
       columns['autoPay'] = { optional: false, visible: true, width: 200 };
       // The neighbouring column shows whether the member has a card or direct debit.
-      if (columns['status']) {
-        columns['status'] = { ...columns['status'], width: 132 };
-      }
+      changeColumn('status', { width: 132 });
     }
-    for (const key of Environment.clubsShowingJoinedCreated.includes(club.club)
-      ? ['joined', 'created']
-      : []) {
-      if (columns[key]) {
-        columns[key] = { ...columns[key], visible: true };
-      }
+    if (Environment.clubsShowingJoinedCreated.includes(club.club)) {
+      changeColumn('joined', { visible: true });
+      changeColumn('created', { visible: true });
     }
     this.allColumns.set(columns);
-    this.hasChosenColumns.set(!!stored);
+    this.hasChosenColumns.set(!!storedColumns);
   }
 
   setColumns(columns: TableColumns): void {
@@ -385,6 +429,7 @@ export class MembershipsTableService {
     void this.openSeason(season);
   }
 
+  /** Opens a season that the user has just created. */
   openNewSeason(season: ClubSeason): void {
     this.seasonsResource.reload();
     void this.openSeason(season);
@@ -395,11 +440,14 @@ export class MembershipsTableService {
     return this.loadInvoices();
   }
 
+  /** Sets the search terms. Keywords come first. */
   setSearchTags(tags: readonly string[]): void {
-    const phrases = tags.filter((tag) => !isMembershipKeyword(tag));
-    this.searchTags.set([...tags.filter(isMembershipKeyword), ...phrases]);
+    const keywords = tags.filter((tag) => isMembershipKeyword(tag));
+    const otherTags = tags.filter((tag) => !isMembershipKeyword(tag));
+    this.searchTags.set([...keywords, ...otherTags]);
   }
 
+  /** Sorts by a column. If the table is already sorted by it, the order is reversed. */
   sortBy(key: MembershipSortKey): void {
     if (this.sortKey() === key) {
       this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
@@ -407,28 +455,27 @@ export class MembershipsTableService {
     this.sortKey.set(key);
   }
 
-  setStatusFilter(segment: StatusFilter): void {
-    this.statusFilter.set(segment);
-    if (segment === 'overdue') {
+  setStatusFilter(statusFilter: StatusFilter): void {
+    this.statusFilter.set(statusFilter);
+    if (statusFilter === 'overdue') {
       this.sortBy('overdueDate');
     } else if (this.sortKey() === 'overdueDate') {
       this.sortKey.set('fullName');
     }
   }
 
-  /** Changes one of the filters for members. */
-  setMemberFilter(by: MembershipFilter, value: boolean): void {
-    this.memberFilters.update((filters) => ({ ...filters, [by]: value }));
+  setMemberFilter(filterName: MembershipFilter, value: boolean): void {
+    this.memberFilters.update((filters) => ({ ...filters, [filterName]: value }));
   }
 
-  selectMembers(ids: readonly number[]): void {
-    this.selectedMemberIds.set(new Set(ids));
+  selectMembers(userAccountIds: readonly number[]): void {
+    this.selectedMemberIds.set(new Set(userAccountIds));
     this.cps.setSelectedUsers(this.getSelectedRows());
   }
 
   private getSelectedRows(): MembershipRow[] {
-    const ids = this.selectedMemberIds();
-    return (this.rows() ?? []).filter(({ contact }) => ids.has(contact.userAccountId));
+    const selectedIds = this.selectedMemberIds();
+    return (this.rows() ?? []).filter(({ contact }) => selectedIds.has(contact.userAccountId));
   }
 
   rowOf(userAccountId: number): MembershipRow | undefined {
@@ -442,8 +489,10 @@ export class MembershipsTableService {
 
     this.centre.currentSeason = season;
     const filter = { clubSeasonId: season.clubSeasonId, invoiceSearchField: 'created' };
-    const invoices = await this.invoices.getMembershipInvoiceReport(filter, full || !this.seasonInvoices());
-    if (season !== this.season()) return;
+    const isFirstTime = !this.seasonInvoices();
+    const invoices = await this.invoices.getMembershipInvoiceReport(filter, full || isFirstTime);
+    const hasSeasonChanged = season !== this.season();
+    if (hasSeasonChanged) return;
 
     this.hasLoadingFailed.set(!invoices);
     if (!invoices) {
@@ -464,31 +513,33 @@ export class MembershipsTableService {
 
   /** The person who makes the monthly payments for a member. This can be the member. */
   payerOf({ userAccountId, address }: Contact): Contact | undefined {
-    return this.membersById().get(address.autoPayerId || userAccountId);
+    const payerId = address.autoPayerId || userAccountId;
+    return this.membersById().get(payerId);
   }
 
   hasPaymentMethod(member: Contact): boolean {
-    return !!this.payerOf(member)?.address.clubData?.autoPay?.paymentMethod;
+    const payer = this.payerOf(member);
+    return !!payer?.address.clubData?.autoPay?.paymentMethod;
   }
 
+  /** The text of a row that can be searched. It is kept, because it is needed again for each typed letter. */
   private searchTextOf(row: MembershipRow): string {
-    const known = this.searchTexts.get(row);
-    if (known !== undefined) return known;
+    const knownText = this.searchTexts.get(row);
+    if (knownText !== undefined) return knownText;
 
-    const { contact, teams, sections, productTitle, references, invoiceNotes, status } = row;
-    const text = toSearchText(
-      [
-        fullName(contact),
-        contact.email,
-        teams,
-        sections,
-        productTitle,
-        references,
-        invoiceNotes,
-        status,
-        String(contact.userAccountId),
-      ].join('\n'),
-    );
+    const { contact } = row;
+    const searchableValues = [
+      fullName(contact),
+      contact.email,
+      row.teams,
+      row.sections,
+      row.productTitle,
+      row.references,
+      row.invoiceNotes,
+      row.status,
+      String(contact.userAccountId),
+    ];
+    const text = toSearchText(searchableValues.join('\n'));
     this.searchTexts.set(row, text);
     return text;
   }

@@ -21,36 +21,41 @@ export class OpenPlanService {
 
   /** The instalments that aren't due yet. Those that are already due still have to be paid. */
   upcomingInstalments(invoices: readonly Invoice[]): Invoice[] {
-    return invoices.filter(
-      (invoice) =>
-        isOwed(invoice) &&
-        invoice.paymentDueTimestamp > Date.now() &&
-        (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1,
-    );
+    return invoices.filter((invoice) => {
+      const isInstalment = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1;
+      const isDueLater = invoice.paymentDueTimestamp > Date.now();
+      return isInstalment && isDueLater && isOwed(invoice);
+    });
   }
 
   /** Offers to cancel the remaining instalments. Returns whether any were cancelled. */
   async offerToCancelInstalments(member: Contact, invoices: readonly Invoice[]): Promise<boolean> {
-    const toCome = this.upcomingInstalments(invoices);
-    const [next] = toCome;
-    if (!next) return false;
+    const instalments = this.upcomingInstalments(invoices);
+    const [nextInstalment] = instalments;
+    if (!nextInstalment) return false;
 
-    const text = (key: string) =>
-      this.language.text(`paymentCentre.plan.${key}`, {
-        name: fullName(member),
-        count: toCome.length,
-        sum: this.money.format(sumAmounts(toCome.map(amountDue)), next.currency),
-      });
-    if (!(await this.alerts.confirm(text('header'), text('question'), text('end'), text('keep'))))
-      return false;
-    return this.loader.withLoader(async () => {
-      let isChanged = false;
-      for (const invoice of toCome) {
-        // If the server refuses, a message shows the reason.
-        if ((await this.invoices.deleteStripeInvoice(invoice)) === false) break;
-        isChanged = true;
-      }
-      return isChanged;
-    });
+    const total = this.money.format(sumAmounts(instalments.map(amountDue)), nextInstalment.currency);
+    const values = { name: fullName(member), count: instalments.length, sum: total };
+    const text = (key: string) => this.language.text(`paymentCentre.plan.${key}`, values);
+    const isConfirmed = await this.alerts.confirm(
+      text('header'),
+      text('question'),
+      text('end'),
+      text('keep'),
+    );
+    if (!isConfirmed) return false;
+
+    return this.loader.withLoader(() => this.cancelInstalments(instalments));
+  }
+
+  /** Stops at the first instalment that the server refuses to cancel. A message then shows the reason. */
+  private async cancelInstalments(instalments: Invoice[]): Promise<boolean> {
+    let hasCancelledAny = false;
+    for (const instalment of instalments) {
+      const deletedId = await this.invoices.deleteStripeInvoice(instalment);
+      if (deletedId === false) break;
+      hasCancelledAny = true;
+    }
+    return hasCancelledAny;
   }
 }

@@ -31,28 +31,31 @@ export class OutstandingFeesService {
 
   /** Loads the result. Without `recalculate`, an existing one is kept. */
   async getPayments(recalculate = false): Promise<void> {
-    if (this.paymentDataObs.value && !recalculate) return;
+    const hasResult = !!this.paymentDataObs.value;
+    if (hasResult && !recalculate) return;
 
-    const club = this.clubs.getCurrentClub();
-    const isHere = () => this.clubs.getCurrentClub().club === club.club;
-    const tell = (missing: null | false) =>
-      isHere() && this.paymentDataObs.next(this.paymentDataObs.value || missing);
+    const currentClub = this.clubs.getCurrentClub();
+    const hasClubChanged = () => this.clubs.getCurrentClub().club !== currentClub.club;
     const currentSeason = await this.cps.getCurrentClubSeason();
-    if (!currentSeason) return void tell(currentSeason);
+    const fees = currentSeason ? await this.invoices.getOutstandingFees(currentSeason.clubSeasonId) : false;
+    if (hasClubChanged()) return;
 
-    const fees = await this.invoices.getOutstandingFees(currentSeason.clubSeasonId);
-    if (!fees) return void tell(false);
-    if (!isHere()) return;
+    if (!currentSeason || !fees) {
+      const missingResult = currentSeason === null ? null : false;
+      const previousResult = this.paymentDataObs.value;
+      this.paymentDataObs.next(previousResult || missingResult);
+      return;
+    }
 
-    const { paid, ...amounts } = fees;
-    const asked = paid + amounts.due;
+    const { paid, ...otherAmounts } = fees;
+    const total = paid + otherAmounts.due;
     this.paymentDataObs.next({
-      ...amounts,
-      currentClub: club,
-      currency: club.currency,
+      ...otherAmounts,
+      currentClub,
+      currency: currentClub.currency,
       currentSeason,
       lastbuildTime: Date.now(),
-      totalProgress: asked > 0 ? (100 * paid) / asked : 0,
+      totalProgress: total > 0 ? (100 * paid) / total : 0,
     });
   }
 }

@@ -56,17 +56,19 @@ export class PaymentCenterService {
   /** Emits members who have just joined, or were accepted or activated. */
   readonly newUsers: Observable<Contact | undefined> = this.newUserState;
 
-  private readonly selectedSections = this.clubs.createClubState<ContactLabel[]>();
+  private readonly selectedSectionsState = this.clubs.createClubState<ContactLabel[]>();
   private readonly excludedSectionsState = this.clubs.createClubState<ContactLabel[]>();
-  private readonly shownSections = toSignal(this.selectedSections);
+  private readonly selectedSections = toSignal(this.selectedSectionsState);
   readonly excludedSections = toSignal(this.excludedSectionsState);
   /** The text of the button for choosing sections. The selection applies to all tables. */
   readonly sectionButtonText = computed(() => {
-    const [shown, excluded] = [this.shownSections(), this.excludedSections()].map((sections) =>
-      sections?.map(({ name }) => name).join(', '),
-    );
-    const leftOut = excluded && this.language.text('clubSections.leftOut', { names: excluded });
-    return [shown, leftOut].filter(Boolean).join(' · ') || this.language.text('clubSections.title');
+    const selectedNames = sectionNames(this.selectedSections());
+    const excludedNames = sectionNames(this.excludedSections());
+    const excludedText = excludedNames
+      ? this.language.text('clubSections.leftOut', { names: excludedNames })
+      : '';
+    const buttonText = [selectedNames, excludedText].filter(Boolean).join(' · ');
+    return buttonText || this.language.text('clubSections.title');
   });
   private readonly season = this.clubs.createClubState<ClubSeason>();
   private readonly invoices = this.clubs.createClubState<Invoice[]>();
@@ -125,12 +127,9 @@ export class PaymentCenterService {
     members: ReadonlyMap<number, Contact>,
     labels: ContactLabel[] = this.labels.flattenLabelTree(),
   ): TableMember {
-    return createTableMember(
-      member,
-      addressBookId,
-      (id) => members.get(id),
-      (contact) => this.contactUtils.calcTeams(contact, labels, addressBookId),
-    );
+    const findContact = (userAccountId: number) => members.get(userAccountId);
+    const teamNamesOf = (contact: Contact) => this.contactUtils.calcTeams(contact, labels, addressBookId);
+    return createTableMember(member, addressBookId, findContact, teamNamesOf);
   }
 
   membersCenterColumns(): TableColumns {
@@ -140,44 +139,43 @@ export class PaymentCenterService {
   /** Lets the user choose the columns of a table. For a download, it returns them without changing the table. */
   async manageColumns(
     page: PageWithColumns,
-    table: string,
-    prefix = 'paymentsCenter',
+    tableName: string,
+    textPrefix = 'paymentsCenter',
     isDownload = false,
   ): Promise<TableColumns | undefined> {
     const columns = page.columns();
-    const names = await this.alerts.chooseSeveral(
-      `manageClub.paymentsCenter.selectColumns${isDownload ? 'ForDownload' : ''}`,
-      undefined,
-      Object.entries(columns)
-        .filter(([, { optional }]) => optional)
-        .map(([value, { visible: checked }]) => ({
-          label: `manageClub.${prefix}.${table}.${value}`,
-          value,
-          checked,
-        })),
-      'Ok',
-      { backdropDismiss: false },
-    );
-    if (!names) return isDownload ? columns : undefined;
+    const header = isDownload
+      ? 'manageClub.paymentsCenter.selectColumnsForDownload'
+      : 'manageClub.paymentsCenter.selectColumns';
+    const optionalColumns = Object.entries(columns).filter(([, column]) => column.optional);
+    const choices = optionalColumns.map(([key, column]) => ({
+      label: `manageClub.${textPrefix}.${tableName}.${key}`,
+      value: key,
+      checked: column.visible,
+    }));
+    const selectedKeys = await this.alerts.chooseSeveral(header, undefined, choices, 'Ok', {
+      backdropDismiss: false,
+    });
+    if (!selectedKeys) return isDownload ? columns : undefined;
 
-    const chosen = withSelectedColumns(columns, names);
+    const selectedColumns = withSelectedColumns(columns, selectedKeys);
     if (!isDownload) {
-      page.setColumns(chosen);
+      page.setColumns(selectedColumns);
     }
-    return chosen;
+    return selectedColumns;
   }
 
-  getStoredColumns(table: string, { club }: Pick<ClubRecord, 'club'>): Promise<string | undefined> {
-    return this.storage.get(`columns.${table}.${club}`);
+  getStoredColumns(tableName: string, { club }: Pick<ClubRecord, 'club'>): Promise<string | undefined> {
+    return this.storage.get(`columns.${tableName}.${club}`);
   }
 
   async setStoredColumns(
-    table: string,
+    tableName: string,
     columns: TableColumns,
     { club }: Pick<ClubRecord, 'club'>,
   ): Promise<void> {
     // If the device is full, the selection isn't stored, but the table still works.
-    await this.storage.set(`columns.${table}.${club}`, JSON.stringify(columns)).catch(() => undefined);
+    await this.storage.set(`columns.${tableName}.${club}`, JSON.stringify(columns)).catch(() => undefined);
   }
 
   async updateSavedSearchHelp(isShown: boolean): Promise<void> {
@@ -186,10 +184,11 @@ export class PaymentCenterService {
 
   /** The club's sections that the user manages. Administrators and treasurers get all of them. */
   async getClubSectionsIManage(): Promise<ContactLabel[]> {
-    return (await this.getLabelsIManage()).filter(({ displayAddressBook }) => displayAddressBook);
+    const labels = await this.getLabelsIManage();
+    return labels.filter((label) => label.displayAddressBook);
   }
 
-  /** The same, including teams and groups. */
+  /** The sections, teams and groups that the user manages. Administrators and treasurers get all of them. */
   async getLabelsIManage(): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const { clubAdmin, isTreasurer } = this.rights();
@@ -203,16 +202,15 @@ export class PaymentCenterService {
   /** The sections of which the user is the treasurer. The club's treasurers get all of them. */
   async getClubSectionsAsTreasurer(): Promise<ContactLabel[]> {
     const labels = await firstDefinedValue(this.labels.getTeamsIManage([], true, undefined, true));
-    const kept = (await this.rightsService.hasAnyRight('canManagePayments'))
-      ? undefined
-      : treasurerLabelIds(this.account.getCurrentUser().addressLabels, labelsById(labels));
-    return labels.filter(
-      (label) =>
-        label.displayAddressBook &&
-        isLive(label) &&
-        isInCurrentSeason(label) &&
-        (!kept || kept.has(label.contactLabelId)),
+    const sections = labels.filter(
+      (label) => label.displayAddressBook && isLive(label) && isInCurrentSeason(label),
     );
+    const isClubTreasurer = await this.rightsService.hasAnyRight('canManagePayments');
+    if (isClubTreasurer) return sections;
+
+    const { addressLabels } = this.account.getCurrentUser();
+    const treasurerIds = treasurerLabelIds(addressLabels, labelsById(labels));
+    return sections.filter((section) => treasurerIds.has(section.contactLabelId));
   }
 
   /**
@@ -223,18 +221,18 @@ export class PaymentCenterService {
     const sections = await (isAboutMoney ? this.getClubSectionsAsTreasurer() : this.getClubSectionsIManage());
     if (sections.length < 2) return false;
 
-    const chosen = this.selectedSections.value ?? [];
-    const excluded = canExclude ? this.regExclusionGroups : [];
-    const choice = await this.modals.open(
-      clubSections,
-      { sections, chosen, excluded, canExclude },
-      bottomSheet,
-    );
-    if (choice) {
-      if (canExclude) {
-        this.regExclusionGroups = choice.excluded;
-      }
-      this.selectedSections.next(choice.chosen);
+    const inputs = {
+      sections,
+      chosen: this.selectedSectionsState.value ?? [],
+      excluded: canExclude ? this.regExclusionGroups : [],
+      canExclude,
+    };
+    const selection = await this.modals.open(clubSections, inputs, bottomSheet);
+    if (selection && canExclude) {
+      this.regExclusionGroups = selection.excluded;
+    }
+    if (selection) {
+      this.selectedSectionsState.next(selection.chosen);
     }
     return true;
   }
@@ -243,11 +241,11 @@ export class PaymentCenterService {
    * The selected sections. An empty list stands for the whole club, and undefined means that nothing was selected yet.
    */
   getCurrentClubSection(): Observable<ContactLabel[] | undefined> {
-    return this.selectedSections;
+    return this.selectedSectionsState;
   }
 
   setCurrentClubSection(sections: ContactLabel | ContactLabel[]): void {
-    this.selectedSections.next([sections].flat());
+    this.selectedSectionsState.next([sections].flat());
   }
 
   /** Keeps the list of members up to date for administrators. */
@@ -255,36 +253,63 @@ export class PaymentCenterService {
     if (this.isTrackingNewMembers || !this.rights().clubAdmin) return;
 
     this.isTrackingNewMembers = true;
-    const here = ({ addressBookId }: Contact) => addressBookId === this.clubs.getCurrentClub().addressBookId;
-    const settings = () => this.clubs.getCurrentClub().registrationSettings ?? {};
-    const isActive = ({ address }: Contact) => address.inactive === -1;
-    this.wss.pushes('activateUser').subscribe(({ contact }) => {
-      if (settings().newMembersInactive && here(contact) && isActive(contact)) {
-        this.announceNewMember(contact, 'paymentCenter.memberActivated');
-        runInBackground(this.clubMembers.admit(contact), 'The payment center');
-      }
-    });
+    this.wss.pushes('activateUser').subscribe(({ contact }) => this.addActivatedMember(contact));
     this.notifications.registeredUserBehaviour
       .pipe(filter((contact) => contact !== undefined))
-      .subscribe((contact) => {
-        const { newMembersInactive, waitingRoom } = settings();
-        if (newMembersInactive || waitingRoom || !here(contact) || !isActive(contact)) return;
-        this.announceNewMember(contact, 'paymentCenter.memberRegistered');
-        runInBackground(this.clubMembers.change(contact), 'The payment center');
-      });
-    this.wss.pushes('acceptedUser').subscribe(({ contact }) => {
-      if (!here(contact) || contact.address.acceptedById <= 0) return;
-      this.announceNewMember(contact, 'paymentCenter.memberAccepted', 'paymentCenter.memberAccepted');
-      runInBackground(this.clubMembers.admit(contact), 'The payment center');
-    });
+      .subscribe((contact) => this.addRegisteredMember(contact));
+    this.wss.pushes('acceptedUser').subscribe(({ contact }) => this.addAcceptedMember(contact));
   }
 
-  private announceNewMember(contact: Contact, known: string, unknown = 'paymentCenter.memberJoined'): void {
+  /** Adds a member whom an administrator has activated. */
+  private addActivatedMember(contact: Contact): void {
+    const { newMembersInactive } = this.clubs.getCurrentClub().registrationSettings ?? {};
+    if (!newMembersInactive || !this.isInCurrentClub(contact) || !isActive(contact)) return;
+
+    this.announceNewMember(contact, { textIfListed: 'paymentCenter.memberActivated' });
+    runInBackground(this.clubMembers.admit(contact), 'The payment center');
+  }
+
+  /** Adds somebody who has just joined a club that doesn't have to accept or activate new members. */
+  private addRegisteredMember(contact: Contact): void {
+    const { newMembersInactive, waitingRoom } = this.clubs.getCurrentClub().registrationSettings ?? {};
+    const mustWait = newMembersInactive || waitingRoom;
+    if (mustWait || !this.isInCurrentClub(contact) || !isActive(contact)) return;
+
+    this.announceNewMember(contact, { textIfListed: 'paymentCenter.memberRegistered' });
+    runInBackground(this.clubMembers.change(contact), 'The payment center');
+  }
+
+  /** Adds somebody whom the club has accepted. */
+  private addAcceptedMember(contact: Contact): void {
+    const isNotAccepted = contact.address.acceptedById <= 0;
+    if (isNotAccepted || !this.isInCurrentClub(contact)) return;
+
+    const text = 'paymentCenter.memberAccepted';
+    this.announceNewMember(contact, { textIfListed: text, textIfNew: text });
+    runInBackground(this.clubMembers.admit(contact), 'The payment center');
+  }
+
+  private isInCurrentClub(contact: Contact): boolean {
+    return contact.addressBookId === this.clubs.getCurrentClub().addressBookId;
+  }
+
+  /** Shows a message about a member. Its text depends on whether they were already in the list of members. */
+  private announceNewMember(
+    contact: Contact,
+    { textIfListed, textIfNew = 'paymentCenter.memberJoined' }: { textIfListed: string; textIfNew?: string },
+  ): void {
     const { firstName, lastName, userAccountId } = contact;
-    const before = this.clubMembers.list?.find((member) => member.userAccountId === userAccountId);
-    void this.toasts.presentToast(fullName({ firstName, lastName }), before ? known : unknown);
+    const isListed = !!this.clubMembers.list?.some((member) => member.userAccountId === userAccountId);
+    const text = isListed ? textIfListed : textIfNew;
+    void this.toasts.presentToast(fullName({ firstName, lastName }), text);
     if (this.clubMembers.list) {
       this.newUserState.next(contact);
     }
   }
+}
+
+const isActive = ({ address }: Contact) => address.inactive === -1;
+
+function sectionNames(sections: ContactLabel[] | undefined): string {
+  return (sections ?? []).map(({ name }) => name).join(', ');
 }

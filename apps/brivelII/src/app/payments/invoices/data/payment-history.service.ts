@@ -27,6 +27,7 @@ export interface MemberStatement {
   targetUser?: Contact;
 }
 
+/** What a member's next monthly payment will take. */
 export interface NextStatement extends Outstanding {
   user: Contact;
   thisMonth: number;
@@ -39,12 +40,12 @@ export interface DeferredPayments {
   paymentType: 'STRIPE' | 'GOCARDLESS';
   /** The club's account that receives the direct debit. */
   goCardlessAccountId: number;
-  /** The name of that account, if there are several balances. */
+  /** The name of the account, if the member has deferred payments for several accounts. */
   title?: string;
   balance: number;
   /** When the payments will be collected, or -1 if the club has set no limit. */
   dueDate: number;
-  /** When the next instalment among them is due, or -1 if there is none. */
+  /** When the next instalment among these payments is due, or -1 if there is none. */
   nextInstalment: number;
   invoices: Invoice[];
 }
@@ -56,62 +57,82 @@ export class PaymentHistoryService {
   private readonly autoPay = inject(AutoPayService);
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
-  private readonly clubInvoices = inject(ClubInvoicesService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly rights = inject(RightsService);
   private readonly settlement = inject(SettlementService);
 
-  /** Returns the id of the officer who answers questions about monthly payments, or 0 if there is none any more. */
+  /**
+   * Returns the id of the officer who answers questions about monthly payments. Returns 0 if the club has none any more,
+   * or if it is the user, who can't open a chat with themselves.
+   */
   async getAutoPayOfficerId({ autoPayManagerId = 0 }: Pick<ClubRecord, 'autoPayManagerId'>): Promise<number> {
-    // Users can't open a chat with themselves.
-    const isOther = autoPayManagerId > 0 && autoPayManagerId !== this.account.getCurrentUser().userAccountId;
-    const [member] = isOther ? await this.addressBook.getMissingContact(autoPayManagerId) : [];
-    const isOfficer = member?.voucherAdministrator || member?.address.clubAccesses;
-    return isOfficer && !isDeletedMember(member) ? autoPayManagerId : 0;
+    const isCurrentUser = autoPayManagerId === this.account.getCurrentUser().userAccountId;
+    if (autoPayManagerId <= 0 || isCurrentUser) return 0;
+
+    const [member] = await this.addressBook.getMissingContact(autoPayManagerId);
+    if (!member || isDeletedMember(member)) return 0;
+
+    const isOfficer = member.voucherAdministrator || !!member.address.clubAccesses;
+    return isOfficer ? autoPayManagerId : 0;
   }
 
   /**
-   * Returns the paid invoices, beginning with the latest, and those that are being processed. After a failed request,
-   * it returns false and shows a message.
+   * Returns the paid invoices, beginning with the latest, and those that are being processed. If the request fails, it
+   * shows a message and returns false.
    */
   async getPaidAndPendingInvoices(
-    target: number,
+    userAccountId: number,
   ): Promise<{ invoices: Invoice[]; pendingInvoices: Invoice[] } | false> {
-    const [history, due] = await Promise.all([
-      this.clubInvoices.getPaymentsHistory(target, []),
-      this.paymentUtils.getPaymentsDue(target),
+    const [history, paymentsDue] = await Promise.all([
+      this.invoices.getPaymentsHistory(userAccountId, []),
+      this.paymentUtils.getPaymentsDue(userAccountId),
     ]);
     if (!history) return false;
 
-    const sorted = [...history.stripeInvoices].sort((one, other) => other.paidTimestamp - one.paidTimestamp);
-    const invoices = this.paymentUtils.sortDependents(await this.paymentUtils.sortGuests(sorted), target);
-    const all = due ? [...due.onlyDueInvoices, ...due.upcomingInvoices] : [];
-    return { invoices, pendingInvoices: all.filter(hasBankPayment) };
+    const latestFirst = [...history.stripeInvoices].sort((a, b) => b.paidTimestamp - a.paidTimestamp);
+    const invoicesWithGuests = await this.paymentUtils.sortGuests(latestFirst);
+    const unpaidInvoices = paymentsDue ? allInvoicesOf(paymentsDue) : [];
+    return {
+      invoices: this.paymentUtils.sortDependents(invoicesWithGuests, userAccountId),
+      pendingInvoices: unpaidInvoices.filter((invoice) => hasBankPayment(invoice)),
+    };
   }
 
   /** Returns the monthly statements that were paid or couldn't be collected. Throws an error if the request fails. */
-  async getPastStatements(target: number): Promise<MemberStatement[]> {
-    const [paid, failed] = await Promise.all([
-      this.requestStatements(target, { onlyPaid: true }),
-      this.requestStatements(target, { onlyFailed: true }),
+  async getPastStatements(userAccountId: number): Promise<MemberStatement[]> {
+    const [paidStatements, failedStatements] = await Promise.all([
+      this.requestStatements(userAccountId, { onlyPaid: true }),
+      this.requestStatements(userAccountId, { onlyFailed: true }),
     ]);
-    const all = new Map([...paid, ...failed].map((one) => [one.autoPayStatementId, one]));
-    return this.addMembers([...all.values()].sort((one, other) => other.linked - one.linked));
+    // A statement that was paid after a failure is in both lists.
+    const statementsById = new Map(
+      [...paidStatements, ...failedStatements].map((statement) => [statement.autoPayStatementId, statement]),
+    );
+    const latestFirst = [...statementsById.values()].sort((a, b) => b.linked - a.linked);
+    return this.addMembers(latestFirst);
   }
 
   /**
    * Returns the monthly statements that will be collected next, and those that have failed. Throws an error if the
    * request fails.
    */
-  async getOpenStatements(target: number) {
-    const [pending, failed] = await Promise.all([
-      this.requestStatements(target, { onlyPending: true }),
-      this.requestStatements(target, { onlyFailed: true }),
+  async getOpenStatements(userAccountId: number) {
+    const [pendingStatements, failedStatements] = await Promise.all([
+      this.requestStatements(userAccountId, { onlyPending: true }),
+      this.requestStatements(userAccountId, { onlyFailed: true }),
     ]);
+    const openFailedStatements = failedStatements.filter(
+      (statement) => hasFailed(statement) && hasOpenLines(statement),
+    );
+    const openPendingStatements = pendingStatements.filter((statement) => {
+      const hasFailedBefore = statement.failed >= 1;
+      return !hasFailedBefore && hasOpenLines(statement);
+    });
     return {
-      failedAutoPay: await this.addMembers(failed.filter((one) => hasFailed(one) && hasOpenLines(one))),
-      autoPayPending: await this.addMembers(pending.filter((one) => !(one.failed >= 1) && hasOpenLines(one))),
+      failedAutoPay: await this.addMembers(openFailedStatements),
+      autoPayPending: await this.addMembers(openPendingStatements),
     };
   }
 
@@ -120,98 +141,81 @@ export class PaymentHistoryService {
    */
   async getNextStatements(
     { upcomingInvoices, onlyDueInvoices }: PaymentsDueSummary,
-    pending: readonly AutoPayStatement[],
+    pendingStatements: readonly AutoPayStatement[],
   ): Promise<NextStatement[]> {
     const club = this.clubs.getCurrentClub();
     if (!club.autoPayLimit) return [];
 
     const thisMonth = Date.now();
     const nextMonth = this.dates.getLocal().startOf('month').plus({ months: 1 }).toMillis();
-    const listed = new Set(
-      pending.flatMap(({ stripeInvoices }) => stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId)),
-    );
-    const taken = [
-      ...upcomingInvoices.filter(({ paymentDueTimestamp }) => paymentDueTimestamp < nextMonth),
-      ...onlyDueInvoices,
-    ].filter(
-      (invoice) =>
-        !listed.has(invoice.stripeInvoiceId) &&
-        !((invoice.autoPayStatementId ?? 0) >= 1) &&
-        this.autoPay.isInvoiceAutoPayAble(club, invoice),
-    );
-    const ids = [...new Set(taken.map(({ userAccountId }) => userAccountId))].sort(
-      (one, other) => one - other,
-    );
-    const members = (await Promise.all(ids.map((id) => this.addressBook.getMissingContact(id)))).flat();
-    return members.flatMap((user) => {
-      const own = taken.filter(({ userAccountId }) => userAccountId === user.userAccountId);
-      const parts = splitByLimit(own, this.autoPay.checkUserAutoPayLimit(club, user));
-      return parts.currentOutstanding.stripeInvoices.length ? [{ user, thisMonth, nextMonth, ...parts }] : [];
+    const pendingInvoices = pendingStatements.flatMap(({ stripeInvoices }) => stripeInvoices);
+    const pendingIds = new Set(pendingInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+    const dueThisMonth = upcomingInvoices.filter((invoice) => invoice.paymentDueTimestamp < nextMonth);
+    const invoices = [...dueThisMonth, ...onlyDueInvoices].filter((invoice) => {
+      const isOnStatement = pendingIds.has(invoice.stripeInvoiceId) || (invoice.autoPayStatementId ?? 0) >= 1;
+      return !isOnStatement && this.autoPay.isInvoiceAutoPayAble(club, invoice);
+    });
+
+    const payerIds = [...new Set(invoices.map(({ userAccountId }) => userAccountId))].sort((a, b) => a - b);
+    const payers = await Promise.all(payerIds.map((id) => this.addressBook.getMissingContact(id)));
+    return payers.flat().flatMap((user) => {
+      const payerInvoices = invoices.filter(({ userAccountId }) => userAccountId === user.userAccountId);
+      const outstanding = splitByLimit(payerInvoices, this.autoPay.checkUserAutoPayLimit(club, user));
+      const isEmpty = !outstanding.currentOutstanding.stripeInvoices.length;
+      return isEmpty ? [] : [{ user, thisMonth, nextMonth, ...outstanding }];
     });
   }
 
   /** Returns a member's deferred payments, or false if the request fails. */
-  async getDeferredPayments(target: number): Promise<DeferredPayments[] | false> {
+  async getDeferredPayments(userAccountId: number): Promise<DeferredPayments[] | false> {
     const club = this.clubs.getCurrentClub();
-    const due = await this.paymentUtils.getPaymentsDue(target);
-    if (!due) return false;
+    const paymentsDue = await this.paymentUtils.getPaymentsDue(userAccountId);
+    if (!paymentsDue) return false;
 
-    const invoices = [...due.onlyDueInvoices, ...due.upcomingInvoices].filter((invoice) =>
+    const deferredInvoices = allInvoicesOf(paymentsDue).filter((invoice) =>
       this.settlement.isDeferred(invoice, club),
     );
-    const groups = new Map<string, DeferredPayments>();
-    for (const invoice of invoices) {
-      const { deferredById = 0, userAccountId: owner, goCardlessMandateId = 0, deferred = 0 } = invoice;
-      const [line] = invoice.invoiceProducts;
-      const userAccountId = deferredById || owner;
-      const paymentType = goCardlessMandateId > 1 ? 'GOCARDLESS' : 'STRIPE';
-      const goCardlessAccountId =
-        paymentType === 'GOCARDLESS' ? line?.goCardlessAccountId || club.goCardlessAccountId || 0 : 0;
-      const key = `${userAccountId} ${paymentType} ${goCardlessAccountId}`;
-      const known = groups.get(key) ?? {
-        userAccountId,
-        paymentType,
-        goCardlessAccountId,
-        balance: 0,
-        invoices: [],
-        dueDate: -1,
-        nextInstalment: -1,
-      };
-      const days = club.deferredPaymentDays ?? 0;
-      const isInstalment = (line?.instalmentCount ?? 1) > 1 && invoice.paymentDueTimestamp > Date.now();
-      groups.set(key, {
-        ...known,
-        dueDate: earlierTime(known.dueDate, days > 0 && deferred > 0 ? deferred + days * DAY_MS : -1),
-        nextInstalment: earlierTime(known.nextInstalment, isInstalment ? invoice.paymentDueTimestamp : -1),
-        invoices: [...known.invoices, invoice],
-      });
-    }
-    const isTold = groups.size > 1 && [...groups.values()].some((one) => one.goCardlessAccountId > 0);
-    const balances = (isTold && (await this.clubInvoices.getDeferredBalances([target]))) || [];
-    return [...groups.values()].map((group) => {
-      const account = balances.find(
-        ({ goCardlessAccountId: id = 0 }) => id > 0 && id === group.goCardlessAccountId,
-      );
-      const balance = sumAmounts(group.invoices.map(({ amount }) => amount));
-      return { ...group, balance, ...(account?.title && { title: account.title }) };
+    const payments = groupDeferredInvoices(deferredInvoices, club);
+    const needsAccountNames =
+      payments.length > 1 && payments.some(({ goCardlessAccountId }) => goCardlessAccountId > 0);
+    if (!needsAccountNames) return payments;
+
+    const balances = (await this.invoices.getDeferredBalances([userAccountId])) || [];
+    return payments.map((payment) => {
+      const accountId = payment.goCardlessAccountId;
+      const account = balances.find((balance) => accountId > 0 && balance.goCardlessAccountId === accountId);
+      return account?.title ? { ...payment, title: account.title } : payment;
     });
   }
 
-  isCredit({ invoiceProducts: [line] }: Invoice): boolean {
-    return line?.stripeProductTypeId === ProductType.Credit;
+  isCredit({ invoiceProducts: [product] }: Invoice): boolean {
+    return product?.stripeProductTypeId === ProductType.Credit;
   }
 
   private async requestStatements(
-    target: number,
+    userAccountId: number,
     { onlyPending = false, onlyPaid = false, onlyFailed = false },
   ): Promise<AutoPayStatement[]> {
-    const { userAccountId, dependants } = this.account.getCurrentUser();
-    const own = [userAccountId, ...relativeIds(dependants, this.clubs.getCurrentClub().addressBookId)];
+    const currentUser = this.account.getCurrentUser();
+    const dependantIds = relativeIds(currentUser.dependants, this.clubs.getCurrentClub().addressBookId);
+    const isInFamily = [currentUser.userAccountId, ...dependantIds].includes(userAccountId);
     // The treasurers of a section can see its members' payments, but not their statements.
-    if (!own.includes(target) && !(await this.rights.hasAnyRight('canManagePayments'))) return [];
-    return this.autoPay.getAutoPay(target, true, false, onlyPending, onlyPaid, onlyFailed);
+    const canSeeStatements = isInFamily || (await this.rights.hasAnyRight('canManagePayments'));
+    if (!canSeeStatements) return [];
+
+    const includeDependants = true;
+    const onlyDisputed = false;
+    return this.autoPay.getAutoPay(
+      userAccountId,
+      includeDependants,
+      onlyDisputed,
+      onlyPending,
+      onlyPaid,
+      onlyFailed,
+    );
   }
 
+  /** Adds to each statement the member that it is for. */
   private addMembers(statements: AutoPayStatement[]): Promise<MemberStatement[]> {
     return Promise.all(
       statements.map(async (statement) => {
@@ -222,7 +226,58 @@ export class PaymentHistoryService {
   }
 }
 
-/** The earlier of two times, where -1 means that there is none. */
-function earlierTime(one: number, other: number): number {
-  return one === -1 || other === -1 ? Math.max(one, other) : Math.min(one, other);
+const allInvoicesOf = ({ onlyDueInvoices, upcomingInvoices }: PaymentsDueSummary): Invoice[] => [
+  ...onlyDueInvoices,
+  ...upcomingInvoices,
+];
+
+/** Combines the deferred invoices that will be collected together: from the same person, and for the same account. */
+function groupDeferredInvoices(deferredInvoices: Invoice[], club: ClubRecord): DeferredPayments[] {
+  const invoicesByCollection = new Map<string, Invoice[]>();
+  for (const invoice of deferredInvoices) {
+    const { userAccountId, paymentType, goCardlessAccountId } = collectionOf(invoice, club);
+    const key = `${userAccountId} ${paymentType} ${goCardlessAccountId}`;
+    const previousInvoices = invoicesByCollection.get(key) ?? [];
+    invoicesByCollection.set(key, [...previousInvoices, invoice]);
+  }
+  return [...invoicesByCollection.values()].map((invoices) => ({
+    ...collectionOf(invoices[0]!, club),
+    balance: sumAmounts(invoices.map(({ amount }) => amount)),
+    dueDate: earliestTime(invoices.map((invoice) => collectionTime(invoice, club))),
+    nextInstalment: earliestTime(invoices.map(upcomingInstalmentTime)),
+    invoices,
+  }));
+}
+
+/** From whom a deferred payment will be collected, in which way, and for which account of the club. */
+function collectionOf(
+  invoice: Invoice,
+  club: ClubRecord,
+): Pick<DeferredPayments, 'userAccountId' | 'paymentType' | 'goCardlessAccountId'> {
+  const userAccountId = invoice.deferredById || invoice.userAccountId;
+  const isDirectDebit = (invoice.goCardlessMandateId ?? 0) > 1;
+  if (!isDirectDebit) return { userAccountId, paymentType: 'STRIPE', goCardlessAccountId: 0 };
+
+  const productAccountId = invoice.invoiceProducts[0]?.goCardlessAccountId;
+  const goCardlessAccountId = productAccountId || club.goCardlessAccountId || 0;
+  return { userAccountId, paymentType: 'GOCARDLESS', goCardlessAccountId };
+}
+
+/** When a deferred payment will be collected, or -1 if the club has set no limit. */
+function collectionTime({ deferred: deferredAt = 0 }: Invoice, club: ClubRecord): number {
+  const maximumDays = club.deferredPaymentDays ?? 0;
+  const hasLimit = maximumDays > 0 && deferredAt > 0;
+  return hasLimit ? deferredAt + maximumDays * DAY_MS : -1;
+}
+
+/** When an instalment is due, or -1 if it is already due or the invoice isn't paid in instalments. */
+function upcomingInstalmentTime({ invoiceProducts: [product], paymentDueTimestamp }: Invoice): number {
+  const isInstalment = (product?.instalmentCount ?? 1) > 1;
+  return isInstalment && paymentDueTimestamp > Date.now() ? paymentDueTimestamp : -1;
+}
+
+/** The earliest of several times, where -1 means that there is none. */
+function earliestTime(timestamps: number[]): number {
+  const existingTimestamps = timestamps.filter((timestamp) => timestamp !== -1);
+  return existingTimestamps.length ? Math.min(...existingTimestamps) : -1;
 }

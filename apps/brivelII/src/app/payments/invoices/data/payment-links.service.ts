@@ -32,53 +32,64 @@ export class PaymentLinksService {
    * try again.
    */
   async sendPaymentLinks(members: Contact[]): Promise<Contact[]> {
-    let count = 0;
-    const unreachable: string[] = [];
-    const left = new Set(members);
-    const work = this.progress.each('teamPayments.sending', members, async (member) => {
-      const sent = await this.sendPaymentLink(member);
-      if (sent !== false) {
-        left.delete(member);
-      }
-      if (sent) {
-        count++;
-      }
-      if (sent === undefined) {
-        unreachable.push(fullName(member));
-      }
-    });
-    await work.catch((error: unknown) => {
+    let sentCount = 0;
+    const membersWithoutEmail: Contact[] = [];
+    const remainingMembers = new Set(members);
+    try {
+      await this.progress.each('teamPayments.sending', members, async (member) => {
+        const isSent = await this.sendPaymentLink(member);
+        if (isSent === undefined) {
+          membersWithoutEmail.push(member);
+        } else if (isSent) {
+          sentCount++;
+        }
+        if (isSent !== false) {
+          remainingMembers.delete(member);
+        }
+      });
+    } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
-    });
-    const sentence = this.language.text('teamPayments.linksSent', { count });
-    if (left.size) {
-      const names = [...left].map(fullName).join(', ');
-      await this.alerts.showMessage(sentence, this.language.text('teamPayments.linksFailed', { names }));
     }
-    if (unreachable.length) {
-      // This alert stays open, because these members need an email address first.
-      const names = unreachable.join(', ');
-      const message = this.language.text('teamPayments.noAddress', { count, names });
-      await this.alerts.showMessage('No email linked to account', message);
-    }
-    if (!left.size && !unreachable.length) {
-      void this.toasts.presentToast(sentence);
-    }
-    return [...left];
+    await this.reportResult(sentCount, [...remainingMembers], membersWithoutEmail);
+    return [...remainingMembers];
   }
 
-  /** Returns undefined if there is no email address. */
+  private async reportResult(
+    sentCount: number,
+    failedMembers: Contact[],
+    membersWithoutEmail: Contact[],
+  ): Promise<void> {
+    const sentText = this.language.text('teamPayments.linksSent', { count: sentCount });
+    if (failedMembers.length) {
+      const names = namesOf(failedMembers);
+      const failedText = this.language.text('teamPayments.linksFailed', { names });
+      await this.alerts.showMessage(sentText, failedText);
+    }
+    if (membersWithoutEmail.length) {
+      // An alert and not a toast, because the user has to add email addresses for these members first.
+      const values = { count: sentCount, names: namesOf(membersWithoutEmail) };
+      const noEmailText = this.language.text('teamPayments.noAddress', values);
+      await this.alerts.showMessage('No email linked to account', noEmailText);
+    }
+    if (!failedMembers.length && !membersWithoutEmail.length) {
+      void this.toasts.presentToast(sentText);
+    }
+  }
+
+  /** Returns undefined if neither the member nor a guardian has an email address. */
   async sendPaymentLink(member: Contact): Promise<boolean | undefined> {
     const email = member.email || (await this.options.getGuardianEmail(member));
     // Some administrators can't see email addresses. In that case, the server finds the address.
-    const isKnown = email || !this.rights().canSeeAllDetails;
-    return isKnown ? this.sendPaymentLinkEmail(member, email, this.paymentsPageUrl()) : undefined;
+    const canSeeEmail = this.rights().canSeeAllDetails;
+    if (!email && canSeeEmail) return undefined;
+
+    return this.sendPaymentLinkEmail(member, email, this.paymentsPageUrl());
   }
 
   async sendPaymentLinkEmail(contact: Contact, email: string, theLink: string): Promise<boolean> {
     const sender = this.account.getCurrentUser();
     const { firstName, lastName, userAccountId } = contact;
-    const sent = await this.invoices.sendEmail({
+    const result = await this.invoices.sendEmail({
       templateId: Environment.paymentOverdueTemplate,
       name: fullName({ firstName, lastName }),
       email,
@@ -93,10 +104,13 @@ export class PaymentLinksService {
         note: this.language.text('teamPayments.overdueNote'),
       },
     });
-    return !!sent;
+    return result === 'success';
   }
 
   private paymentsPageUrl(): string {
-    return `${Environment.webAppBaseAddress}/payments?clubCode=${encodeURIComponent(this.clubs.getCurrentClub().club)}`;
+    const clubCode = encodeURIComponent(this.clubs.getCurrentClub().club);
+    return `${Environment.webAppBaseAddress}/payments?clubCode=${clubCode}`;
   }
 }
+
+const namesOf = (members: Contact[]) => members.map((member) => fullName(member)).join(', ');

@@ -20,6 +20,7 @@ import { ProductType } from '@common/product-type';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Price, Product, ProductPlace } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
@@ -48,6 +49,9 @@ export type PaymentMethod = 'card' | 'debit';
 /** Whether the payment succeeded. With 'reload', the page also has to load its data again. */
 export type PaymentResult = boolean | 'reload';
 
+/** The person who buys something: either their teams, or their id and all labels of the club. */
+type Buyer = { contactLabelIds: number[] } | { userAccountId: number; contactLabels: ContactLabel[] };
+
 /** Loads the payments of members and the products that they can buy, and starts payments. */
 @Injectable({ providedIn: 'root' })
 export class PaymentUtilsService {
@@ -64,6 +68,7 @@ export class PaymentUtilsService {
   private readonly debits = inject(GoCardlessService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
+  /** The payments in progress, by the id of their invoice. */
   private readonly runningPayments = new Map<number, Promise<PaymentResult>>();
   private readonly paymentSuccess = new BehaviorSubject<PaymentResult | undefined>(undefined);
 
@@ -82,8 +87,8 @@ export class PaymentUtilsService {
    */
   payNow(invoice: Invoice, needsReload = false): Promise<PaymentResult> {
     const { stripeInvoiceId } = invoice;
-    const running = this.runningPayments.get(stripeInvoiceId);
-    if (running) return running;
+    const runningPayment = this.runningPayments.get(stripeInvoiceId);
+    if (runningPayment) return runningPayment;
 
     const payment = this.pay(invoice, needsReload).finally(() =>
       this.runningPayments.delete(stripeInvoiceId),
@@ -97,7 +102,7 @@ export class PaymentUtilsService {
    * again.
    */
   async payInvoices(
-    way: PaymentMethod | undefined,
+    method: PaymentMethod | undefined,
     invoices: Invoice[],
     needsReload: boolean,
     userTeams?: Invoice['userTeams'],
@@ -105,18 +110,7 @@ export class PaymentUtilsService {
     this.setPaymentSuccess();
     let result: PaymentResult = false;
     try {
-      // An order may be free, and then needs no payment.
-      const owed = invoices.filter((invoice) => !isPaid(invoice));
-      const { userAccountId } = this.account.getCurrentUser();
-      const outcome = !owed.length
-        ? { needsReload }
-        : way === 'card'
-          ? await this.cardAccounts.checkCardsAndPay(owed, userAccountId, userTeams, needsReload)
-          : way === 'debit' &&
-            (await this.debits.checkMandateAndPay(owed, userAccountId, userTeams, needsReload));
-      if (outcome) {
-        result = outcome.needsReload ? 'reload' : true;
-      }
+      result = await this.payUnpaidInvoices(method, invoices, needsReload, userTeams);
     } finally {
       // The result is published even after an error, because other parts of the app wait for it.
       this.setPaymentSuccess(result);
@@ -124,18 +118,35 @@ export class PaymentUtilsService {
     return result;
   }
 
-  /** Whether this can be paid in the app. */
-  canBePaidInApp(of: ReceivingAccounts): boolean {
-    return isPayableInApp(of, this.clubs.getCurrentClub());
+  private async payUnpaidInvoices(
+    method: PaymentMethod | undefined,
+    invoices: Invoice[],
+    needsReload: boolean,
+    userTeams?: Invoice['userTeams'],
+  ): Promise<PaymentResult> {
+    const unpaidInvoices = invoices.filter((invoice) => !isPaid(invoice));
+    // An order may be free, and then needs no payment.
+    if (!unpaidInvoices.length) return needsReload ? 'reload' : true;
+    if (!method) return false;
+
+    const { userAccountId } = this.account.getCurrentUser();
+    const outcome =
+      method === 'card'
+        ? await this.cardAccounts.checkCardsAndPay(unpaidInvoices, userAccountId, userTeams, needsReload)
+        : await this.debits.checkMandateAndPay(unpaidInvoices, userAccountId, userTeams, needsReload);
+    if (!outcome) return false;
+    return outcome.needsReload ? 'reload' : true;
+  }
+
+  canBePaidInApp(item: ReceivingAccounts): boolean {
+    return isPayableInApp(item, this.clubs.getCurrentClub());
   }
 
   /** Asks for confirmation if the member will have to pay the club directly. */
-  async confirmOrder(of: ReceivingAccounts & Pick<Price, 'cost'>): Promise<boolean> {
-    return (
-      !of.cost ||
-      this.canBePaidInApp(of) ||
-      this.alerts.confirm('payNow.direct', 'payNow.directText', 'payNow.order')
-    );
+  async confirmOrder(product: ReceivingAccounts & Pick<Price, 'cost'>): Promise<boolean> {
+    const isFree = !product.cost;
+    if (isFree || this.canBePaidInApp(product)) return true;
+    return this.alerts.confirm('payNow.direct', 'payNow.directText', 'payNow.order');
   }
 
   /**
@@ -143,48 +154,49 @@ export class PaymentUtilsService {
    * fails. Use `force` after a payment.
    */
   async getPaymentsDue(
-    target: number | number[] = 0,
+    payerIds: number | number[] = 0,
     { settled = 'shown' as SettledFilter, force = false } = {},
   ): Promise<PaymentsDueSummary | false> {
     const club = this.clubs.getCurrentClub();
     const [invoices, seasons] = await Promise.all([
-      this.invoices.getPaymentsDue(target, force),
+      this.invoices.getPaymentsDue(payerIds, force),
       this.cps.getAllClubSeasons({ remembered: true }),
     ]);
     if (!invoices) return false;
 
     await this.settlement.loadAutoPayData(club, invoices);
-    const marked = this.sortDependents(await this.sortGuests(invoices), target);
+    const invoicesWithGuests = await this.sortGuests(invoices);
+    const invoicesWithPayers = this.sortDependents(invoicesWithGuests, payerIds);
     const rules = {
       isSettled: (invoice: Invoice) => this.settlement.isSettledOnline(invoice, club),
       isDeferred: (invoice: Invoice) => this.settlement.isDeferred(invoice, club),
       isAutoPayable: (invoice: Invoice) => this.settlement.isAutoPayable(invoice, club),
     };
-    return createPaymentsDueSummary(marked, seasons || [], rules, settled);
+    return createPaymentsDueSummary(invoicesWithPayers, seasons || [], rules, settled);
   }
 
   /** Adds the names of the people that an event's invoice is for, if it isn't only for the payer. */
   async sortGuests(invoices: Invoice[]): Promise<Invoice[]> {
-    const shared = invoices.filter(isEventInvoiceForOthers);
-    const ids = shared
-      .flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems)
-      .map((item) => item.userAccountId);
-    const members = await Promise.all(
-      [...new Set(ids)].filter((id) => id > 0).map((id) => this.findContact(id)),
-    );
-    const find = (id: number) => members.find((member) => member?.userAccountId === id);
+    const items = invoices.filter(isEventInvoiceForOthers).flatMap((invoice) => invoice.stripeInvoiceItems);
+    const memberIds = new Set(items.map((item) => item.userAccountId).filter((id) => id > 0));
+    const members = await Promise.all([...memberIds].map((id) => this.findContact(id)));
+    const findMember = (id: number) => members.find((member) => member?.userAccountId === id);
     return invoices.map((invoice) =>
-      isEventInvoiceForOthers(invoice) ? { ...invoice, guestsPaidFor: guestsOf(invoice, find) } : invoice,
+      isEventInvoiceForOthers(invoice)
+        ? { ...invoice, guestsPaidFor: guestsOf(invoice, findMember) }
+        : invoice,
     );
   }
 
   /** Adds the payer to each invoice if the list may be for a whole family. */
-  sortDependents(invoices: Invoice[], target: number | number[]): Invoice[] {
+  sortDependents(invoices: Invoice[], payerIds: number | number[]): Invoice[] {
     const { addressBookId } = this.clubs.getCurrentClub();
     return invoices.map((invoice) => {
-      const contact = this.addressBook.getContactSync(invoice.userAccountId);
-      const isShown = !invoice.guestsPaidFor && !!contact && shouldShowPayer(contact, target, addressBookId);
-      return isShown ? { ...invoice, showRelative: { contact } } : invoice;
+      const payer = this.addressBook.getContactSync(invoice.userAccountId);
+      if (!payer || invoice.guestsPaidFor) return invoice;
+
+      const isPayerShown = shouldShowPayer(payer, payerIds, addressBookId);
+      return isPayerShown ? { ...invoice, showRelative: { contact: payer } } : invoice;
     });
   }
 
@@ -200,7 +212,7 @@ export class PaymentUtilsService {
   async checkForCheckoutProducts(
     invoiceProduct: InvoiceProduct,
     clubSeasonId: number,
-    buyer: { contactLabelIds: number[] } | { userAccountId: number; contactLabels: ContactLabel[] },
+    buyer: Buyer,
   ): Promise<Product[]> {
     const products = await this.cps.getProducts(clubSeasonId);
     const club = this.clubs.getCurrentClub();
@@ -210,20 +222,21 @@ export class PaymentUtilsService {
   /** Returns the donations that are offered on the page of payments. */
   async getDonationProducts({ addressLabels }: Pick<Contact, 'addressLabels'>): Promise<Product[]> {
     const labelIds = this.currentLabelIds(addressLabels);
-    return (await this.getLatestProducts()).filter(
-      (product) =>
-        isOnSale(product) &&
-        product.stripeProductTypeId === ProductType.Donation &&
-        !!product.displayOptions?.paymentPage &&
-        isFor(product, labelIds),
-    );
+    const products = await this.getLatestProducts();
+    return products.filter((product) => {
+      const isDonation = product.stripeProductTypeId === ProductType.Donation;
+      const isForPaymentPage = !!product.displayOptions?.paymentPage;
+      return isDonation && isForPaymentPage && isOnSale(product) && isFor(product, labelIds);
+    });
   }
 
+  /** Whether there are any product cards to show the member in this place. */
   async checkForProductCards(
     { addressLabels }: Pick<Contact, 'addressLabels'>,
     place: ProductPlace,
   ): Promise<boolean> {
-    return hasCards(await this.getLatestProducts(), this.currentLabelIds(addressLabels), place);
+    const products = await this.getLatestProducts();
+    return hasCards(products, this.currentLabelIds(addressLabels), place);
   }
 
   /**
@@ -235,76 +248,91 @@ export class PaymentUtilsService {
     stripeProductIds: number[],
   ): Promise<Invoice | false | undefined> {
     const invoices = await this.getProductInvoices(userAccountId, stripeProductIds);
-    return invoices && (invoices.find(isPaid) ?? invoices[0] ?? false);
+    if (!invoices) return undefined;
+
+    const paidInvoice = invoices.find((invoice) => isPaid(invoice));
+    return paidInvoice ?? invoices[0] ?? false;
   }
 
-  /** Returns which of these members have one of the products, or undefined if the request fails. */
+  /** Returns the ids of the members who have one of the products, or undefined if the request fails. */
   async findMembersWithProduct(
-    people: number[],
+    userAccountIds: number[],
     stripeProductIds: number[],
   ): Promise<ReadonlySet<number> | undefined> {
-    const held = await this.getProductInvoicesByMember(people, stripeProductIds);
-    return held && new Set(held.keys());
+    const invoicesById = await this.getProductInvoicesByMember(userAccountIds, stripeProductIds);
+    return invoicesById ? new Set(invoicesById.keys()) : undefined;
   }
 
   /** Returns the products to offer a member and their children in this place, without passes that they already have. */
   async getProductsToDisplay(contact: Contact, place: ProductPlace): Promise<Product[]> {
     const products = await this.getLatestProducts();
-    const children = await Promise.all(
-      dependantIdsOf(contact, contact.addressBookId).map((id) => this.findContact(id)),
-    );
-    const offered = new Map<number, Product>();
-    for (const { userAccountId, addressLabels } of [contact, ...children.flatMap((child) => child ?? [])]) {
-      // A pass for a team is for its members, and not for their parents.
-      const admitted = this.currentLabelIds(addressLabels?.filter((label) => !isForChild(label)));
-      const own = offeredTo(products, this.currentLabelIds(addressLabels), place).filter(
-        (product) => product.stripeProductTypeId !== ProductType.Pass || isFor(product, admitted),
-      );
-      const passes = own.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
-      const ids = passes.map(({ stripeProductId }) => stripeProductId);
-      const held = passes.length ? await this.getProductInvoices(userAccountId, ids) : [];
-      const lines = held?.flatMap(({ invoiceProducts }) => invoiceProducts) ?? [];
-      const isHeld = ({ stripeProductId, concessionaryProducts }: Product) =>
-        lines.some((line) =>
-          [stripeProductId, ...concessionaryProducts.map((row) => row.stripeProductId)].includes(
-            line.stripeProductId,
-          ),
-        );
-      for (const product of own) {
-        const isOffered = !passes.includes(product) || (!!held && !isHeld(product));
-        if (isOffered && !offered.has(product.stripeProductId)) {
-          offered.set(product.stripeProductId, product);
+    const dependantIds = dependantIdsOf(contact, contact.addressBookId);
+    const dependants = await Promise.all(dependantIds.map((id) => this.findContact(id)));
+    const family = [contact, ...dependants.filter((dependant) => !!dependant)];
+    const productsById = new Map<number, Product>();
+    for (const member of family) {
+      const memberProducts = await this.getProductsForMember(member, products, place);
+      for (const product of memberProducts) {
+        if (!productsById.has(product.stripeProductId)) {
+          productsById.set(product.stripeProductId, product);
         }
       }
     }
-    return [...offered.values()];
+    return [...productsById.values()];
+  }
+
+  /** Returns the products to offer one person, without passes that they already have. */
+  private async getProductsForMember(
+    member: Contact,
+    products: Product[],
+    place: ProductPlace,
+  ): Promise<Product[]> {
+    const { userAccountId, addressLabels } = member;
+    const ownLabelIds = this.currentLabelIds(addressLabels?.filter((assignment) => !isForChild(assignment)));
+    const offeredProducts = offeredTo(products, this.currentLabelIds(addressLabels), place);
+    const otherProducts = offeredProducts.filter((product) => !isPass(product));
+    // A pass for a team is for its members, and not for their parents.
+    const passes = offeredProducts.filter((product) => isPass(product) && isFor(product, ownLabelIds));
+    if (!passes.length) return otherProducts;
+
+    const passIds = passes.map(({ stripeProductId }) => stripeProductId);
+    const invoices = await this.getProductInvoices(userAccountId, passIds);
+    if (!invoices) return otherProducts;
+
+    const boughtProducts = invoices.flatMap(({ invoiceProducts }) => invoiceProducts);
+    const boughtIds = new Set(boughtProducts.map(({ stripeProductId }) => stripeProductId));
+    const missingPasses = passes.filter(
+      (pass) =>
+        !boughtIds.has(pass.stripeProductId) &&
+        !pass.concessionaryProducts.some((concession) => boughtIds.has(concession.stripeProductId)),
+    );
+    return offeredProducts.filter(
+      (product) => otherProducts.includes(product) || missingPasses.includes(product),
+    );
   }
 
   private async pay(invoice: Invoice, needsReload: boolean): Promise<PaymentResult> {
-    const way = isPaid(invoice) ? undefined : await this.choosePaymentMethod(invoice);
-    return this.payInvoices(way, [invoice], needsReload, invoice.userTeams);
+    const method = isPaid(invoice) ? undefined : await this.choosePaymentMethod(invoice);
+    return this.payInvoices(method, [invoice], needsReload, invoice.userTeams);
   }
 
   private async choosePaymentMethod(invoice: Invoice): Promise<PaymentMethod | undefined> {
-    const ways = this.paymentMethodsFor(invoice);
-    if (!ways.length) {
+    const accounts = receivingAccounts(invoice, this.clubs.getCurrentClub());
+    const takesCards = !!accounts.stripeConnectedAccountId;
+    const takesDebits = !!accounts.goCardlessAccountId;
+    if (!takesCards && !takesDebits) {
       void this.toasts.presentToastWithOptions('payNow.noAccount');
     }
-    return this.askForPaymentMethod(ways.includes('card'), ways.includes('debit'));
-  }
-
-  private paymentMethodsFor(of: ReceivingAccounts): PaymentMethod[] {
-    const accounts = receivingAccounts(of, this.clubs.getCurrentClub());
-    return [
-      ...(accounts.stripeConnectedAccountId ? (['card'] as const) : []),
-      ...(accounts.goCardlessAccountId ? (['debit'] as const) : []),
-    ];
+    return this.askForPaymentMethod(takesCards, takesDebits);
   }
 
   /** Returns the type of payment. The user is only asked if both are possible. */
   async askForPaymentMethod(takesCards: boolean, takesDebits: boolean): Promise<PaymentMethod | undefined> {
-    if (!takesCards || !takesDebits) return takesCards ? 'card' : takesDebits ? 'debit' : undefined;
-    return this.sheets.ask('payNow.header', { card: 'payNow.card', debit: 'payNow.debit' });
+    if (takesCards && takesDebits) {
+      return this.sheets.ask('payNow.header', { card: 'payNow.card', debit: 'payNow.debit' });
+    }
+    if (takesCards) return 'card';
+    return takesDebits ? 'debit' : undefined;
   }
 
   /**
@@ -314,67 +342,79 @@ export class PaymentUtilsService {
     userAccountId: number,
     stripeProductIds: number[],
   ): Promise<Invoice[] | undefined> {
-    const held = await this.getProductInvoicesByMember([userAccountId], stripeProductIds);
-    return held && (held.get(userAccountId) ?? []);
+    const invoicesById = await this.getProductInvoicesByMember([userAccountId], stripeProductIds);
+    return invoicesById ? (invoicesById.get(userAccountId) ?? []) : undefined;
   }
 
   /**
-   * Returns these invoices by member. Members without any are missing. After a failed request, it returns undefined and
-   * shows a message.
+   * Returns, for each member who has one of the products, the invoices that show this. If the request fails, it shows a
+   * message and returns undefined.
    */
   private async getProductInvoicesByMember(
-    people: number[],
+    userAccountIds: number[],
     stripeProductIds: number[],
   ): Promise<Map<number, Invoice[]> | undefined> {
     const club = this.clubs.getCurrentClub();
-    await this.settlement.loadAutoPayData(
-      club,
-      people.map((userAccountId) => ({ userAccountId })),
-    );
-    const answer = await this.cps.getUsersHaveProduct(stripeProductIds, -1, people);
+    const members = userAccountIds.map((userAccountId) => ({ userAccountId }));
+    await this.settlement.loadAutoPayData(club, members);
+    const anySeason = -1;
+    const answer = await this.cps.getUsersHaveProduct(stripeProductIds, anySeason, userAccountIds);
     if (!answer) return undefined;
 
-    const isHeld = (invoice: Invoice) => {
-      if (isPaid(invoice)) return true;
-      const { refundedTimestamp, paymentType, paidById = 0, goCardlessMandateId = 0 } = invoice;
-      const hasPayer = paidById > 1 || goCardlessMandateId > 1;
-      return (
-        refundedTimestamp === -1 &&
-        hasPayer &&
-        !!paymentType &&
-        (hasBankPayment(invoice) ||
-          this.settlement.isDeferred(invoice, club) ||
-          this.settlement.isAutoPayable(invoice, club))
-      );
-    };
-    const held = people.map((id) => {
-      const invoices = answer.userInvoiceMap[id] ?? [];
-      return [id, invoices.filter(isHeld)] as const;
-    });
-    return new Map(held.filter(([, invoices]) => invoices.length));
+    const invoicesById = new Map<number, Invoice[]>();
+    for (const userAccountId of userAccountIds) {
+      const invoices = answer.userInvoiceMap[userAccountId] ?? [];
+      const validInvoices = invoices.filter((invoice) => this.isPaidOrArranged(invoice, club));
+      if (validInvoices.length) {
+        invoicesById.set(userAccountId, validInvoices);
+      }
+    }
+    return invoicesById;
+  }
+
+  /** Whether an invoice was paid, or somebody has arranged to pay it, for example monthly. */
+  private isPaidOrArranged(invoice: Invoice, club: ClubRecord): boolean {
+    if (isPaid(invoice)) return true;
+
+    const { refundedTimestamp, paymentType, paidById = 0, goCardlessMandateId = 0 } = invoice;
+    const isRefunded = refundedTimestamp !== -1;
+    const hasPayer = paidById > 1 || goCardlessMandateId > 1;
+    if (isRefunded || !hasPayer || !paymentType) return false;
+
+    return (
+      hasBankPayment(invoice) ||
+      this.settlement.isDeferred(invoice, club) ||
+      this.settlement.isAutoPayable(invoice, club)
+    );
   }
 
   private async getLatestProducts(): Promise<Product[]> {
     const season = await this.cps.getLatestClubSeason();
-    return (season && (await this.cps.getProducts(season.clubSeasonId))) || [];
+    if (!season) return [];
+
+    const products = await this.cps.getProducts(season.clubSeasonId);
+    return products || [];
   }
 
+  /** The ids of a member's teams and sections in the current season. */
   private currentLabelIds(addressLabels: readonly AddressLabel[] | undefined): Set<number> {
     return liveLabelIds(addressLabels, this.labels.getSeasonContactLabelsById(0));
   }
 
-  private buyerLabelIds(
-    buyer: { contactLabelIds: number[] } | { userAccountId: number; contactLabels: ContactLabel[] },
-  ): Set<number> {
+  private buyerLabelIds(buyer: Buyer): Set<number> {
     if ('contactLabelIds' in buyer) return new Set(buyer.contactLabelIds);
+
     const contact = this.addressBook.getContactSync(buyer.userAccountId) ?? this.account.getCurrentUser();
     return buyingLabelIds(this.contactUtils.getUserContactLabels(contact, buyer.contactLabels));
   }
 
   private async findContact(userAccountId: number): Promise<Contact | undefined> {
-    return (
-      this.addressBook.getContactSync(userAccountId) ??
-      (await this.addressBook.getMissingContact(userAccountId))[0]
-    );
+    const knownContact = this.addressBook.getContactSync(userAccountId);
+    if (knownContact) return knownContact;
+
+    const [contact] = await this.addressBook.getMissingContact(userAccountId);
+    return contact;
   }
 }
+
+const isPass = (product: Product) => product.stripeProductTypeId === ProductType.Pass;

@@ -35,73 +35,90 @@ export function createPaymentsDueSummary(
   invoices: readonly Invoice[],
   clubSeasons: readonly ClubSeason[],
   rules: InvoiceRules,
-  settled: SettledFilter = 'shown',
+  settledFilter: SettledFilter = 'shown',
 ): PaymentsDueSummary {
   const now = Date.now();
-  const seasons = new Map(clubSeasons.map((season) => [season.clubSeasonId, season]));
-  const byId = new Map(invoices.map((invoice) => [invoice.stripeInvoiceId, invoice]));
-  const isShown = (invoice: Invoice) =>
-    settled === 'shown' || rules.isSettled(invoice) === (settled === 'only');
-  const isDue = ({ paymentDueTimestamp }: Invoice) => paymentDueTimestamp <= now;
+  const isDue = (invoice: Invoice) => invoice.paymentDueTimestamp <= now;
+  const isShown = (invoice: Invoice) => {
+    if (settledFilter === 'shown') return true;
+    return rules.isSettled(invoice) === (settledFilter === 'only');
+  };
+  const seasonsById = new Map(clubSeasons.map((season) => [season.clubSeasonId, season]));
   const withSeason = (invoice: Invoice): Invoice => ({
     ...invoice,
-    season: seasons.get(invoice.clubSeasonId),
+    season: seasonsById.get(invoice.clubSeasonId),
   });
 
-  const dueInvoices = invoices
-    .filter((invoice) => (settled === 'only' || isDue(invoice)) && isShown(invoice))
-    .map(withSeason);
+  const invoicesById = new Map(invoices.map((invoice) => [invoice.stripeInvoiceId, invoice]));
+  const onlyDueInvoices = invoices.filter(isDue);
+  // Deferred payments and those in progress are listed together, even if some are due later.
+  const listedInvoices = settledFilter === 'only' ? invoices : onlyDueInvoices;
+  const dueInvoices = listedInvoices.filter(isShown).map(withSeason);
   const upcomingInvoices = invoices
     .filter((invoice) => !isDue(invoice) && isShown(invoice))
     .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp)
-    .map((invoice) => {
-      const first = byId.get(invoice.firstInstalmentInvoiceId ?? 0);
-      return { ...withSeason(invoice), ...(first && isOwed(first) && { firstInvoiceNotPaid: true }) };
-    });
-  const onlyDueInvoices = invoices.filter(isDue);
-  const accounts = new Set(dueInvoices.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
+    .map((invoice) => markUnpaidFirstInstalment(withSeason(invoice), invoicesById));
+
+  const invoicesToPay = onlyDueInvoices.filter((invoice) => isOwed(invoice) && !rules.isSettled(invoice));
+  const accountIds = new Set(dueInvoices.map((invoice) => invoice.stripeConnectedAccountId));
   return {
     clubSeasons: [...clubSeasons],
     dueInvoices,
     onlyDueInvoices,
     upcomingInvoices,
     paymentsDueCount: dueInvoices.length,
-    paymentsDueCountNotPending: onlyDueInvoices.filter((one) => isOwed(one) && !rules.isSettled(one)).length,
-    outstandingDeferredPayments: invoices.some(
-      (invoice) =>
-        (invoice.deferred ?? 0) > 0 &&
-        invoice.paidTimestamp < 1 &&
-        rules.isDeferred(invoice) &&
-        !rules.isAutoPayable(invoice),
-    ),
-    sameSellerAccounts: accounts.size === 1 && !dueInvoices.some(needsTeamChoice),
+    paymentsDueCountNotPending: invoicesToPay.length,
+    outstandingDeferredPayments: invoices.some((invoice) => isOutstandingDeferredPayment(invoice, rules)),
+    sameSellerAccounts: accountIds.size === 1 && !dueInvoices.some(needsTeamChoice),
   };
 }
 
-const needsTeamChoice = ({ userTeams, invoiceProducts: [first] }: Invoice) =>
-  !userTeams && !!first?.boughtContactLabelIds?.length;
+/** Later instalments can't be paid before the first one, so they are marked while that is unpaid. */
+function markUnpaidFirstInstalment(invoice: Invoice, invoicesById: ReadonlyMap<number, Invoice>): Invoice {
+  const firstInstalment = invoicesById.get(invoice.firstInstalmentInvoiceId ?? 0);
+  const isFirstUnpaid = !!firstInstalment && isOwed(firstInstalment);
+  return isFirstUnpaid ? { ...invoice, firstInvoiceNotPaid: true } : invoice;
+}
+
+function isOutstandingDeferredPayment(invoice: Invoice, rules: InvoiceRules): boolean {
+  const wasDeferred = (invoice.deferred ?? 0) > 0;
+  const isUnpaid = invoice.paidTimestamp < 1;
+  return wasDeferred && isUnpaid && rules.isDeferred(invoice) && !rules.isAutoPayable(invoice);
+}
+
+/** Whether the payer first has to choose the teams that they join with this payment. */
+function needsTeamChoice({ userTeams, invoiceProducts: [product] }: Invoice): boolean {
+  const joinsTeams = !!product?.boughtContactLabelIds?.length;
+  return joinsTeams && !userTeams;
+}
 
 /** Whether an event's invoice is for anybody besides the payer. */
-export const isEventInvoiceForOthers = ({ invoiceEvent, stripeInvoiceItems, userAccountId }: Invoice) =>
-  !!invoiceEvent &&
-  (stripeInvoiceItems.length > 1 || stripeInvoiceItems.some((item) => item.userAccountId !== userAccountId));
+export function isEventInvoiceForOthers(invoice: Invoice): boolean {
+  const { invoiceEvent, stripeInvoiceItems, userAccountId: payerId } = invoice;
+  const hasSeveralItems = stripeInvoiceItems.length > 1;
+  const hasItemForOther = stripeInvoiceItems.some((item) => item.userAccountId !== payerId);
+  return !!invoiceEvent && (hasSeveralItems || hasItemForOther);
+}
 
+/** The people that an event's invoice is for. Guests who aren't members only have a name. */
 export function guestsOf(
   { stripeInvoiceItems }: Invoice,
-  find: (userAccountId: number) => Contact | undefined,
+  findContact: (userAccountId: number) => Contact | undefined,
 ): PaidFor[] {
-  return stripeInvoiceItems.flatMap(({ userAccountId, notes }): PaidFor[] => {
-    const contact = userAccountId > 0 ? find(userAccountId) : undefined;
+  return stripeInvoiceItems.flatMap(({ userAccountId, notes: guestName }): PaidFor[] => {
+    const contact = userAccountId > 0 ? findContact(userAccountId) : undefined;
     if (contact) return [{ userAccountId, user: { contact }, name: '' }];
-    return notes ? [{ userAccountId, user: null, name: notes }] : [];
+    return guestName ? [{ userAccountId, user: null, name: guestName }] : [];
   });
 }
 
 /** Whether a list shows the payer of each invoice, because it may contain those of a whole family. */
 export function shouldShowPayer(
   payer: Pick<Contact, 'userAccountId' | 'dependants'>,
-  target: number | number[],
+  listedIds: number | number[],
   addressBookId: number,
 ): boolean {
-  return target !== payer.userAccountId || relativeIds(payer.dependants, addressBookId).length > 0;
+  const isOnlyForPayer = listedIds === payer.userAccountId;
+  const hasDependants = relativeIds(payer.dependants, addressBookId).length > 0;
+  return !isOnlyForPayer || hasDependants;
 }

@@ -1,38 +1,47 @@
+/** Pictures that take longer to load than this are missing in the print. */
+const MAX_LOADING_MS = 3000;
+
 /** Prints one element of the page with its styles. Ends when the user has closed the print dialog. */
 export async function printElement(element: Element, title: string): Promise<void> {
   const frame = document.createElement('iframe');
   frame.style.cssText = 'position: fixed; inline-size: 0; block-size: 0; border: 0';
   document.body.append(frame);
-  const page = frame.contentDocument;
-  const view = frame.contentWindow;
-  if (!page || !view) return frame.remove();
+  const { contentDocument: page, contentWindow: pageWindow } = frame;
+  if (!page || !pageWindow) {
+    frame.remove();
+    return;
+  }
 
   page.title = title;
-  page.documentElement.className = document.documentElement.className;
-  page.documentElement.style.cssText = document.documentElement.style.cssText;
-  const looks = document.querySelectorAll('style, link[rel="stylesheet"]');
-  page.head.append(...[...looks].map((look) => page.importNode(look, true)));
+  copyStyles(page);
   const copy = page.importNode(element, true);
   // Shadows aren't printed.
   copy.setAttribute('style', 'box-shadow: none');
   page.body.append(copy);
   page.body.style.cssText = 'overflow: visible; position: static; block-size: auto; background: white';
-  const pending = [
-    ...page.querySelectorAll<HTMLLinkElement>('link'),
-    ...[...page.images].filter(({ complete }) => !complete),
-  ];
-  await Promise.all(
-    pending.map(
-      (part) =>
-        new Promise<unknown>((done) => {
-          part.addEventListener('load', done);
-          part.addEventListener('error', done);
-          // Doesn't wait any longer for pictures that can't be loaded.
-          setTimeout(done, 3000);
-        }),
-    ),
-  );
+
+  const styleSheets = [...page.querySelectorAll<HTMLLinkElement>('link')];
+  const pendingImages = [...page.images].filter((image) => !image.complete);
+  await Promise.all([...styleSheets, ...pendingImages].map(waitUntilLoaded));
   await page.fonts.ready;
-  view.print();
+  pageWindow.print();
   frame.remove();
+}
+
+/** Copies the styles of the app to another document. */
+function copyStyles(page: Document): void {
+  const appRoot = document.documentElement;
+  page.documentElement.className = appRoot.className;
+  page.documentElement.style.cssText = appRoot.style.cssText;
+  const styleElements = [...document.querySelectorAll('style, link[rel="stylesheet"]')];
+  page.head.append(...styleElements.map((styleElement) => page.importNode(styleElement, true)));
+}
+
+/** Waits for a style sheet or a picture. Stops waiting if it can't be loaded, or takes too long. */
+function waitUntilLoaded(element: HTMLElement): Promise<unknown> {
+  return new Promise<unknown>((resolve) => {
+    element.addEventListener('load', resolve);
+    element.addEventListener('error', resolve);
+    setTimeout(resolve, MAX_LOADING_MS);
+  });
 }

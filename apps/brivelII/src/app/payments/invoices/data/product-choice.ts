@@ -11,16 +11,19 @@ import { isFor, withLabelsAbove } from '../../products/data/offered-products';
 export function productsForEvent(
   products: readonly Product[],
   productTypeId: number,
-  { contactLabelIds, stripeProductIds = [] }: Partial<EventFixture>,
+  event: Partial<EventFixture>,
   labels: readonly ContactLabel[],
 ): Product[] {
-  const teams = contactLabelIds && withLabelsAbove(contactLabelIds, labels);
-  const kinds = productTypeId === ProductType.Ticket ? [productTypeId, ProductType.Pass] : [productTypeId];
+  const { contactLabelIds, stripeProductIds = [] } = event;
+  const teamAndSectionIds = contactLabelIds && withLabelsAbove(contactLabelIds, labels);
+  const isForEvent = (product: Product) => {
+    const isForItsTeams = !teamAndSectionIds || isFor(product, teamAndSectionIds);
+    return isForItsTeams || stripeProductIds.includes(product.stripeProductId);
+  };
+  // Passes can be used instead of tickets.
+  const isTicket = productTypeId === ProductType.Ticket;
+  const productTypeIds = isTicket ? [productTypeId, ProductType.Pass] : [productTypeId];
   return products
-    .filter(
-      (product) =>
-        kinds.includes(product.stripeProductTypeId) &&
-        (!teams || isFor(product, teams) || stripeProductIds.includes(product.stripeProductId)),
-    )
+    .filter((product) => productTypeIds.includes(product.stripeProductTypeId) && isForEvent(product))
     .sort((a, b) => a.stripeProductTypeId - b.stripeProductTypeId);
 }

@@ -8,14 +8,15 @@ import type { Refusal } from './refusals';
 export type FeeKind =
   'matchFee' | 'social' | 'training' | 'fine' | 'memberships' | 'passes' | 'fixed' | 'donation';
 
+/** A shortcut for charging members with one type of fee, or for reviewing its payments. */
 export interface QuickLink {
   kind: FeeKind;
   icon: string;
-  /** The type of product that the club needs for this. Match fees don't always need one. */
+  /** The club has to sell this type of product. Match fees don't always need one. */
   productType: ProductType;
   /** The reason that is shown if the club has no such product, or if only administrators can see its payments. */
   refusal: Refusal;
-  /** Whether only administrators can use this entry, and not the managers of teams. */
+  /** Whether only administrators can use this shortcut, and not the managers of teams. */
   onlyAdministrators?: boolean;
 }
 
@@ -72,37 +73,49 @@ export const quickLinks: QuickLink[] = [
   },
 ];
 
+/** The rights that decide which shortcuts somebody can use. */
 export interface QuickLinkRights {
   isManager: boolean;
   isAdministrator: boolean;
 }
 
-/** Returns the reason why somebody can't use an entry, or undefined if they can. */
+/** Returns the reason why somebody can't use a shortcut, or undefined if they can. */
 export function refusalReason(
-  { productType, refusal, onlyAdministrators }: QuickLink,
-  wish: 'review' | 'charge',
-  productTypes: ReadonlySet<number>,
+  quickLink: QuickLink,
+  purpose: 'review' | 'charge',
+  soldProductTypes: ReadonlySet<number>,
   { isManager, isAdministrator }: QuickLinkRights,
 ): Refusal | undefined {
-  if (!(onlyAdministrators ? isAdministrator : isManager)) return 'product-user';
-  if (!productTypes.has(productType)) return refusal;
-  return wish === 'review' && !isAdministrator ? refusal : undefined;
+  const hasRequiredRole = quickLink.onlyAdministrators ? isAdministrator : isManager;
+  if (!hasRequiredRole) return 'product-user';
+
+  const isSold = soldProductTypes.has(quickLink.productType);
+  const canReview = purpose !== 'review' || isAdministrator;
+  return isSold && canReview ? undefined : quickLink.refusal;
 }
 
+/** Why the user chooses an event: to charge its members, or to write a match report. */
 export type EventPurpose = 'fine' | 'ticket' | 'matchFee' | 'matchReport';
 
-/** Tickets are mostly sold before an event. Everything else is done after it. */
+/** Tickets can be sold for events that begin within this time. */
 const TICKET_PERIOD_MS = 14 * DAY_MS;
+/** Everything else is done after an event, but not later than this. */
 export const MAX_EVENT_AGE_MS = 28 * DAY_MS;
 
+/** Whether the user can choose this event for the purpose. */
 export function isEventFor(
   event: Pick<EventFixture, 'startDate' | 'matchTime' | 'eventType'>,
   purpose: EventPurpose,
   now = Date.now(),
 ): boolean {
-  const { startDate, eventType } = event;
-  if (purpose === 'ticket')
-    return eventType !== 'Fixture' && isUpcoming(event, now) && startDate < now + TICKET_PERIOD_MS;
-  if (purpose !== 'fine' && eventType !== 'Fixture') return false;
-  return startDate < now && startDate > now - MAX_EVENT_AGE_MS;
+  const { startDate } = event;
+  const isMatch = event.eventType === 'Fixture';
+  if (purpose === 'ticket') {
+    const isSoon = isUpcoming(event, now) && startDate < now + TICKET_PERIOD_MS;
+    return isSoon && !isMatch;
+  }
+
+  const wasRecently = startDate < now && startDate > now - MAX_EVENT_AGE_MS;
+  const canBeAnyEvent = purpose === 'fine';
+  return wasRecently && (isMatch || canBeAnyEvent);
 }

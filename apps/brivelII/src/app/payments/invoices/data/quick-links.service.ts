@@ -34,8 +34,8 @@ export class QuickLinksService {
   /** Whether the home page shows the shortcuts. They are for managers and treasurers with access to payments. */
   readonly buttonPermission: Observable<boolean> = inject(RightsService).rightsChanges.pipe(
     map(({ isManager, canManagePayments, canManageSectionPayments, noPayments, kestroOnly }) => {
-      const charges = isManager || canManagePayments || canManageSectionPayments;
-      return charges && !noPayments && !kestroOnly;
+      const canCharge = isManager || canManagePayments || canManageSectionPayments;
+      return canCharge && !noPayments && !kestroOnly;
     }),
     distinctUntilChanged(),
   );
@@ -43,9 +43,13 @@ export class QuickLinksService {
   /** Whether the shortcuts open by themselves. That happens once, on an administrator's first day. */
   async openDayOne(): Promise<boolean> {
     const member = await firstDefinedValue(this.account.member);
-    const isOffered = this.rights().clubAdmin && (await firstDefinedValue(this.buttonPermission));
-    if (!isOffered || Date.now() - (member.address?.createdTimestamp ?? 0) > DAY_MS) return false;
-    return (await firstDefinedValue(this.userActions.hasAction('openedQuickLinksDayOne'))) === false;
+    const isPermitted = this.rights().clubAdmin && (await firstDefinedValue(this.buttonPermission));
+    const joinedAt = member.address?.createdTimestamp ?? 0;
+    const isFirstDay = Date.now() - joinedAt <= DAY_MS;
+    if (!isPermitted || !isFirstDay) return false;
+
+    const wasOpened = await firstDefinedValue(this.userActions.hasAction('openedQuickLinksDayOne'));
+    return wasOpened === false;
   }
 
   /** Opens the shortcuts. With a type of product, it directly shows the products that can be sold. */
@@ -60,11 +64,15 @@ export class QuickLinksService {
 
   /** Lets the user choose an event. If they have several teams, they first choose a team. */
   async chooseEvent(stack: IonNav, purpose: EventPurpose): Promise<void> {
-    const userTeams = await (purpose === 'fine' ? this.getTeamsToCharge() : this.getManagedTeams());
-    const [myTeam, another] = userTeams;
-    if (!myTeam) return this.toasts.presentToast('chooseTeam.none');
-    if (!another) return void (await stack.push(await eventSelector(), { myTeam, purpose }));
-    await stack.push(await teamChooser(), { userTeams, purpose, showSearch: true });
+    const teams = await (purpose === 'fine' ? this.getTeamsToCharge() : this.getManagedTeams());
+    const [firstTeam] = teams;
+    if (!firstTeam) {
+      await this.toasts.presentToast('chooseTeam.none');
+    } else if (teams.length === 1) {
+      await stack.push(await eventSelector(), { myTeam: firstTeam, purpose });
+    } else {
+      await stack.push(await teamChooser(), { userTeams: teams, purpose, showSearch: true });
+    }
   }
 
   /**
@@ -73,8 +81,13 @@ export class QuickLinksService {
    */
   async writeReport(stack: IonNav): Promise<void> {
     const currentClub = this.account.clubService.getCurrentClub();
-    if (reportsOn(currentClub)) return this.chooseEvent(stack, 'matchReport');
-    await stack.push(await activateReports(), {
+    if (reportsOn(currentClub)) {
+      await this.chooseEvent(stack, 'matchReport');
+      return;
+    }
+
+    const activationPage = await activateReports();
+    await stack.push(activationPage, {
       currentClub,
       currentUser: this.account.getCurrentUser(),
       navId: 'quickLinksNav',
@@ -84,27 +97,34 @@ export class QuickLinksService {
 
   /** The teams whose members the user can fine. A section's treasurer can do this without managing the teams. */
   private async getTeamsToCharge(): Promise<ContactLabel[]> {
-    const teams = await this.getManagedTeams(true);
-    const charged = new Set(this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId));
-    return teams.filter(({ contactLabelId }) => charged.has(contactLabelId));
+    const seesAll = true;
+    const teams = await this.getManagedTeams(seesAll);
+    const chargeableIds = new Set(
+      this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId),
+    );
+    return teams.filter(({ contactLabelId }) => chargeableIds.has(contactLabelId));
   }
 
   /** The teams that the user manages. Administrators get all of them. */
   private async getManagedTeams(seesAll = this.rights().clubAdmin): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
-    const managed = await firstDefinedValue(
+    const labels = await firstDefinedValue(
       this.labels.getTeamsIManage(addressLabels, false, undefined, seesAll),
     );
-    return managed.filter((label) => label.displayTeam && isInCurrentSeason(label));
+    return labels.filter((label) => label.displayTeam && isInCurrentSeason(label));
   }
 
   /**
    * Explains why something isn't possible, and what the user can do instead. Returns true if they have created the
    * missing product.
    */
-  async noAccess(kind: Refusal, title = '', isSold = false): Promise<boolean> {
-    const refused = { ...createRefusal(kind, title, this.rights().canManagePayments), isProductSold: isSold };
-    if ((await this.modals.open(sorryPage, { refused }, bottomSheet)) !== 'product') return false;
-    return !!(await this.modals.open(productEditor, { productInput: refused.product }, sidePanel));
+  async noAccess(refusal: Refusal, title = '', isProductSold = false): Promise<boolean> {
+    const { canManagePayments } = this.rights();
+    const refused = { ...createRefusal(refusal, title, canManagePayments), isProductSold };
+    const answer = await this.modals.open(sorryPage, { refused }, bottomSheet);
+    if (answer !== 'product') return false;
+
+    const newProduct = await this.modals.open(productEditor, { productInput: refused.product }, sidePanel);
+    return !!newProduct;
   }
 }

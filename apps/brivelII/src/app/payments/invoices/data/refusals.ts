@@ -27,17 +27,19 @@ export interface RefusalDetails {
   isProductSold?: boolean;
 }
 
-/** Returns the key of the explanation. */
+/** Returns the key of the text that explains why something isn't possible. */
 export function explanationKey(
   { kind, product, isProductSold }: RefusalDetails,
   isManager: boolean,
 ): 'missing' | 'user' | 'administrator' | 'review' | 'manager' {
-  if (product) return 'missing';
+  const canCreateProduct = !!product;
+  if (canCreateProduct) return 'missing';
   if (kind === 'manager-create') return 'administrator';
   if (kind === 'product-user') return isManager ? 'administrator' : 'user';
   return isProductSold ? 'review' : 'manager';
 }
 
+/** The products that a treasurer can create to solve the problem. */
 const missingProducts: Partial<Record<Refusal, ProductInput>> = {
   'donations-admin': 'donation',
   'tickets-admin': 'ticket',

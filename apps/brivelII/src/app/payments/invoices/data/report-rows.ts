@@ -27,8 +27,9 @@ export interface DailySubTotal {
   totalVatAmount: number;
   invoicePaidCount: number;
   expected: number;
-  /** The parts that no provider pays out: money collected by hand, credits, and refunds. */
+  /** What members have paid in cash, by bank transfer or at a card terminal. No payment provider pays this out. */
   byHand: number;
+  /** What was settled by credits. No payment provider pays this out. */
   credits: number;
   refunds: number;
 }
@@ -56,28 +57,36 @@ export interface ReportFilter {
   payment: PaymentFilter;
   /** The account with the payment provider. It only applies together with the filter for that provider. */
   accountId?: number;
-  /** Either certain products or types of products, but never both. */
+  /** Either certain products or certain types of products are selected, but never both. */
   products: readonly Product[];
   productTypeIds: readonly number[];
 }
 
 /** Applies the filter. For refunds, all other filters are ignored. */
-export function filteredInvoices<One extends Invoice>(invoices: readonly One[], filter: ReportFilter): One[] {
-  const { payment, accountId, products, productTypeIds } = filter;
-  if (payment === 'refunded') return invoices.filter(matchesPaymentFilter.refunded);
-  const ids = new Set(products.flatMap(soldIds));
-  return invoices.filter((invoice) => {
-    const kinds = productTypeIdsOf(invoice);
-    const account = payment === 'stripe' ? invoice.stripeConnectedAccountId : invoice.goCardlessAccountId;
-    const isOfAccount =
-      !accountId || (payment !== 'stripe' && payment !== 'goCardless') || account === accountId;
-    return (
-      matchesPaymentFilter[payment](invoice) &&
-      isOfAccount &&
-      (!ids.size || productIdsOf(invoice).some((id) => ids.has(id))) &&
-      (!productTypeIds.length || kinds.some((kind) => productTypeIds.includes(kind)))
-    );
-  });
+export function filteredInvoices<Row extends Invoice>(invoices: readonly Row[], filter: ReportFilter): Row[] {
+  const matchesPayment = matchesPaymentFilter[filter.payment];
+  if (filter.payment === 'refunded') return invoices.filter(matchesPayment);
+
+  const selectedProductIds = new Set(filter.products.flatMap(soldIds));
+  const matchesProduct = (invoice: Row) =>
+    !selectedProductIds.size || productIdsOf(invoice).some((id) => selectedProductIds.has(id));
+  const matchesProductType = (invoice: Row) =>
+    !filter.productTypeIds.length ||
+    productTypeIdsOf(invoice).some((id) => filter.productTypeIds.includes(id));
+  return invoices.filter(
+    (invoice) =>
+      matchesPayment(invoice) &&
+      matchesAccount(invoice, filter) &&
+      matchesProduct(invoice) &&
+      matchesProductType(invoice),
+  );
+}
+
+function matchesAccount(invoice: Invoice, { payment, accountId }: ReportFilter): boolean {
+  if (!accountId) return true;
+  if (payment === 'stripe') return invoice.stripeConnectedAccountId === accountId;
+  if (payment === 'goCardless') return invoice.goCardlessAccountId === accountId;
+  return true;
 }
 
 export interface ReportTotals {
@@ -92,46 +101,62 @@ export interface ReportTotals {
   totalStripeFee: number;
   totalBrivelFees: number;
   totalVat: number;
-  /** The deferred payments. Collecting several from the same person at once saves fees. */
-  deferred?: { total: number; invoices: number; saving: number };
+  deferred?: DeferredTotals;
 }
+
+interface DeferredTotals {
+  total: number;
+  /** The number of deferred payments. */
+  invoices: number;
+  /** The fees that the club saves by collecting several payments from the same person at once. */
+  saving: number;
+}
+
+/** The fee in pence or cents that is saved for each payment that is collected together with another one. */
+const FEE_PER_COLLECTION = 20;
+
+const MANUAL_PAYMENT_TYPES = ['CASH', 'BACS', 'POS'];
 
 export function reportTotals(
   invoices: readonly Invoice[],
   isDeferred: (invoice: Invoice) => boolean,
 ): ReportTotals {
   // If money was moved to another invoice, it is only counted there.
-  const asked = invoices.filter((invoice) => invoice.paymentType !== 'CREDIT' && !invoice.isMoved);
-  const paid = asked.filter((invoice) => isPaid(invoice) && invoice.paidTimestamp > 0);
-  const refunded = asked.filter(isRefunded);
-  const back = invoices.filter(isRefundedOrMoved);
-  const sum = (some: readonly Invoice[], of: (invoice: Invoice) => number | undefined) =>
-    sumAmounts(some.map((invoice) => of(invoice) ?? 0));
-  // Fees aren't returned for refunds.
-  const stripeFee = sum([...paid, ...back], (invoice) => invoice.stripeFee);
-  const brivelFee = sum([...paid, ...back], (invoice) => invoice.brivelFee);
-  const late = asked.filter(
-    (invoice) => !['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && isDeferred(invoice),
+  const chargedInvoices = invoices.filter((invoice) => invoice.paymentType !== 'CREDIT' && !invoice.isMoved);
+  const paidInvoices = chargedInvoices.filter((invoice) => isPaid(invoice) && invoice.paidTimestamp > 0);
+  const refundedInvoices = chargedInvoices.filter(isRefunded);
+  const deferredInvoices = chargedInvoices.filter(
+    (invoice) => !MANUAL_PAYMENT_TYPES.includes(invoice.paymentType ?? '') && isDeferred(invoice),
   );
-  const payers = new Set(late.map(({ deferredById }) => deferredById));
-  return {
-    totalCount: sum(asked, chargedAmount),
+  // Fees aren't returned when an invoice is refunded or its money is moved.
+  const invoicesWithFees = [...paidInvoices, ...invoices.filter(isRefundedOrMoved)];
+  const stripeFees = sumAmounts(invoicesWithFees.map(({ stripeFee = 0 }) => stripeFee));
+  const brivelFees = sumAmounts(invoicesWithFees.map(({ brivelFee = 0 }) => brivelFee));
+  const totals: ReportTotals = {
+    totalCount: sumAmounts(chargedInvoices.map(chargedAmount)),
     invoiceCount: invoices.length,
-    totalPaidCount: sum(paid, chargedAmount),
-    invoicePaidCount: paid.length,
-    refundedTotal: sum(refunded, chargedAmount),
-    transFee: sumAmounts([stripeFee, brivelFee]),
-    moneyReceived: sum([...paid, ...back], netAmountOf),
-    totalStripeFee: stripeFee,
-    totalBrivelFees: brivelFee,
+    totalPaidCount: sumAmounts(paidInvoices.map(chargedAmount)),
+    invoicePaidCount: paidInvoices.length,
+    refundedTotal: sumAmounts(refundedInvoices.map(chargedAmount)),
+    transFee: sumAmounts([stripeFees, brivelFees]),
+    moneyReceived: sumAmounts(invoicesWithFees.map(netAmountOf)),
+    totalStripeFee: stripeFees,
+    totalBrivelFees: brivelFees,
     totalVat: sumAmounts(invoices.map(vatOwedFor)),
-    ...(late.length && {
-      deferred: {
-        total: sum(late, ({ amount }) => amount),
-        invoices: late.length,
-        saving: fromMinorUnits(20 * (late.length - payers.size)),
-      },
-    }),
+  };
+  if (deferredInvoices.length) {
+    totals.deferred = deferredTotals(deferredInvoices);
+  }
+  return totals;
+}
+
+function deferredTotals(deferredInvoices: Invoice[]): DeferredTotals {
+  const payerIds = new Set(deferredInvoices.map(({ deferredById }) => deferredById));
+  const savedCollections = deferredInvoices.length - payerIds.size;
+  return {
+    total: sumAmounts(deferredInvoices.map(({ amount }) => amount)),
+    invoices: deferredInvoices.length,
+    saving: fromMinorUnits(FEE_PER_COLLECTION * savedCollections),
   };
 }
 
@@ -153,71 +178,94 @@ export interface ProductTypeTotals {
  */
 export function totalsByProductType(invoices: readonly Invoice[]): ProductTypeTotals[] {
   const groups = new Map<string, Invoice[]>();
-  for (const invoice of invoices) {
-    const kinds = productTypeIdsOf(invoice);
-    const isCounted = isPaymentReceived(invoice) || (isRefundedOrMoved(invoice) && netAmountOf(invoice) < 0);
-    if (kinds.length !== 1 || !isCounted || invoice.paidTimestamp < 1) continue;
-    const key = [kinds[0], invoice.clubSeasonId, ticketEventType(invoice)].join();
+  for (const invoice of invoices.filter(countsForProductType)) {
+    const [productTypeId] = productTypeIdsOf(invoice);
+    const key = [productTypeId, invoice.clubSeasonId, ticketEventType(invoice)].join();
     groups.set(key, [...(groups.get(key) ?? []), invoice]);
   }
-  const totals = [...groups.values()].map((some): ProductTypeTotals => {
-    const [first] = some as [Invoice];
-    const eventType = ticketEventType(first);
-    const kept = some.filter(isPaymentReceived);
-    return {
-      stripeProductTypeId: productTypeIdsOf(first)[0] ?? 0,
-      clubSeasonId: first.clubSeasonId,
-      ...(eventType && { eventType }),
-      items: kept.length,
-      amount: sumAmounts(kept.map(chargedAmount)),
-      fee: sumAmounts(some.flatMap(({ stripeFee = 0, brivelFee = 0 }) => [stripeFee, brivelFee])),
-      net: sumAmounts(some.map(netAmountOf)),
-    };
-  });
-  return totals.sort((one, other) => other.amount - one.amount);
+  const totals = [...groups.values()].map(productTypeTotals);
+  return totals.sort((a, b) => b.amount - a.amount);
+}
+
+/** Whether an invoice for a single type of product was paid, or was refunded and has cost the club a fee. */
+function countsForProductType(invoice: Invoice): boolean {
+  const hasSingleType = productTypeIdsOf(invoice).length === 1;
+  const wasEverPaid = invoice.paidTimestamp >= 1;
+  const hasCostFee = isRefundedOrMoved(invoice) && netAmountOf(invoice) < 0;
+  return hasSingleType && wasEverPaid && (isPaymentReceived(invoice) || hasCostFee);
+}
+
+/** Adds up invoices for the same type of product, season and type of event. */
+function productTypeTotals(invoices: Invoice[]): ProductTypeTotals {
+  const firstInvoice = invoices[0]!;
+  const eventType = ticketEventType(firstInvoice);
+  const receivedInvoices = invoices.filter((invoice) => isPaymentReceived(invoice));
+  const fees = invoices.flatMap(({ stripeFee = 0, brivelFee = 0 }) => [stripeFee, brivelFee]);
+  return {
+    stripeProductTypeId: productTypeIdsOf(firstInvoice)[0] ?? 0,
+    clubSeasonId: firstInvoice.clubSeasonId,
+    ...(eventType && { eventType }),
+    items: receivedInvoices.length,
+    amount: sumAmounts(receivedInvoices.map(chargedAmount)),
+    fee: sumAmounts(fees),
+    net: sumAmounts(invoices.map(netAmountOf)),
+  };
 }
 
 /** The types of products in an invoice. A part payment counts as the product that it pays for. */
-const productTypeIdsOf = ({ invoiceProducts, creditedTypeId }: Invoice) => [
-  ...new Set(invoiceProducts.map(({ stripeProductTypeId }) => creditedTypeId ?? stripeProductTypeId)),
-];
-const productIdsOf = ({ invoiceProducts, creditedProductId }: Invoice) =>
-  invoiceProducts.map(({ stripeProductId }) => creditedProductId ?? stripeProductId);
-const ticketEventType = (invoice: Invoice) =>
-  productTypeIdsOf(invoice)[0] === ProductType.Ticket ? invoice.invoiceEvent?.eventType : undefined;
+function productTypeIdsOf({ invoiceProducts, creditedTypeId }: Invoice): number[] {
+  const ids = invoiceProducts.map((product) => creditedTypeId ?? product.stripeProductTypeId);
+  return [...new Set(ids)];
+}
+
+function productIdsOf({ invoiceProducts, creditedProductId }: Invoice): number[] {
+  return invoiceProducts.map((product) => creditedProductId ?? product.stripeProductId);
+}
+
+/** The type of the event for which the invoice contains a ticket. */
+function ticketEventType(invoice: Invoice): EventType | undefined {
+  const isForTicket = productTypeIdsOf(invoice)[0] === ProductType.Ticket;
+  return isForTicket ? invoice.invoiceEvent?.eventType : undefined;
+}
 
 /** Whether the member has left the club or hasn't been accepted yet. Treasurers can't see such people. */
-export const isForHiddenMember = ({ eventFixtureId, contact }: ReportInvoice): boolean =>
-  eventFixtureId < 1 && (!contact || isDeletedMember(contact));
+export function isForHiddenMember({ eventFixtureId, contact }: ReportInvoice): boolean {
+  const isForEvent = eventFixtureId >= 1;
+  const isHidden = !contact || isDeletedMember(contact);
+  return isHidden && !isForEvent;
+}
 
 export type ReportSort =
   'fullName' | 'productTitle' | 'paidDate' | 'refundedDate' | 'dueDate' | 'createdDate';
 
 const collator = new Intl.Collator();
 
+/** The columns with dates, and the time by which the report is sorted. */
+const sortTimes: Partial<Record<ReportSort, (invoice: Invoice) => number>> = {
+  paidDate: ({ paidTimestamp }) => paidTimestamp,
+  refundedDate: ({ refundedTimestamp }) => refundedTimestamp,
+  dueDate: ({ paymentDueTimestamp }) => paymentDueTimestamp,
+  createdDate: ({ createdTimestamp }) => createdTimestamp,
+};
+
 /** Sorts the report. Names can be sorted in both directions, but dates always begin with the earliest. */
 export function sortedReport(
   invoices: readonly ReportInvoice[],
-  key: ReportSort,
+  sortKey: ReportSort,
   direction: 1 | -1,
 ): ReportInvoice[] {
-  const time: Partial<Record<ReportSort, (invoice: Invoice) => number>> = {
-    paidDate: ({ paidTimestamp }) => paidTimestamp,
-    refundedDate: ({ refundedTimestamp }) => refundedTimestamp,
-    dueDate: ({ paymentDueTimestamp }) => paymentDueTimestamp,
-    createdDate: ({ createdTimestamp }) => createdTimestamp,
+  const sortTimeOf = sortTimes[sortKey];
+  if (sortTimeOf) return [...invoices].sort((a, b) => sortTimeOf(a) - sortTimeOf(b));
+
+  const sortTextOf = ({ contact, productTitle }: ReportInvoice) => {
+    if (sortKey === 'productTitle') return productTitle;
+    return contact?.lastName ? `${contact.lastName} ${contact.firstName}` : '';
   };
-  const of = time[key];
-  if (of) return [...invoices].sort((a, b) => of(a) - of(b));
-  const text = ({ contact, productTitle }: ReportInvoice) =>
-    key === 'productTitle'
-      ? productTitle
-      : contact?.lastName
-        ? `${contact.lastName} ${contact.firstName}`
-        : '';
-  return [...invoices].sort(
-    (a, b) => direction * (Number(!text(a)) - Number(!text(b)) || collator.compare(text(a), text(b))),
-  );
+  return [...invoices].sort((a, b) => {
+    const [textA, textB] = [sortTextOf(a), sortTextOf(b)];
+    const emptyTextsLast = Number(!textA) - Number(!textB);
+    return direction * (emptyTextsLast || collator.compare(textA, textB));
+  });
 }
 
 /** The club's own accounting reference for the products or, if there is none, the payment provider's id. */
@@ -225,33 +273,44 @@ export function accountsReferenceOf(
   { invoiceProducts, stripeTransactionId = '' }: Invoice,
   products: readonly Product[],
 ): string {
-  const noted = invoiceProducts.flatMap(({ stripeProductId: id }) => {
-    const product = products.find((one) => soldIds(one).includes(id));
-    const option = product?.concessionaryProducts.find(({ stripeProductId }) => stripeProductId === id);
-    return option?.accountsReference || product?.accountsReference || [];
+  const references = invoiceProducts.flatMap(({ stripeProductId }) => {
+    const product = products.find((other) => soldIds(other).includes(stripeProductId));
+    const concession = product?.concessionaryProducts.find((row) => row.stripeProductId === stripeProductId);
+    return concession?.accountsReference || product?.accountsReference || [];
   });
-  return [...new Set(noted)].join(', ') || stripeTransactionId;
+  return [...new Set(references)].join(', ') || stripeTransactionId;
 }
 
 /** Whether the money has left the invoice, because it was refunded or moved to another one. */
-const isRefundedOrMoved = ({ refundedTimestamp }: Invoice) => refundedTimestamp > -1;
+const isRefundedOrMoved = (invoice: Invoice) => invoice.refundedTimestamp > -1;
 const isRefunded = (invoice: Invoice) => isRefundedOrMoved(invoice) && !invoice.isMoved;
 const isCreditNote = (invoice: Invoice) => invoice.paymentType === 'CREDIT' && !isRefunded(invoice);
-const isCollectedByHand = (invoice: Invoice) =>
-  ['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && !isRefundedOrMoved(invoice);
+
+/** Whether a payment was made in cash, by bank transfer or at a card terminal. */
+function isCollectedByHand(invoice: Invoice): boolean {
+  return MANUAL_PAYMENT_TYPES.includes(invoice.paymentType ?? '') && !isRefundedOrMoved(invoice);
+}
 
 /** The amount that the club keeps. For refunds this is negative, because fees aren't returned. */
-export const netAmountOf = (invoice: Invoice): number =>
-  isRefundedOrMoved(invoice)
-    ? -sumAmounts([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0])
-    : (invoice.clubIncome ?? 0);
+export function netAmountOf(invoice: Invoice): number {
+  if (!isRefundedOrMoved(invoice)) return invoice.clubIncome ?? 0;
+
+  const fees = sumAmounts([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0]);
+  return -fees;
+}
 
 /** The VAT that the club owes for an invoice. Credits and refunds reduce it. */
 export function vatOwedFor(invoice: Invoice): number {
   const { paymentType, invoiceProducts, amount, amountVat = 0 } = invoice;
-  if (paymentType === 'CREDIT') return -fromMinorUnits(toMinorUnits((invoiceProducts[0]?.vat ?? 0) * amount));
+  if (paymentType === 'CREDIT') {
+    const vatRate = invoiceProducts[0]?.vat ?? 0;
+    const creditedVat = fromMinorUnits(toMinorUnits(vatRate * amount));
+    return -creditedVat;
+  }
   if (isRefundedOrMoved(invoice)) return -amountVat;
-  return isPaid(invoice) && invoice.paidTimestamp > 0 ? amountVat : 0;
+
+  const wasPaid = isPaid(invoice) && invoice.paidTimestamp > 0;
+  return wasPaid ? amountVat : 0;
 }
 
 /**
@@ -264,6 +323,7 @@ export function spreadsheetAmounts(row: ReportRow): { amount: number; credits: n
     return { amount: sumAmounts([totalAmount, -credits]), credits: -credits, refunds: -refunds };
   }
   if (row.isMoved) return { amount: 0, credits: 0, refunds: 0 };
+
   const amount = chargedAmount(row);
   if (row.paymentType === 'CREDIT') return { amount: 0, credits: -amount, refunds: 0 };
   return { amount, credits: 0, refunds: isRefunded(row) ? -amount : 0 };
@@ -272,6 +332,9 @@ export function spreadsheetAmounts(row: ReportRow): { amount: number; credits: n
 /** How many days a payment provider needs for a payout: a week, or three business days. */
 export type PayoutDays = 7 | 3;
 
+/** The time between a subtotal and the end of its day. */
+const SUBTOTAL_OFFSET_MS = 10_000;
+
 /** Returns a total for each day with payments, except the last day of the range. */
 export function dailySubTotals(
   invoices: readonly ReportInvoice[],
@@ -279,33 +342,43 @@ export function dailySubTotals(
   payoutDays: PayoutDays,
   dates: Pick<DateTimeService, 'fromMillis'>,
 ): DailySubTotal[] {
-  const paid = invoices.filter(({ contact, paidTimestamp }) => contact && paidTimestamp > 0);
-  const last = dates.fromMillis(endDate).startOf('day');
+  const paidInvoices = invoices.filter(({ contact, paidTimestamp }) => contact && paidTimestamp > 0);
+  const lastDay = dates.fromMillis(endDate).startOf('day');
   const subTotals: DailySubTotal[] = [];
-  for (let day = dates.fromMillis(startDate).startOf('day'); day < last;) {
+  let day = dates.fromMillis(startDate).startOf('day');
+  while (day < lastDay) {
     // Payments from a weekend are paid out together with Monday's.
-    const end = day.plus({ days: payoutDays === 3 && day.weekday > 5 ? 3 : 1 });
-    const some = paid.filter(
-      ({ paidTimestamp }) => paidTimestamp >= day.toMillis() && paidTimestamp < end.toMillis(),
+    const isWeekend = day.weekday > 5;
+    const joinsMonday = isWeekend && payoutDays === 3;
+    const periodStart = day.toMillis();
+    const nextDay = day.plus({ days: joinsMonday ? 3 : 1 });
+    const periodEnd = nextDay.toMillis();
+    const invoicesOfPeriod = paidInvoices.filter(
+      ({ paidTimestamp }) => paidTimestamp >= periodStart && paidTimestamp < periodEnd,
     );
-    if (some.length) {
-      const sum = (of: (invoice: Invoice) => number | undefined) =>
-        sumAmounts(some.map((invoice) => of(invoice) ?? 0));
-      subTotals.push({
-        paidTimestamp: end.toMillis() - 10_000,
-        totalAmount: sum((invoice) => (invoice.isMoved ? 0 : chargedAmount(invoice))),
-        totalClubIncome: sum(({ clubIncome }) => clubIncome),
-        totalBrivelFees: sum(({ brivelFee }) => brivelFee),
-        totalStripeFee: sum(({ stripeFee }) => stripeFee),
-        totalVatAmount: sum(({ amountVat }) => amountVat),
-        invoicePaidCount: some.filter(({ isMoved }) => !isMoved).length,
-        byHand: sumAmounts(some.filter(isCollectedByHand).map(chargedAmount)),
-        credits: sumAmounts(some.filter(isCreditNote).map(chargedAmount)),
-        refunds: sumAmounts(some.filter(isRefunded).map(chargedAmount)),
-        expected: end.plus({ days: payoutDays - 1 }).toMillis(),
-      });
+    if (invoicesOfPeriod.length) {
+      const payoutTime = nextDay.plus({ days: payoutDays - 1 }).toMillis();
+      subTotals.push(createSubTotal(invoicesOfPeriod, periodEnd, payoutTime));
     }
-    day = end;
+    day = nextDay;
   }
   return subTotals;
+}
+
+function createSubTotal(invoices: ReportInvoice[], periodEnd: number, payoutTime: number): DailySubTotal {
+  // If money was moved to another invoice, it is only counted there.
+  const chargedInvoices = invoices.filter(({ isMoved }) => !isMoved);
+  return {
+    paidTimestamp: periodEnd - SUBTOTAL_OFFSET_MS,
+    totalAmount: sumAmounts(chargedInvoices.map(chargedAmount)),
+    totalClubIncome: sumAmounts(invoices.map(({ clubIncome = 0 }) => clubIncome)),
+    totalBrivelFees: sumAmounts(invoices.map(({ brivelFee = 0 }) => brivelFee)),
+    totalStripeFee: sumAmounts(invoices.map(({ stripeFee = 0 }) => stripeFee)),
+    totalVatAmount: sumAmounts(invoices.map(({ amountVat = 0 }) => amountVat)),
+    invoicePaidCount: chargedInvoices.length,
+    byHand: sumAmounts(invoices.filter(isCollectedByHand).map(chargedAmount)),
+    credits: sumAmounts(invoices.filter(isCreditNote).map(chargedAmount)),
+    refunds: sumAmounts(invoices.filter(isRefunded).map(chargedAmount)),
+    expected: payoutTime,
+  };
 }

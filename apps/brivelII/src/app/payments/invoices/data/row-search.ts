@@ -11,28 +11,31 @@ export function searchRows<Row>(
   rows: readonly Row[],
   tags: readonly string[],
   textOf: (row: Row) => string,
-  words: SearchKeywords<Row> = {},
+  keywords: SearchKeywords<Row> = {},
 ): Row[] {
-  const tests = tags
-    .filter((tag) => tag.replace('!', '').trim())
-    .map((tag) => createTagTest(tag, textOf, words));
-  return tests.length ? rows.filter((row) => tests.every((test) => test(row))) : [...rows];
+  const nonEmptyTags = tags.filter((tag) => tag.replace('!', '').trim());
+  const tests = nonEmptyTags.map((tag) => createTagTest(tag, textOf, keywords));
+  return rows.filter((row) => tests.every((matchesTag) => matchesTag(row)));
 }
 
-function createTagTest<Row>(tag: string, textOf: (row: Row) => string, words: SearchKeywords<Row>) {
-  const isWithout = tag.trim().startsWith('!');
-  const parts = tag
-    .trim()
-    .replace(/^!/, '')
-    .split('|')
-    .map((part) => part.trim())
-    .filter(Boolean);
-  const tests = parts.map((part) => {
-    const word = Object.hasOwn(words, part) ? words[part] : undefined;
-    const text = toSearchText(part);
-    return word ?? ((row: Row) => hasWordBeginning(textOf(row), text));
+/** Returns a function that says whether a row matches a tag, such as "!U12|U13". */
+function createTagTest<Row>(
+  tag: string,
+  textOf: (row: Row) => string,
+  keywords: SearchKeywords<Row>,
+): (row: Row) => boolean {
+  const isExclusion = tag.trim().startsWith('!');
+  const alternatives = tag.trim().replace(/^!/, '').split('|');
+  const searchTerms = alternatives.map((term) => term.trim()).filter(Boolean);
+  const tests = searchTerms.map((term) => {
+    const keywordTest = Object.hasOwn(keywords, term) ? keywords[term] : undefined;
+    const searchText = toSearchText(term);
+    return keywordTest ?? ((row: Row) => hasWordBeginning(textOf(row), searchText));
   });
-  return (row: Row) => tests.some((test) => test(row)) !== isWithout;
+  return (row) => {
+    const matchesAny = tests.some((test) => test(row));
+    return matchesAny !== isExclusion;
+  };
 }
 
 /** Removes capital letters and accents, to compare texts. */

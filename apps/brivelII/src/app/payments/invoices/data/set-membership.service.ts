@@ -16,7 +16,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
 import { paymentStatusKey } from './invoice-state';
 import type { MembershipOption } from './membership-options';
-import { PayerNotificationService } from './payers-told.service';
+import { PayerNotificationService } from './payer-notification.service';
 
 /** If there are more members than this, the question shows their number instead of their names. */
 const MAX_LISTED_NAMES = 7;
@@ -43,9 +43,9 @@ export class SetMembershipService {
     option: MembershipOption,
     people: readonly Person[],
   ): Promise<{ notify: boolean } | undefined> {
-    if (!(await this.alerts.confirm(undefined, this.confirmationQuestion(option, people), 'Ok')))
-      return undefined;
-    return this.payerNotifications.askWhetherToNotify(people);
+    const question = this.confirmationQuestion(option, people);
+    const isConfirmed = await this.alerts.confirm(undefined, question, 'Ok');
+    return isConfirmed ? this.payerNotifications.askWhetherToNotify(people) : undefined;
   }
 
   /**
@@ -57,101 +57,168 @@ export class SetMembershipService {
     person: Person,
     { clubSeasonId, notify, invoices = [] }: { clubSeasonId: number; notify: boolean; invoices?: Invoice[] },
   ): Promise<Invoice[] | false> {
-    const open = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
-    if (!open.length) {
-      // Somebody else may have assigned another membership meanwhile.
-      const made = await this.assignNewMembership(option, person, clubSeasonId, notify);
-      if (!made || !hasAlreadyPaid(option, made)) return made;
-      return (await this.offerSecondMembership(option, person, made, notify)) || made;
+    const unpaidInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
+    if (!unpaidInvoices.length) {
+      return this.assignOrOfferSecond(option, person, clubSeasonId, notify);
     }
-    if (open.some((invoice) => invoice.goCardlessStatus && !hasPaymentFailed(invoice))) {
+
+    const isBeingPaid = unpaidInvoices.some(
+      (invoice) => invoice.goCardlessStatus && !hasPaymentFailed(invoice),
+    );
+    if (isBeingPaid) {
       await this.alerts.showMessage('payments.memberships.processing', 'payments.memberships.processingText');
       return false;
     }
 
-    const first = open.find(({ firstInstalmentInvoiceId = 0 }) => !firstInstalmentInvoiceId) ?? open[0]!;
-    const updated = await this.invoices.transferInvoicesProduct({
-      stripeInvoiceId: first.stripeInvoiceId,
-      stripeInvoiceProductId: option.currentStripeInvoiceProductId,
-      targetUserAccountId: first.userAccountId,
-      notifyUser: notify,
-      before: displayedAmounts(first),
-    });
-    if (updated && updated.length) return updated;
+    const firstInstalment = unpaidInvoices.find((invoice) => !invoice.firstInstalmentInvoiceId);
+    const replacedInvoice = firstInstalment ?? unpaidInvoices[0]!;
+    const updatedInvoices = await this.replaceProduct(replacedInvoice, option, notify);
+    if (updatedInvoices && updatedInvoices.length) return updatedInvoices;
 
     await this.alerts.showMessage(undefined, 'payments.memberships.conflict');
     return false;
   }
 
   /**
-   * Assigns a membership to several members. Returns the new invoices of those for whom it worked. `shown` contains the
-   * invoices that the user has seen in the list. Other unpaid memberships are only replaced after a confirmation.
+   * Assigns a membership to somebody who seems to have none. Somebody else may have assigned one meanwhile. If that is
+   * already paid, the user can assign a second one.
+   */
+  private async assignOrOfferSecond(
+    option: MembershipOption,
+    person: Person,
+    clubSeasonId: number,
+    notify: boolean,
+  ): Promise<Invoice[] | false> {
+    const invoices = await this.assignNewMembership(option, person, clubSeasonId, notify);
+    if (!invoices || !hasAlreadyPaid(option, invoices)) return invoices;
+
+    const allInvoices = await this.offerSecondMembership(option, person, invoices, notify);
+    return allInvoices || invoices;
+  }
+
+  /**
+   * Assigns a membership to several members. Returns the new invoices of those for whom it worked. `listedInvoiceIds`
+   * contains the invoices that the user has seen in the list. Other unpaid memberships are only replaced after a
+   * confirmation.
    */
   async assignToMembers(
     option: MembershipOption,
     people: readonly Person[],
     clubSeasonId: number,
     notify: boolean,
-    shown: ReadonlySet<number> = new Set(),
+    listedInvoiceIds: ReadonlySet<number> = new Set(),
   ): Promise<Map<number, Invoice[]>> {
-    const made = new Map<number, Invoice[]>();
-    const failed: string[] = [];
-    const others: string[] = [];
-    const paid: Invoice[][] = [];
-    const unseen: MemberInvoices[] = [];
-    const say = (key: string, values: Record<string, unknown>) =>
-      this.language.text(`payments.memberships.${key}`, values);
+    const results: AssignmentResults = {
+      invoicesById: new Map(),
+      failedNames: [],
+      explanations: [],
+      paidInvoices: [],
+      unlistedMemberships: [],
+    };
+    // Members with a concession keep it. When users select many members, they probably don't want to charge students the
+    // full price.
+    const keepsConcessions = people.length > 1;
+    const assignment = { option, clubSeasonId, notify, listedInvoiceIds, keepsConcessions };
     await this.progress.each('payments.memberships.setting', people, async (person) => {
-      const asked = await this.requestInvoices(option, person.userAccountId, clubSeasonId, notify);
-      const name = fullName(person);
-      const rate = asked && people.length > 1 && keptConcession(option, asked);
-      const isUnseen = asked && isOtherMembershipDue(option, asked) && !shown.has(asked[0]!.stripeInvoiceId);
-      // Members with a concession keep it. When users select many members, they probably don't want to charge students
-      // the full price.
-      const invoices = asked && !rate && !isUnseen ? await this.changeToOption(option, asked, notify) : asked;
-      if (isUnseen) {
-        unseen.push({ person, invoices: asked });
-      } else if (!invoices) {
-        failed.push(name);
-      } else if (hasAlreadyPaid(option, invoices)) {
-        paid.push(invoices);
-        others.push(say(paymentTextKey(invoices), { name }));
-      } else if (rate) {
-        others.push(say('keepsRate', { name, rate }));
-      } else {
-        made.set(person.userAccountId, invoices);
-      }
-      if (person !== people.at(-1)) {
+      await this.assignToListedMember(person, assignment, results);
+      const isLastPerson = person === people.at(-1);
+      if (!isLastPerson) {
         await wait(PAUSE_BETWEEN_MEMBERS_MS);
       }
     });
-    if (unseen.length && (await this.confirmReplacement(option, unseen))) {
-      for (const { person, invoices } of unseen) {
-        const changed = await this.changeToOption(option, invoices, notify);
-        if (changed) {
-          made.set(person.userAccountId, changed);
-        } else {
-          failed.push(fullName(person));
-        }
+    await this.replaceUnlistedMemberships(option, results, notify);
+
+    const [person] = people;
+    const [paidInvoices] = results.paidInvoices;
+    if (person && people.length === 1 && paidInvoices) {
+      const allInvoices = await this.offerSecondMembership(option, person, paidInvoices, notify);
+      if (!allInvoices) return results.invoicesById;
+
+      results.invoicesById.set(person.userAccountId, allInvoices);
+      results.explanations = [];
+    }
+    await this.reportResults(results);
+    return results.invoicesById;
+  }
+
+  /** Assigns a membership to one of several members, and adds what happened to the results. */
+  private async assignToListedMember(
+    person: Person,
+    assignment: Assignment,
+    results: AssignmentResults,
+  ): Promise<void> {
+    const { option, clubSeasonId, notify } = assignment;
+    const invoices = await this.requestInvoices(option, person.userAccountId, clubSeasonId, notify);
+    const isUnlisted =
+      !!invoices &&
+      isOtherMembershipDue(option, invoices) &&
+      !assignment.listedInvoiceIds.has(invoices[0]!.stripeInvoiceId);
+    if (isUnlisted) {
+      results.unlistedMemberships.push({ person, invoices });
+      return;
+    }
+
+    const concession = invoices && assignment.keepsConcessions ? keptConcession(option, invoices) : undefined;
+    const mustChange = !!invoices && !concession;
+    const updatedInvoices = mustChange ? await this.changeToOption(option, invoices, notify) : invoices;
+    this.addResult(results, option, person, updatedInvoices, concession);
+  }
+
+  /** Notes whether a member has got the membership or, if not, the reason. */
+  private addResult(
+    results: AssignmentResults,
+    option: MembershipOption,
+    person: Person,
+    invoices: Invoice[] | false,
+    concession: string | undefined,
+  ): void {
+    const name = fullName(person);
+    if (!invoices) {
+      results.failedNames.push(name);
+    } else if (hasAlreadyPaid(option, invoices)) {
+      results.paidInvoices.push(invoices);
+      results.explanations.push(this.membershipText(paymentTextKey(invoices), { name }));
+    } else if (concession) {
+      results.explanations.push(this.membershipText('keepsRate', { name, rate: concession }));
+    } else {
+      results.invoicesById.set(person.userAccountId, invoices);
+    }
+  }
+
+  /** Replaces the memberships that the user hasn't seen in the list, if they confirm it. */
+  private async replaceUnlistedMemberships(
+    option: MembershipOption,
+    results: AssignmentResults,
+    notify: boolean,
+  ): Promise<void> {
+    const { unlistedMemberships, invoicesById, failedNames } = results;
+    if (!unlistedMemberships.length) return;
+
+    const isConfirmed = await this.confirmReplacement(option, unlistedMemberships);
+    if (!isConfirmed) return;
+
+    for (const { person, invoices } of unlistedMemberships) {
+      const updatedInvoices = await this.changeToOption(option, invoices, notify);
+      if (updatedInvoices) {
+        invoicesById.set(person.userAccountId, updatedInvoices);
+      } else {
+        failedNames.push(fullName(person));
       }
     }
-    const [person] = people;
-    if (person && people.length === 1 && paid[0]) {
-      const invoices = await this.offerSecondMembership(option, person, paid[0], notify);
-      if (!invoices) return made;
-      made.set(person.userAccountId, invoices);
-      others.length = 0;
+  }
+
+  /** Says how many members have got the membership, and why others haven't. */
+  private async reportResults({ invoicesById, failedNames, explanations }: AssignmentResults): Promise<void> {
+    const successText = this.membershipText('invoicesCreated', { count: invoicesById.size });
+    if (!failedNames.length && !explanations.length) {
+      void this.toasts.presentToast(successText);
+      return;
     }
-    const done = say('invoicesCreated', { count: made.size });
-    if (!failed.length && !others.length) {
-      void this.toasts.presentToast(done);
-    } else {
-      await this.alerts.showMessage(
-        done,
-        [...(failed.length ? [say('failedFor', { name: failed.join(', ') })] : []), ...others].join('\n'),
-      );
-    }
-    return made;
+
+    const failedText = failedNames.length
+      ? [this.membershipText('failedFor', { name: failedNames.join(', ') })]
+      : [];
+    await this.alerts.showMessage(successText, [...failedText, ...explanations].join('\n'));
   }
 
   /**
@@ -161,27 +228,31 @@ export class SetMembershipService {
   private async offerSecondMembership(
     option: MembershipOption,
     person: Person,
-    held: Invoice[],
+    paidInvoices: Invoice[],
     notify: boolean,
   ): Promise<Invoice[] | false> {
     const name = fullName(person);
-    const titles = held.flatMap(({ invoiceProducts }) => invoiceProducts.map((line) => line.title));
+    const titles = paidInvoices.flatMap(({ invoiceProducts }) => invoiceProducts.map(({ title }) => title));
     if (titles.includes(option.title)) {
-      const plan = held.filter(({ invoiceProducts }) => invoiceProducts[0]?.title === option.title);
-      if (hasCancelledInstalments(plan)) return this.offerRemainingInstalments(option, person, plan, notify);
-      await this.alerts.showMessage(
-        undefined,
-        this.language.text(`payments.memberships.${paymentTextKey(held)}`, { name }),
+      const instalments = paidInvoices.filter(
+        ({ invoiceProducts }) => invoiceProducts[0]?.title === option.title,
       );
+      if (hasCancelledInstalments(instalments)) {
+        return this.offerRemainingInstalments(option, person, instalments, notify);
+      }
+      const message = this.membershipText(paymentTextKey(paidInvoices), { name });
+      await this.alerts.showMessage(undefined, message);
       return false;
     }
 
-    const values = { name, held: [...new Set(titles)].join(', '), title: optionTitle(option) };
-    const question = this.language.text('payments.memberships.asWell', values);
-    if (!(await this.alerts.confirm(undefined, question, 'Ok'))) return false;
+    const paidTitles = [...new Set(titles)].join(', ');
+    const values = { name, held: paidTitles, title: optionTitle(option) };
+    const question = this.membershipText('asWell', values);
+    const isConfirmed = await this.alerts.confirm(undefined, question, 'Ok');
+    if (!isConfirmed) return false;
 
-    const made = await this.createInvoices(option, person.userAccountId, notify);
-    return made && [...held, ...made];
+    const newInvoices = await this.createInvoices(option, person.userAccountId, notify);
+    return newInvoices ? [...paidInvoices, ...newInvoices] : false;
   }
 
   /**
@@ -191,20 +262,24 @@ export class SetMembershipService {
   private async offerRemainingInstalments(
     option: MembershipOption,
     person: Person,
-    plan: Invoice[],
+    paidInstalments: Invoice[],
     notify: boolean,
   ): Promise<Invoice[] | false> {
-    const question = this.language.text('payments.memberships.askForRest', {
+    const question = this.membershipText('askForRest', {
       name: fullName(person),
       title: option.title,
-      paid: plan.length,
-      count: instalmentCount(plan),
+      paid: paidInstalments.length,
+      count: instalmentCount(paidInstalments),
     });
-    if (!(await this.alerts.confirm(undefined, question, 'Ok'))) return false;
-    const { clubSeasonId } = plan[0]!;
-    return this.requestInvoices(option, person.userAccountId, clubSeasonId, notify, true);
+    const isConfirmed = await this.alerts.confirm(undefined, question, 'Ok');
+    if (!isConfirmed) return false;
+
+    const { clubSeasonId } = paidInstalments[0]!;
+    const asksForRest = true;
+    return this.requestInvoices(option, person.userAccountId, clubSeasonId, notify, asksForRest);
   }
 
+  /** Assigns a membership. If the member already has another unpaid one, this replaces it after a confirmation. */
   private async assignNewMembership(
     option: MembershipOption,
     person: Person,
@@ -213,24 +288,25 @@ export class SetMembershipService {
   ): Promise<Invoice[] | false> {
     const invoices = await this.requestInvoices(option, person.userAccountId, clubSeasonId, notify);
     if (!invoices) return false;
-    const isSure =
-      !isOtherMembershipDue(option, invoices) ||
-      (await this.confirmReplacement(option, [{ person, invoices }]));
-    return isSure && this.changeToOption(option, invoices, notify);
+
+    if (isOtherMembershipDue(option, invoices)) {
+      const isConfirmed = await this.confirmReplacement(option, [{ person, invoices }]);
+      if (!isConfirmed) return false;
+    }
+    return this.changeToOption(option, invoices, notify);
   }
 
   /** Asks whether to replace a membership that somebody else may have just assigned. */
-  private confirmReplacement(option: MembershipOption, asked: readonly MemberInvoices[]): Promise<boolean> {
-    const list = asked
-      .map(
-        ({ person, invoices: [first] }) => `${fullName(person)}: “${first?.invoiceProducts[0]?.title ?? ''}”`,
-      )
-      .join('\n');
-    const question = this.language.text('payments.memberships.otherAsked', {
-      list,
-      title: optionTitle(option),
+  private confirmReplacement(
+    option: MembershipOption,
+    replacedMemberships: readonly MemberInvoices[],
+  ): Promise<boolean> {
+    const lines = replacedMemberships.map(({ person, invoices }) => {
+      const title = invoices[0]?.invoiceProducts[0]?.title ?? '';
+      return `${fullName(person)}: “${title}”`;
     });
-    return this.alerts.confirm(undefined, question, 'Ok');
+    const values = { list: lines.join('\n'), title: optionTitle(option) };
+    return this.alerts.confirm(undefined, this.membershipText('otherAsked', values), 'Ok');
   }
 
   /** Changes unpaid invoices to this membership and its current price. */
@@ -239,22 +315,33 @@ export class SetMembershipService {
     invoices: Invoice[],
     notifyUser: boolean,
   ): Promise<Invoice[] | false> {
-    const [first] = invoices;
-    if (!first || hasCurrentPrice(option, first) || invoices.some(isSettled)) return invoices;
+    const [firstInvoice] = invoices;
+    const isUpToDate = !firstInvoice || hasCurrentPrice(option, firstInvoice);
+    if (isUpToDate || invoices.some(isSettled)) return invoices;
+
+    return this.replaceProduct(firstInvoice, option, notifyUser);
+  }
+
+  private replaceProduct(
+    invoice: Invoice,
+    option: MembershipOption,
+    notifyUser: boolean,
+  ): Promise<Invoice[] | false> {
     return this.invoices.transferInvoicesProduct({
-      stripeInvoiceId: first.stripeInvoiceId,
+      stripeInvoiceId: invoice.stripeInvoiceId,
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
-      targetUserAccountId: first.userAccountId,
+      targetUserAccountId: invoice.userAccountId,
       notifyUser,
-      before: displayedAmounts(first),
+      before: displayedAmounts(invoice),
     });
   }
 
   private createInvoices(
-    { currentStripeInvoiceProductId: stripeInvoiceProductId }: MembershipOption,
+    option: MembershipOption,
     userAccountId: number,
     sendNotification: boolean,
   ): Promise<Invoice[] | false> {
+    const stripeInvoiceProductId = option.currentStripeInvoiceProductId;
     return this.invoices.createInvoices({
       targetUserAccountId: userAccountId,
       eventFixtureId: -1,
@@ -265,6 +352,10 @@ export class SetMembershipService {
     });
   }
 
+  /**
+   * Requests the invoices for a membership or a pass. If the member already has a membership, the server returns its
+   * invoices and creates none.
+   */
   private async requestInvoices(
     option: MembershipOption,
     userAccountId: number,
@@ -272,61 +363,71 @@ export class SetMembershipService {
     notifyUser: boolean,
     asksForRest = false,
   ): Promise<Invoice[] | false> {
-    const { currentStripeInvoiceProductId, stripeProductTypeId } = option;
-    if (stripeProductTypeId !== ProductType.Membership)
-      return this.createInvoices(option, userAccountId, notifyUser);
-    const answer = await this.invoices.confirmMembership({
-      confirmMembershipJson: [{ userAccountId, stripeInvoiceProductId: currentStripeInvoiceProductId }],
+    const isMembership = option.stripeProductTypeId === ProductType.Membership;
+    if (!isMembership) return this.createInvoices(option, userAccountId, notifyUser);
+
+    const stripeInvoiceProductId = option.currentStripeInvoiceProductId;
+    const invoicesById = await this.invoices.confirmMembership({
+      confirmMembershipJson: [{ userAccountId, stripeInvoiceProductId }],
       notifyUser,
       clubSeasonId,
       asksForRest,
     });
-    return answer && (answer[userAccountId] ?? false);
+    return invoicesById ? (invoicesById[userAccountId] ?? false) : false;
   }
 
+  /** Asks whether to assign the membership, with the members’ names, the price and the instalments. */
   private confirmationQuestion(option: MembershipOption, people: readonly Person[]): Markup {
     const isPass = option.stripeProductTypeId === ProductType.Pass;
-    const productTypeName = this.language.text(`payments.memberships.${isPass ? 'pass' : 'membership'}`);
-    const text = (key: string, values: object) =>
-      this.language.text(`payments.memberships.${key}`, {
-        productTitle: optionTitle(option),
-        productTypeName,
-        price: this.formattedPrice(option),
-        ...values,
-      });
+    const values = {
+      productTitle: optionTitle(option),
+      productTypeName: this.membershipText(isPass ? 'pass' : 'membership'),
+      price: this.formattedPrice(option),
+    };
     // The names are inserted afterwards, because they contain markup and the rest is escaped.
-    const [before = '', after = ''] = text(people.length > 1 ? 'multiSetSentence' : 'setSentence', {
-      [people.length > 1 ? 'memberList' : 'fullName']: NAMES_PLACEHOLDER,
-    }).split(NAMES_PLACEHOLDER);
-    return markup`${before}${this.memberNames(people)}${after}${this.instalmentsText(option)}`;
+    const question =
+      people.length > 1
+        ? this.membershipText('multiSetSentence', { ...values, memberList: NAMES_PLACEHOLDER })
+        : this.membershipText('setSentence', { ...values, fullName: NAMES_PLACEHOLDER });
+    const [textBefore = '', textAfter = ''] = question.split(NAMES_PLACEHOLDER);
+    return markup`${textBefore}${this.memberNames(people)}${textAfter}${this.instalmentsText(option)}`;
   }
 
   private memberNames(people: readonly Person[]): Markup {
     if (people.length > MAX_LISTED_NAMES) {
       // The selection may include members without a team, such as volunteers.
-      const teamless = people.filter(({ addressLabels }) => !addressLabels?.some(isLive)).length;
-      return markup`${this.language.text('payments.memberships.members', { count: people.length, teamless })}`;
+      const teamless = people.filter(({ addressLabels }) => !addressLabels?.some(isLive));
+      const values = { count: people.length, teamless: teamless.length };
+      return markup`${this.membershipText('members', values)}`;
     }
-    const and = ` ${this.language.text('payments.memberships.and')} `;
-    return people.reduce(
-      (list, person, at) =>
-        markup`${list}${at ? (at === people.length - 1 ? and : ', ') : ''}<strong>${fullName(person)}</strong>`,
-      markup``,
-    );
+
+    const and = ` ${this.membershipText('and')} `;
+    let names = markup``;
+    for (const [index, person] of people.entries()) {
+      const isLast = index === people.length - 1;
+      const separator = isLast ? and : ', ';
+      names = markup`${names}${index > 0 ? separator : ''}<strong>${fullName(person)}</strong>`;
+    }
+    return names;
   }
 
+  /** Describes the instalments, or returns an empty text if everything is paid at once. */
   private instalmentsText(option: MembershipOption): string {
     const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = option;
     if (count < 2) return '';
 
-    const days = option.displayOptions?.fixedInstalmentDates ?? [];
-    const dates = days.map((day) => this.dates.toFormat(day, 'd MMM yyyy')).join(', ');
+    const fixedDates = option.displayOptions?.fixedInstalmentDates ?? [];
+    const dates = fixedDates.map((date) => this.dates.toFormat(date, 'd MMM yyyy')).join(', ');
     const values = { total: this.formattedPrice(option), count, period, unit, dates };
-    return ` ${this.language.text(`payments.memberships.${dates ? 'planOnDates' : 'plan'}`, values)}`;
+    return ` ${this.membershipText(dates ? 'planOnDates' : 'plan', values)}`;
   }
 
   private formattedPrice(option: MembershipOption): string {
     return this.money.format(planTotal(option), this.clubs.getCurrentClub().currency);
+  }
+
+  private membershipText(key: string, values?: Record<string, unknown>): string {
+    return this.language.text(`payments.memberships.${key}`, values);
   }
 }
 
@@ -336,48 +437,85 @@ interface MemberInvoices {
   invoices: Invoice[];
 }
 
-const isOtherMembershipDue = ({ title }: MembershipOption, [first]: Invoice[]) =>
-  !!first && !isSettled(first) && first.invoiceProducts.every((line) => line.title !== title);
+/** How a membership is assigned to several members. */
+interface Assignment {
+  option: MembershipOption;
+  clubSeasonId: number;
+  notify: boolean;
+  /** The ids of the invoices that the user has seen in the list. */
+  listedInvoiceIds: ReadonlySet<number>;
+  keepsConcessions: boolean;
+}
+
+/** What has happened while a membership was assigned to several members. */
+interface AssignmentResults {
+  /** The invoices of the members who have got the membership. */
+  invoicesById: Map<number, Invoice[]>;
+  failedNames: string[];
+  /** Texts that say why certain members haven't got the membership. */
+  explanations: string[];
+  /** The invoices of the members who have already paid for a membership. */
+  paidInvoices: Invoice[][];
+  /** Other unpaid memberships that the user hasn't seen in the list. */
+  unlistedMemberships: MemberInvoices[];
+}
+
+/** Whether the member has an unpaid invoice for another membership. */
+function isOtherMembershipDue({ title }: MembershipOption, [firstInvoice]: Invoice[]): boolean {
+  if (!firstInvoice || isSettled(firstInvoice)) return false;
+  return firstInvoice.invoiceProducts.every((product) => product.title !== title);
+}
 
 const isSettled = (invoice: Invoice) => invoice.paidTimestamp > -1 || hasBankPayment(invoice);
 
-const instalmentCount = ([first]: readonly Invoice[]) => first?.invoiceProducts[0]?.instalmentCount ?? 1;
+/** How many instalments the plan had at first, including cancelled ones. */
+const instalmentCount = ([firstInvoice]: readonly Invoice[]) =>
+  firstInvoice?.invoiceProducts[0]?.instalmentCount ?? 1;
 
 /** Whether some instalments were paid and the club has cancelled the others. */
-const hasCancelledInstalments = (plan: readonly Invoice[]) =>
-  plan.every(isSettled) && plan.length < instalmentCount(plan);
+const hasCancelledInstalments = (instalments: readonly Invoice[]) =>
+  instalments.every(isSettled) && instalments.length < instalmentCount(instalments);
 
 /** Whether the invoice has the current price of the option, because the club may have changed it. */
-const hasCurrentPrice = (option: MembershipOption, { stripeInvoiceItems }: Invoice) =>
-  stripeInvoiceItems.every(
-    ({ stripeInvoiceProduct: { stripeInvoiceProductId: id } }) => id === option.currentStripeInvoiceProductId,
+function hasCurrentPrice(option: MembershipOption, { stripeInvoiceItems }: Invoice): boolean {
+  const currentPriceId = option.currentStripeInvoiceProductId;
+  return stripeInvoiceItems.every(
+    (item) => item.stripeInvoiceProduct.stripeInvoiceProductId === currentPriceId,
   );
-
-const isForOtherProduct = ({ stripeProductId }: MembershipOption, { stripeInvoiceItems }: Invoice) =>
-  stripeInvoiceItems.every(
-    ({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId !== stripeProductId,
-  );
-
-/** The name of the member's current concession, if they would now get the same membership at the full price. */
-function keptConcession({ concession, title }: MembershipOption, [first]: Invoice[]): string | undefined {
-  const line = first?.invoiceProducts[0];
-  if (concession || line?.title !== title || !line.concession) return undefined;
-  return line.displayName || line.concession.concessionType;
 }
 
-/** The key of the text: paid, or still being processed by the bank. */
-const paymentTextKey = ([first]: Invoice[]) => (first && first.paidTimestamp > -1 ? 'hasPaid' : 'isPaying');
+function isForOtherProduct({ stripeProductId }: MembershipOption, { stripeInvoiceItems }: Invoice): boolean {
+  return stripeInvoiceItems.every((item) => item.stripeInvoiceProduct?.stripeProductId !== stripeProductId);
+}
+
+/** The name of the member's current concession, if they would now get the same membership at the full price. */
+function keptConcession(option: MembershipOption, [firstInvoice]: Invoice[]): string | undefined {
+  const product = firstInvoice?.invoiceProducts[0];
+  const isSameMembership = product?.title === option.title;
+  const isFullPrice = !option.concession;
+  if (!isSameMembership || !isFullPrice || !product.concession) return undefined;
+
+  return product.displayName || product.concession.concessionType;
+}
+
+/** The key of the text that says that a member has paid, or that their bank is still processing the payment. */
+const paymentTextKey = ([firstInvoice]: Invoice[]) =>
+  firstInvoice && firstInvoice.paidTimestamp > -1 ? 'hasPaid' : 'isPaying';
 
 const hasPaymentFailed = (invoice: Invoice) => paymentStatusKey(invoice) === 'payments.status.FAILED';
 
 /** Whether the member had paid before. A free membership counts as paid at once, so it must be another one. */
-const hasAlreadyPaid = (option: MembershipOption, [first]: Invoice[]) =>
-  !!first && isSettled(first) && (amountDue(first) > 0 || isForOtherProduct(option, first));
+function hasAlreadyPaid(option: MembershipOption, [firstInvoice]: Invoice[]): boolean {
+  if (!firstInvoice || !isSettled(firstInvoice)) return false;
+  return amountDue(firstInvoice) > 0 || isForOtherProduct(option, firstInvoice);
+}
 
+/** Stands for the names until they are inserted. No text contains this character. */
 const NAMES_PLACEHOLDER = '\u0001';
 
 /** The name of the membership, with the concession if there is one. */
 function optionTitle({ title, displayName, concession }: MembershipOption): string {
-  const option = concession && (displayName || concession.concessionType);
-  return option ? `${title}, ${option}` : title;
+  if (!concession) return title;
+  const concessionName = displayName || concession.concessionType;
+  return concessionName ? `${title}, ${concessionName}` : title;
 }

@@ -4,6 +4,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { hasBankPayment } from '@common/invoices';
 import { firstDefinedValue } from '@common/loadable';
 import { withTimeout } from '@common/wait';
+import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { filter, firstValueFrom, race, timer } from 'rxjs';
@@ -15,7 +16,7 @@ const AUTO_PAY_TIMEOUT_MS = 5000;
 /** After this time, the requested members should be in the address book. */
 const MEMBERS_TIMEOUT_MS = 1000;
 
-/** Finds out which invoices nobody has to pay now. Call `gotAutoPay()` first when checking many invoices. */
+/** Finds out which invoices nobody has to pay now. Call `loadAutoPayData()` first when checking many invoices. */
 @Injectable({ providedIn: 'root' })
 export class SettlementService {
   private readonly autoPay = inject(AutoPayService);
@@ -28,8 +29,8 @@ export class SettlementService {
    * `invoices`, it only loads their members, and otherwise the whole address book.
    */
   loadAutoPayData(club: ClubRecord, invoices?: readonly Pick<Invoice, 'userAccountId'>[]): Promise<boolean> {
-    const members = invoices?.map(({ userAccountId }) => userAccountId);
-    return withTimeout(this.checkAutoPayConsent(club, members), AUTO_PAY_TIMEOUT_MS, false);
+    const memberIds = invoices?.map(({ userAccountId }) => userAccountId);
+    return withTimeout(this.checkAutoPayConsent(club, memberIds), AUTO_PAY_TIMEOUT_MS, false);
   }
 
   /** Whether the monthly payment will include the invoice. */
@@ -46,37 +47,48 @@ export class SettlementService {
     return hasBankPayment(invoice) || this.isDeferred(invoice, club);
   }
 
-  private async checkAutoPayConsent(club: ClubRecord, members?: readonly number[]): Promise<boolean> {
-    if (!(await this.autoPay.checkClubAutoPay(club))) return false;
-    // Without their records, no member seems to have agreed.
-    if (members) {
-      await this.loadMembersAndPayers(members);
+  /** Whether the user has agreed to monthly payments. Loads the members first, who otherwise seem not to have agreed. */
+  private async checkAutoPayConsent(club: ClubRecord, memberIds?: readonly number[]): Promise<boolean> {
+    const hasAutoPay = await this.autoPay.checkClubAutoPay(club);
+    if (!hasAutoPay) return false;
+
+    if (memberIds) {
+      await this.loadMembersAndPayers(memberIds);
     } else {
       await this.addressBook.whole();
     }
-    const rows = (await firstDefinedValue(this.attributes.hasAttribute('AUTO_PAY'))) || [];
-    return rows.some(
-      ({ userAccountId, dravoVoucherId }) => userAccountId > 0 && dravoVoucherId === club.dravoVoucherId,
+    const consents = await firstDefinedValue(this.attributes.hasAttribute('AUTO_PAY'));
+    return (consents || []).some(
+      (consent) => consent.userAccountId > 0 && consent.dravoVoucherId === club.dravoVoucherId,
     );
   }
 
-  /** Loads the members, because on a new device they may arrive later. */
-  private async loadMembersAndPayers(members: readonly number[]): Promise<void> {
-    await this.loadMissingMembers(members);
-    // The people who pay for these members are needed as well.
-    await this.loadMissingMembers(
-      members.flatMap((id) => this.addressBook.getContactSync(id, true)?.address.autoPayerId || []),
-    );
+  /** Loads members and the people who pay for them. On a new device, these may not be in the address book yet. */
+  private async loadMembersAndPayers(memberIds: readonly number[]): Promise<void> {
+    await this.loadMissingMembers(memberIds);
+    const payerIds = memberIds.flatMap((id) => {
+      const member = this.findKnownMember(id);
+      return member?.address.autoPayerId || [];
+    });
+    await this.loadMissingMembers(payerIds);
   }
 
-  private async loadMissingMembers(members: readonly number[]): Promise<void> {
-    const isMissing = (id: number) => id > 0 && !this.addressBook.getContactSync(id, true);
-    const missing = [...new Set(members)].filter(isMissing);
-    if (!missing.length) return;
+  private async loadMissingMembers(memberIds: readonly number[]): Promise<void> {
+    const isMissing = (id: number) => id > 0 && !this.findKnownMember(id);
+    const missingIds = [...new Set(memberIds)].filter(isMissing);
+    if (!missingIds.length) return;
 
-    await this.addressBook.getMissingContactList(missing);
-    const found = this.addressBook.viewAddressBook.pipe(filter(() => !missing.some(isMissing)));
+    await this.addressBook.getMissingContactList(missingIds);
+    const allMembersArrived = this.addressBook.viewAddressBook.pipe(
+      filter(() => !missingIds.some(isMissing)),
+    );
     // Some members may have left or be hidden from the user. Their invoices don't need them.
-    await firstValueFrom(race(found, timer(MEMBERS_TIMEOUT_MS)));
+    await firstValueFrom(race(allMembersArrived, timer(MEMBERS_TIMEOUT_MS)));
+  }
+
+  /** Finds a member in the address book, without requesting unknown members from the server. */
+  private findKnownMember(userAccountId: number): Contact | undefined {
+    const noFetch = true;
+    return this.addressBook.getContactSync(userAccountId, noFetch);
   }
 }

@@ -6,6 +6,7 @@ import type { Loadable } from '@common/loadable';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 
+/** The seasons that a page offers, and the one that it shows. */
 export interface SeasonChoice {
   seasons: Signal<ClubSeason[]>;
   /** The selected season, or null if the club has none. */
@@ -14,29 +15,34 @@ export interface SeasonChoice {
   reloadSeasons: () => void;
 }
 
-/** The season that a page shows: at first the current one, until the user selects another. */
+/** Lets a page show one season: at first the current one, until the user selects another. */
 export function createSeasonChoice(): SeasonChoice {
   const cps = inject(ClubProductsService);
   const club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  const code = computed(() => club().club);
-  const loading = resource({
-    params: shallowEqualComputed(() => code() || undefined),
+  const clubCode = computed(() => club().club);
+  const seasonsResource = resource({
+    params: shallowEqualComputed(() => clubCode() || undefined),
     loader: async () => {
-      const [seasons, current] = await Promise.all([cps.getAllClubSeasons(), cps.getCurrentClubSeason()]);
-      return seasons && { seasons, current };
+      const [seasons, currentSeason] = await Promise.all([
+        cps.getAllClubSeasons(),
+        cps.getCurrentClubSeason(),
+      ]);
+      return seasons ? { seasons, currentSeason } : false;
     },
   });
-  const chosen = linkedSignal<string, ClubSeason | undefined>({
-    source: code,
+  // The selection is reset when the user opens another club.
+  const selectedSeason = linkedSignal<string, ClubSeason | undefined>({
+    source: clubCode,
     computation: () => undefined,
   });
   return {
-    seasons: computed(() => (loading.value() || undefined)?.seasons ?? []),
+    seasons: computed(() => (seasonsResource.value() || undefined)?.seasons ?? []),
     season: computed(() => {
-      const known = loading.isLoading() ? undefined : loading.value();
-      return chosen() ?? (known && known.current);
+      const loadedSeasons = seasonsResource.isLoading() ? undefined : seasonsResource.value();
+      const currentSeason = loadedSeasons ? loadedSeasons.currentSeason : loadedSeasons;
+      return selectedSeason() ?? currentSeason;
     }),
-    selectSeason: (season) => chosen.set(season),
-    reloadSeasons: () => loading.reload(),
+    selectSeason: (season) => selectedSeason.set(season),
+    reloadSeasons: () => seasonsResource.reload(),
   };
 }

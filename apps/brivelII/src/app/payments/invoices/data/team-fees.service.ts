@@ -9,7 +9,7 @@ import { firstDefinedValue } from '@common/loadable';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
-import type { ClubRole, Contact } from '@common/wire/contacts';
+import type { AddressLabel, ClubRole, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ProductTypeRecord } from '@common/wire/payments/products';
 import { firstValueFrom } from 'rxjs';
@@ -28,10 +28,18 @@ export interface MemberFees {
   paidInvoices: Invoice[];
   /** The amount due, without invoices that are paid monthly. */
   amountDue: number;
+  /** The amount that the next monthly payment will take. */
   autoPay: number;
   /** The member's credit. Only monthly payments use it automatically. */
   credit: number;
   amountPaid: number;
+}
+
+/** The invoices to load: those of a team or the whole club, and optionally only those for one type of product. */
+interface InvoicesFilter {
+  contactLabelId: number;
+  productTypeKey?: ProductTypeRecord['key'];
+  productType?: number;
 }
 
 const productTypeOfFilter: Record<Exclude<FeeFilter, 'all'>, number> = {
@@ -39,7 +47,7 @@ const productTypeOfFilter: Record<Exclude<FeeFilter, 'all'>, number> = {
   ticket: ProductType.Ticket,
   membership: ProductType.Membership,
 };
-export const productTypeOf = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId;
+export const productTypeOf = ({ invoiceProducts: [product] }: Invoice) => product?.stripeProductTypeId;
 
 /** Loads the payments of a team's members, or of the whole club. */
 @Injectable({ providedIn: 'root' })
@@ -62,107 +70,143 @@ export class TeamFeesService {
     return contactLabelId === WHOLE_CLUB && this.teamPayments.isTreasurer();
   }
 
+  /** Returns the members of a team or of the whole club. `isIncluded` can leave out certain roles in a team. */
   async getMembers(
     contactLabelId: number,
-    isMeant: (role: ClubRole) => boolean = () => true,
+    isIncluded: (role: ClubRole) => boolean = () => true,
   ): Promise<Contact[]> {
     // On a new device, the address book contains only the user at first.
     await Promise.all([this.addressBook.whole(), firstValueFrom(this.rights.loadedRights)]);
-    const all = await firstDefinedValue(this.addressBook.viewAddressBook);
-    const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
-    if (this.isWholeClub(contactLabelId)) return live;
+    const contacts = await firstDefinedValue(this.addressBook.viewAddressBook);
+    const members = contacts.filter((contact) => !isDeletedMember(contact) && !isWaiting(contact));
+    if (this.isWholeClub(contactLabelId)) return members;
 
-    const labels = this.teamLabelIds(contactLabelId);
-    return live.filter(({ addressLabels }) =>
-      addressLabels.some(
-        (place) => isLive(place) && labels.has(place.contactLabelId) && isMeant(place.clubRole),
-      ),
-    );
+    const labelIds = this.teamLabelIds(contactLabelId);
+    const isInTeam = ({ contactLabelId: teamId, clubRole }: AddressLabel) =>
+      labelIds.has(teamId) && isIncluded(clubRole);
+    return members.filter(({ addressLabels }) => addressLabels.filter(isLive).some(isInTeam));
   }
 
   /** The ids of a team and everything below it, or of all the user's teams. */
   private teamLabelIds(contactLabelId: number): ReadonlySet<number> {
-    const own = this.teamPayments.teamsIManage().map((team) => team.contactLabelId);
-    const asked = contactLabelId === WHOLE_CLUB ? own : [contactLabelId];
-    return new Set(
-      asked.flatMap((id) => [id, ...this.cls.findSubLabels(id).map((label) => label.contactLabelId)]),
-    );
+    const userTeamIds = this.teamPayments.teamsIManage().map((team) => team.contactLabelId);
+    const teamIds = contactLabelId === WHOLE_CLUB ? userTeamIds : [contactLabelId];
+    const labelIds = teamIds.flatMap((teamId) => {
+      const labelsBelow = this.cls.findSubLabels(teamId);
+      return [teamId, ...labelsBelow.map((label) => label.contactLabelId)];
+    });
+    return new Set(labelIds);
   }
 
   /** Returns a function that says whether somebody is in the team only as a guardian. */
   private createGuardianCheck(contactLabelId: number): (member: Contact) => boolean {
-    const labels = this.teamLabelIds(contactLabelId);
-    return ({ addressLabels }) =>
-      !addressLabels.some(
-        (place) => isLive(place) && labels.has(place.contactLabelId) && place.clubRole.name !== 'Guardian',
-      );
+    const labelIds = this.teamLabelIds(contactLabelId);
+    const hasOtherRole = ({ contactLabelId: teamId, clubRole }: AddressLabel) =>
+      labelIds.has(teamId) && clubRole.name !== 'Guardian';
+    return ({ addressLabels }) => !addressLabels.filter(isLive).some(hasOtherRole);
   }
 
-  /** Returns the fees of one type, or all. Returns false if a request fails. */
+  /**
+   * Returns what each member owes and has paid. Without `productTypeKey`, it returns only what is due now, and no past
+   * payments. Returns false if a request fails.
+   */
   async getMemberFees(
     contactLabelId: number,
-    kind?: ProductTypeRecord['key'],
-    type?: number,
+    productTypeKey?: ProductTypeRecord['key'],
+    productType?: number,
     force = false,
   ): Promise<MemberFees[] | false> {
     const members = await this.getMembers(contactLabelId);
-    const club = this.clubs.getCurrentClub();
-    const ids = members.map(({ userAccountId }) => userAccountId);
-    if (!ids.length) return [];
+    if (!members.length) return [];
 
-    const [due, history] = await Promise.all([
-      this.invoices.getPaymentsDue(ids, force),
-      kind ? this.invoices.getPaymentsHistory(ids, [kind]) : { stripeInvoices: [] },
-      this.autoPay.checkClubAutoPay(club),
-    ]);
-    if (!due || !history) return false;
+    const filter = { contactLabelId, productTypeKey, productType };
+    const invoices = await this.loadInvoices(members, filter, force);
+    if (!invoices) return false;
 
-    const isGuardian = this.isWholeClub(contactLabelId)
-      ? () => false
-      : this.createGuardianCheck(contactLabelId);
-    const guardians = new Set(members.filter(isGuardian).map(({ userAccountId }) => userAccountId));
-    // Leaves out what a guardian owes to other teams, because this team's coach shouldn't see that.
-    const fits = (invoice: Invoice) =>
-      (!type || productTypeOf(invoice) === type) &&
-      [...invoicedMemberIds(invoice)].some((id) => !guardians.has(id));
-    // Instalments are only included when they are due.
-    const listed = new Set(ids);
     // A family's invoice is only listed for one person.
-    const byPerson = (invoices: Invoice[]) => invoicesByDebtor(invoices, (id) => listed.has(id));
-    const isDue = (invoice: Invoice) =>
-      invoice.paymentDueTimestamp <= Date.now() && !this.deferred.isPutOff(invoice, club);
-    const isWhole = this.isWholeClub(contactLabelId);
-    const others = isWhole
-      ? await this.getInvoicesOfFormerMembers([...due, ...history.stripeInvoices], type)
-      : [];
-    if (!others) return false;
-
-    const open = byPerson([
-      ...due.filter((invoice) => fits(invoice) && (!!kind || isDue(invoice))),
-      ...others.filter((invoice) => !isPaid(invoice)),
-    ]);
-    const paid = byPerson([...history.stripeInvoices.filter(fits), ...others].filter(isPaid));
-    // Members who have just left may still be in the list.
-    const people = new Map(members.map((member) => [member.userAccountId, member]));
-    const gone = isWhole ? [...open.keys(), ...paid.keys()].filter((id) => !people.has(id)) : [];
-    for (const [at, id] of [...new Set(gone)].entries()) {
-      const name = {
-        firstName: this.language.text('paymentCentre.deletedName'),
-        lastName: this.language.text('paymentCentre.deletedMemberNo', { number: at + 1 }),
-      };
-      people.set(id, this.addressBook.getContactSync(id) ?? createFormerMember(id, name));
-    }
-    return [...people.values()].map((contact) => {
-      const invoices = open.get(contact.userAccountId) ?? [];
-      const paidInvoices = paid.get(contact.userAccountId) ?? [];
+    const memberIds = new Set(members.map(({ userAccountId }) => userAccountId));
+    const isMember = (userAccountId: number) => memberIds.has(userAccountId);
+    const unpaidById = invoicesByDebtor(invoices.unpaid, isMember);
+    const paidById = invoicesByDebtor(invoices.paid, isMember);
+    const payerIds = [...unpaidById.keys(), ...paidById.keys()];
+    const contacts = this.isWholeClub(contactLabelId) ? this.addFormerMembers(members, payerIds) : members;
+    return contacts.map((contact) => {
+      const unpaidInvoices = unpaidById.get(contact.userAccountId) ?? [];
+      const paidInvoices = paidById.get(contact.userAccountId) ?? [];
       return {
         contact,
-        invoices,
+        invoices: unpaidInvoices,
         paidInvoices,
-        ...this.sumOpenAmounts(invoices, 'all'),
+        ...this.sumOpenAmounts(unpaidInvoices, 'all'),
         amountPaid: sumChargedAmounts(paidInvoices),
       };
     });
+  }
+
+  /** Loads the invoices that the list can contain. Returns false if a request fails. */
+  private async loadInvoices(
+    members: Contact[],
+    { contactLabelId, productTypeKey, productType }: InvoicesFilter,
+    force: boolean,
+  ): Promise<{ unpaid: Invoice[]; paid: Invoice[] } | false> {
+    const club = this.clubs.getCurrentClub();
+    const memberIds = members.map(({ userAccountId }) => userAccountId);
+    const [paymentsDue, history] = await Promise.all([
+      this.invoices.getPaymentsDue(memberIds, force),
+      productTypeKey ? this.invoices.getPaymentsHistory(memberIds, [productTypeKey]) : { stripeInvoices: [] },
+      this.autoPay.checkClubAutoPay(club),
+    ]);
+    if (!paymentsDue || !history) return false;
+
+    const isVisible = this.createVisibilityCheck(contactLabelId, members);
+    const isListed = (invoice: Invoice) => {
+      const hasProductType = !productType || productTypeOf(invoice) === productType;
+      return hasProductType && isVisible(invoice);
+    };
+    const isDueNow = (invoice: Invoice) =>
+      invoice.paymentDueTimestamp <= Date.now() && !this.deferred.isPutOff(invoice, club);
+    const memberInvoices = [...paymentsDue, ...history.stripeInvoices];
+    const otherInvoices = this.isWholeClub(contactLabelId)
+      ? await this.getInvoicesOfFormerMembers(memberInvoices, productType)
+      : [];
+    if (!otherInvoices) return false;
+
+    // Without a type of product, instalments are only included when they are due.
+    const unpaidInvoices = paymentsDue.filter(
+      (invoice) => isListed(invoice) && (!!productTypeKey || isDueNow(invoice)),
+    );
+    const pastInvoices = history.stripeInvoices.filter(isListed);
+    return {
+      unpaid: [...unpaidInvoices, ...otherInvoices.filter((invoice) => !isPaid(invoice))],
+      paid: [...pastInvoices, ...otherInvoices].filter((invoice) => isPaid(invoice)),
+    };
+  }
+
+  /**
+   * Returns a function that says whether the list can contain an invoice. It leaves out what a guardian owes to other
+   * teams, because this team's coach shouldn't see that.
+   */
+  private createVisibilityCheck(contactLabelId: number, members: Contact[]): (invoice: Invoice) => boolean {
+    if (this.isWholeClub(contactLabelId)) return () => true;
+
+    const guardians = members.filter(this.createGuardianCheck(contactLabelId));
+    const guardianIds = new Set(guardians.map(({ userAccountId }) => userAccountId));
+    return (invoice) => [...invoicedMemberIds(invoice)].some((id) => !guardianIds.has(id));
+  }
+
+  /** Adds the payers who are no longer members. The club may not know their names any more, so they are numbered. */
+  private addFormerMembers(members: Contact[], payerIds: number[]): Contact[] {
+    const memberIds = new Set(members.map(({ userAccountId }) => userAccountId));
+    const formerIds = new Set(payerIds.filter((id) => !memberIds.has(id)));
+    const formerMembers = [...formerIds].map((id, index) => {
+      const name = {
+        firstName: this.language.text('paymentCentre.deletedName'),
+        lastName: this.language.text('paymentCentre.deletedMemberNo', { number: index + 1 }),
+      };
+      // Members who have just left may still be in the address book.
+      return this.addressBook.getContactSync(id) ?? createFormerMember(id, name);
+    });
+    return [...members, ...formerMembers];
   }
 
   /**
@@ -175,65 +219,74 @@ export class TeamFeesService {
     clubSeasonId: number,
     force = false,
   ): Promise<MemberWithInvoices[] | false> {
-    const isMeant = (role: ClubRole) => (kind === 'pass' ? role.isPlayer : role.name !== 'Guardian');
-    const members = await this.getMembers(contactLabelId, isMeant);
-    const ids = members.map(({ userAccountId }) => userAccountId);
-    if (!ids.length) return [];
+    const isPass = kind === 'pass';
+    const isIncluded = (role: ClubRole) => (isPass ? role.isPlayer : role.name !== 'Guardian');
+    const members = await this.getMembers(contactLabelId, isIncluded);
+    const memberIds = members.map(({ userAccountId }) => userAccountId);
+    if (!memberIds.length) return [];
 
-    const [due, history] = await Promise.all([
-      this.invoices.getPaymentsDue(ids, force),
-      this.invoices.getPaymentsHistory(ids, [kind]),
+    const [paymentsDue, history] = await Promise.all([
+      this.invoices.getPaymentsDue(memberIds, force),
+      this.invoices.getPaymentsHistory(memberIds, [kind]),
     ]);
-    if (!due || !history) return false;
+    if (!paymentsDue || !history) return false;
 
-    const type = kind === 'pass' ? ProductType.Pass : ProductType.Membership;
-    const byMember = invoicesByMember(
-      [...due, ...history.stripeInvoices]
-        .filter((invoice) => productTypeOf(invoice) === type && invoice.clubSeasonId === clubSeasonId)
-        .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp),
-    );
-    return members.map((contact) => ({ contact, invoices: byMember.get(contact.userAccountId) ?? [] }));
+    const productType = isPass ? ProductType.Pass : ProductType.Membership;
+    const invoices = [...paymentsDue, ...history.stripeInvoices]
+      .filter((invoice) => productTypeOf(invoice) === productType && invoice.clubSeasonId === clubSeasonId)
+      .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
+    const invoicesById = invoicesByMember(invoices);
+    return members.map((contact) => ({
+      contact,
+      invoices: invoicesById.get(contact.userAccountId) ?? [],
+    }));
   }
 
-  /** Returns the invoices of former members, who may still owe money or be waiting for an order. */
+  /**
+   * Returns the invoices of former members, who may still owe money or be waiting for an order. `memberInvoices` are left
+   * out.
+   */
   private async getInvoicesOfFormerMembers(
-    known: readonly Invoice[],
-    type: number | undefined,
+    memberInvoices: readonly Invoice[],
+    productType: number | undefined,
   ): Promise<Invoice[] | false> {
-    const report = await this.invoices.getInvoiceReport({
+    const allInvoices = await this.invoices.getInvoiceReport({
       clubSeasonId: -1,
       invoiceSearchField: 'CREATED',
-      ...(type ? { stripeProductTypeIds: [type] } : { onlyOpen: true }),
+      ...(productType ? { stripeProductTypeIds: [productType] } : { onlyOpen: true }),
     });
-    if (!report) return false;
-    const ids = new Set(known.map(({ stripeInvoiceId }) => stripeInvoiceId));
-    return report.filter(
-      (invoice) =>
-        !ids.has(invoice.stripeInvoiceId) &&
-        invoice.refundedTimestamp === -1 &&
-        (!!type || invoice.paymentDueTimestamp <= Date.now()),
-    );
+    if (!allInvoices) return false;
+
+    const memberInvoiceIds = new Set(memberInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+    return allInvoices.filter((invoice) => {
+      const isForMember = memberInvoiceIds.has(invoice.stripeInvoiceId);
+      const isRefunded = invoice.refundedTimestamp !== -1;
+      const isDue = invoice.paymentDueTimestamp <= Date.now();
+      return !isForMember && !isRefunded && (!!productType || isDue);
+    });
   }
 
+  /** Adds up the unpaid invoices of a member: what they have to pay, what is paid monthly, and their credit. */
   sumOpenAmounts(
     invoices: readonly Invoice[],
     filter: FeeFilter,
   ): Pick<MemberFees, 'amountDue' | 'autoPay' | 'credit'> {
     const club = this.clubs.getCurrentClub();
-    const counted = invoices.filter(
-      (invoice) =>
-        isOpenInvoice(invoice) &&
-        (filter === 'all' || productTypeOf(invoice) === productTypeOfFilter[filter]),
+    const openInvoices = invoices.filter((invoice) => {
+      const matchesFilter = filter === 'all' || productTypeOf(invoice) === productTypeOfFilter[filter];
+      return matchesFilter && isOpenInvoice(invoice);
+    });
+    const owedInvoices = openInvoices.filter((invoice) => isOwed(invoice));
+    const monthlyInvoices = owedInvoices.filter((invoice) =>
+      this.autoPay.isInvoiceAutoPayAble(club, invoice),
     );
-    const owed = counted.filter(isOwed);
-    const taken = owed.filter((invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice));
-    const byHand = owed.filter((invoice) => !taken.includes(invoice));
-    const credit = sumChargedAmounts(counted.filter(isCredit));
+    const otherInvoices = owedInvoices.filter((invoice) => !monthlyInvoices.includes(invoice));
+    const credit = sumChargedAmounts(openInvoices.filter((invoice) => isCredit(invoice)));
     return {
-      amountDue: sumChargedAmounts(byHand),
+      amountDue: sumChargedAmounts(otherInvoices),
       credit,
       // If the credit is higher than the payments, nothing is collected.
-      autoPay: Math.max(0, sumAmounts([sumChargedAmounts(taken), -credit])),
+      autoPay: Math.max(0, sumAmounts([sumChargedAmounts(monthlyInvoices), -credit])),
     };
   }
 }

@@ -65,17 +65,21 @@ export class TeamPaymentsService {
   private readonly labels = toSignal(this.cls.allContactLabels);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
   private readonly loadedRights = toSignal(inject(RightsService).loadedRights);
+  /** The teams and groups whose members the user can charge, or undefined until they have loaded. */
   private readonly chargeableLabels = computed(() => {
-    const [labels, rights] = [this.labels(), this.loadedRights()];
+    const labels = this.labels();
+    const rights = this.loadedRights();
     if (!labels || !rights) return undefined;
 
-    const current = labels.filter((label) => isLive(label) && isInCurrentSeason(label));
-    if (rights.canManagePayments) return current;
+    const currentLabels = labels.filter((label) => isLive(label) && isInCurrentSeason(label));
+    if (rights.canManagePayments) return currentLabels;
 
     const { addressLabels } = this.user();
-    const kept = rights.noPayments ? [] : treasurerLabelIds(addressLabels, labelsById(labels));
-    const managed = withDescendantLabels([...managerLabelIds(addressLabels), ...kept], labelsById(labels));
-    return current.filter(({ contactLabelId }) => managed.has(contactLabelId));
+    const allLabels = labelsById(labels);
+    const treasurerIds = rights.noPayments ? [] : treasurerLabelIds(addressLabels, allLabels);
+    const managedIds = [...managerLabelIds(addressLabels), ...treasurerIds];
+    const idsWithTeamsBelow = withDescendantLabels(managedIds, allLabels);
+    return currentLabels.filter(({ contactLabelId }) => idsWithTeamsBelow.has(contactLabelId));
   });
   /** The ids of the teams and groups whose members the user can charge. */
   readonly chargeableLabelIds = computed(
@@ -89,41 +93,49 @@ export class TeamPaymentsService {
   readonly hasNoAccess = computed(() => this.isReady() && !this.isTreasurer() && !this.teamsIManage().length);
 
   /**
-   * Returns the team that a page should show. A link may contain the id of a team that the user can't see. In that
-   * case, the page shows their own teams.
+   * Returns the id of the team that a page should show. A link may contain the id of a team that the user can't see. In
+   * that case, the page shows their own teams.
    */
-  visibleTeamId(contactLabelId: number): number {
-    const isOwn = this.teamsIManage().some((team) => team.contactLabelId === contactLabelId);
-    if (isOwn) return contactLabelId;
-    const [only, another] = this.teamsIManage();
-    return only && !another && !this.isTreasurer() ? only.contactLabelId : WHOLE_CLUB;
+  visibleTeamId(requestedTeamId: number): number {
+    const teams = this.teamsIManage();
+    const canSeeTeam = teams.some((team) => team.contactLabelId === requestedTeamId);
+    if (canSeeTeam) return requestedTeamId;
+
+    const [firstTeam] = teams;
+    const hasOnlyOneTeam = teams.length === 1 && !this.isTreasurer();
+    return firstTeam && hasOnlyOneTeam ? firstTeam.contactLabelId : WHOLE_CLUB;
   }
 
   /** Opens the page for a type of fee, with the team that was opened last. */
   async loadFees(kind: FeeKind): Promise<void> {
-    // The user's teams are only known when these have loaded.
+    // The user's teams are only known when all teams of the club have loaded.
     await firstDefinedValue(this.cls.allContactLabels);
-    await this.navigation.navigateForward(this.pageUrl(kind, this.visibleTeamId(this.lastTeamId())));
+    const teamId = this.visibleTeamId(this.lastTeamId());
+    await this.navigation.navigateForward(this.pageUrl(kind, teamId));
   }
 
+  /** Shows another team on the page that is already open. */
   async changeTeam(kind: FeeKind, contactLabelId: number): Promise<void> {
     this.lastTeamId.set(contactLabelId);
-    // The page stays open and loads the other team.
-    const address = this.pageUrl(kind, contactLabelId);
-    await this.navigation.navigateForward(address, { animated: false, replaceUrl: true });
+    const url = this.pageUrl(kind, contactLabelId);
+    await this.navigation.navigateForward(url, { animated: false, replaceUrl: true });
   }
 
   /** Opens the payments for an event. */
   async openReview(kind: FeeKind, contactLabelId: number, eventFixtureId: number): Promise<void> {
-    await this.navigation.navigateForward(`${this.pageUrl(kind, contactLabelId)}/review/${eventFixtureId}`);
+    const teamUrl = this.pageUrl(kind, contactLabelId);
+    await this.navigation.navigateForward(`${teamUrl}/review/${eventFixtureId}`);
   }
 
   /** Opens a member with their payments. */
   async openMember(kind: FeeKind, contactLabelId: number, { userAccountId }: Contact): Promise<void> {
-    await this.navigation.navigateForward(`${this.pageUrl(kind, contactLabelId)}/${userAccountId}`);
+    const teamUrl = this.pageUrl(kind, contactLabelId);
+    await this.navigation.navigateForward(`${teamUrl}/${userAccountId}`);
   }
 
+  /** The URL of a team's fees. On a wide screen, these pages open beside the list of fees. */
   private pageUrl(kind: FeeKind, contactLabelId: number): string {
-    return `/app/teamPayments/${this.resolution.isMobileResolution ? '' : 'md/'}${kind}/${contactLabelId}`;
+    const wideScreenPrefix = this.resolution.isMobileResolution ? '' : 'md/';
+    return `/app/teamPayments/${wideScreenPrefix}${kind}/${contactLabelId}`;
   }
 }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ProductType } from '@common/product-type';
-import type { AddressLabel, Contact, MembershipCheck } from '@common/wire/contacts';
+import type { Contact, MembershipCheck } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForChild, liveLabelIds } from '../../products/data/offered-products';
@@ -14,52 +14,55 @@ export interface MemberRequirements {
 }
 
 export interface TeamRequirements {
+  /** The memberships that the team requires. */
   products: Product[];
+  /** What each member needs, by their id. */
   members: ReadonlyMap<number, MemberRequirements>;
 }
 
 /** Adds the status of the membership to a member. */
 export function withCheckedMembership(contact: Contact, requirements: TeamRequirements | undefined): Contact {
-  const found = requirements?.members.get(contact.userAccountId);
-  return found ? { ...contact, checkedMembership: found.checkedMembership } : contact;
+  const memberRequirements = requirements?.members.get(contact.userAccountId);
+  if (!memberRequirements) return contact;
+  return { ...contact, checkedMembership: memberRequirements.checkedMembership };
 }
 
 /** Finds out which memberships a team requires, and which members have them. */
 @Injectable({ providedIn: 'root' })
 export class TeamRequirementsService {
   private readonly cps = inject(ClubProductsService);
-  private readonly memberships = inject(MembershipStatusService);
+  private readonly membershipStatus = inject(MembershipStatusService);
 
   async getRequirements(contactLabelIds: readonly number[], contacts: Contact[]): Promise<TeamRequirements> {
     const clubSeason = await this.cps.getLatestClubSeason();
-    const [required, all, checked] = await Promise.all([
+    const [requiredProducts, seasonProducts, checkedMembers] = await Promise.all([
       clubSeason && this.cps.getSeasonRequiredProducts(clubSeason.clubSeasonId),
       this.cps.getCurrentClubSeasonProducts(),
-      this.memberships.checkTeamListMemberships(contacts),
+      this.membershipStatus.checkTeamListMemberships(contacts),
     ]);
-    const links = (required && required.stripeProductLabels) || [];
-    const requiredBy = (teams: ReadonlySet<number>) => {
-      const own = links.filter(({ contactLabelId }) => teams.has(contactLabelId));
-      const ids = new Set(own.map(({ stripeProductId }) => stripeProductId));
-      return (all || []).filter(
-        ({ stripeProductId, stripeProductTypeId, deletedTimestamp }) =>
-          ids.has(stripeProductId) &&
-          stripeProductTypeId === ProductType.Membership &&
-          deletedTimestamp === -1,
-      );
+    const requirements = requiredProducts ? requiredProducts.stripeProductLabels : [];
+    const memberships = (seasonProducts || []).filter(
+      (product) => product.stripeProductTypeId === ProductType.Membership && product.deletedTimestamp === -1,
+    );
+    const requiredBy = (teamIds: ReadonlySet<number>) => {
+      const teamRequirements = requirements.filter(({ contactLabelId }) => teamIds.has(contactLabelId));
+      const requiredIds = new Set(teamRequirements.map(({ stripeProductId }) => stripeProductId));
+      return memberships.filter(({ stripeProductId }) => requiredIds.has(stripeProductId));
     };
-    // The team's requirements are for players, and not for parents or coaches.
-    const isOnlyManager = ({ clubRole }: AddressLabel) => clubRole.isManager && !clubRole.isPlayer;
-    const ownTeams = ({ addressLabels = [] }: Contact) =>
-      liveLabelIds(addressLabels.filter((place) => !isForChild(place) && !isOnlyManager(place)));
-    return {
-      products: requiredBy(new Set(contactLabelIds)),
-      members: new Map(
-        checked.map((member) => [
-          member.userAccountId,
-          { checkedMembership: member.checkedMembership, products: requiredBy(ownTeams(member)) },
-        ]),
-      ),
-    };
+    const members = checkedMembers.map((member) => {
+      const { userAccountId, checkedMembership } = member;
+      return [userAccountId, { checkedMembership, products: requiredBy(playedTeamIds(member)) }] as const;
+    });
+    return { products: requiredBy(new Set(contactLabelIds)), members: new Map(members) };
   }
+}
+
+/** The teams whose requirements apply to a member. These are for players, and not for parents or coaches. */
+function playedTeamIds({ addressLabels = [] }: Contact): Set<number> {
+  const playerAssignments = addressLabels.filter((assignment) => {
+    const { isManager, isPlayer } = assignment.clubRole;
+    const isOnlyManager = isManager && !isPlayer;
+    return !isForChild(assignment) && !isOnlyManager;
+  });
+  return liveLabelIds(playerAssignments);
 }

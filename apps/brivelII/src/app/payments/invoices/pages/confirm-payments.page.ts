@@ -24,7 +24,7 @@ import { orderedOptions } from '../../products/data/ordered-options';
 import { type BasketLine as Chosen, productCards } from '../../products/products.screens';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { type PaymentMethod, type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
-import { UnpaidOrdersService } from '../data/unpaid-wishes.service';
+import { UnpaidOrdersService } from '../data/unpaid-orders.service';
 import { type BasketEntry, donationFine } from '../invoices.screens';
 
 /** A product that is bought together with the invoice. The amount is the price of one item. */

@@ -18,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { termsOf } from '../../products/data/ordered-options';
 import { ClubInvoicesService } from '../data/club-invoices.service';
-import { UnpaidOrdersService } from '../data/unpaid-wishes.service';
+import { UnpaidOrdersService } from '../data/unpaid-orders.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
 
 /** The shortest reason for a fine, because the member should know why they have to pay. */

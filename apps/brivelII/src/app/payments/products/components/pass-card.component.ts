@@ -31,7 +31,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { JoinedTeamsService } from '../../invoices/data/joined-teams.service';
 import { priceOptionsOf } from '../../invoices/data/membership-options';
 import { type PaymentResult, PaymentUtilsService } from '../../invoices/data/payment-utils.service';
-import { UnpaidOrdersService } from '../../invoices/data/unpaid-wishes.service';
+import { UnpaidOrdersService } from '../../invoices/data/unpaid-orders.service';
 import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions, termsOf } from '../data/ordered-options';

@@ -31,7 +31,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { TeamPaymentsService } from '../../invoices/data/team-payments.service';
-import { UnpaidOrdersService } from '../../invoices/data/unpaid-wishes.service';
+import { UnpaidOrdersService } from '../../invoices/data/unpaid-orders.service';
 import { LongTextComponent } from '../components/long-text.component';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ClubProductsService } from '../data/club-products.service';
