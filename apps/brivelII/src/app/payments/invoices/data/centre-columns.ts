@@ -9,12 +9,13 @@ export interface TableColumn {
 
 export type TableColumns = Record<string, TableColumn>;
 
-/** A column in a short form for long lists, with 1 for yes and 0 for no. */
-type ColumnShape = [optional: 0 | 1, visible: 0 | 1, width: number];
+/** A column in a short form for long lists, such as `['optional', 'hidden', 80]`. Users can't hide fixed columns. */
+type ColumnShape = [type: 'optional' | 'fixed', visibility: 'visible' | 'hidden', width: number];
 
 export function createColumns(shapes: Record<string, ColumnShape>): TableColumns {
-  const columns = Object.entries(shapes).map(([key, [optional, visible, width]]) => {
-    return [key, { optional: optional === 1, visible: visible === 1, width }] as const;
+  const columns = Object.entries(shapes).map(([key, [type, visibility, width]]) => {
+    const column = { optional: type === 'optional', visible: visibility === 'visible', width };
+    return [key, column] as const;
   });
   return Object.fromEntries(columns);
 }
@@ -55,36 +56,36 @@ export function withSelectedColumns(columns: TableColumns, selectedKeys: readonl
 /** The columns of the table with all members. */
 export const membersCenterColumns = (): TableColumns =>
   createColumns({
-    membershipId: [1, 0, 98],
-    admin: [1, 1, 80],
-    reFormComplete: [1, 0, 80],
-    profile: [1, 1, 48],
-    action: [0, 0, 28],
-    firstName: [1, 1, 128],
-    lastName: [1, 1, 200],
-    teams: [1, 1, 300],
-    teamsDouble: [1, 0, 300],
-    seasonOptIn: [1, 0, 80],
-    ehCovid: [0, 0, 48],
-    pcMatch: [0, 0, 48],
-    ngbReg: [0, 0, 48],
-    email: [0, 1, 300],
-    mobile: [1, 1, 162],
-    dob: [1, 1, 130],
-    gender: [1, 1, 98],
-    occupation: [1, 1, 200],
-    shirtNo: [1, 1, 76],
-    position: [1, 1, 158],
-    joined: [1, 0, 116],
-    created: [1, 0, 116],
-    active: [1, 1, 116],
-    apps: [1, 1, 48],
-    appVersion: [1, 0, 80],
-    address: [1, 1, 484],
-    city: [1, 1, 200],
-    country: [1, 1, 100],
-    postcode: [1, 1, 100],
-    family: [1, 1, 400],
-    notes: [1, 1, 300],
-    brivelmail: [1, 0, 76],
+    membershipId: ['optional', 'hidden', 98],
+    admin: ['optional', 'visible', 80],
+    reFormComplete: ['optional', 'hidden', 80],
+    profile: ['optional', 'visible', 48],
+    action: ['fixed', 'hidden', 28],
+    firstName: ['optional', 'visible', 128],
+    lastName: ['optional', 'visible', 200],
+    teams: ['optional', 'visible', 300],
+    teamsDouble: ['optional', 'hidden', 300],
+    seasonOptIn: ['optional', 'hidden', 80],
+    ehCovid: ['fixed', 'hidden', 48],
+    pcMatch: ['fixed', 'hidden', 48],
+    ngbReg: ['fixed', 'hidden', 48],
+    email: ['fixed', 'visible', 300],
+    mobile: ['optional', 'visible', 162],
+    dob: ['optional', 'visible', 130],
+    gender: ['optional', 'visible', 98],
+    occupation: ['optional', 'visible', 200],
+    shirtNo: ['optional', 'visible', 76],
+    position: ['optional', 'visible', 158],
+    joined: ['optional', 'hidden', 116],
+    created: ['optional', 'hidden', 116],
+    active: ['optional', 'visible', 116],
+    apps: ['optional', 'visible', 48],
+    appVersion: ['optional', 'hidden', 80],
+    address: ['optional', 'visible', 484],
+    city: ['optional', 'visible', 200],
+    country: ['optional', 'visible', 100],
+    postcode: ['optional', 'visible', 100],
+    family: ['optional', 'visible', 400],
+    notes: ['optional', 'visible', 300],
+    brivelmail: ['optional', 'hidden', 76],
   });

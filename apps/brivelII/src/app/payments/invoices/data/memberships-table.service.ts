@@ -356,7 +356,7 @@ export class MembershipsTableService {
     }
     const teamNames = [...this.labels().values()].map(({ name }) => name);
     const suggestions = suggestionsFor(typedText, columns, teamNames);
-    // People who haven't been accepted yet don't get invoices.
+    // Leaves out the keyword for people who wait to be accepted, because they don't get invoices.
     return suggestions.filter(({ value }) => !value.includes(WAITING));
   }
 

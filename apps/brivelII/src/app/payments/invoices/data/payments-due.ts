@@ -22,7 +22,10 @@ export interface PaymentsDueSummary {
   sameSellerAccounts: boolean;
 }
 
-/** Whether to include invoices that were paid or deferred or are being paid: all of them, none, or only those. */
+/**
+ * What a list does with invoices that were paid or deferred, or are being paid. With "only", it leaves out all other
+ * invoices.
+ */
 export type SettledFilter = 'shown' | 'hidden' | 'only';
 
 export interface InvoiceRules {

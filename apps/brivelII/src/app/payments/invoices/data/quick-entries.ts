@@ -99,7 +99,7 @@ export type EventPurpose = 'fine' | 'ticket' | 'matchFee' | 'matchReport';
 
 /** Tickets can be sold for events that begin within this time. */
 const TICKET_PERIOD_MS = 14 * DAY_MS;
-/** Everything else is done after an event, but not later than this. */
+/** Members can be charged for an event, and reports written, until this time after it. */
 export const MAX_EVENT_AGE_MS = 28 * DAY_MS;
 
 /** Whether the user can choose this event for the purpose. */
