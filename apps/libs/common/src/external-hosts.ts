@@ -1,5 +1,6 @@
 import { Environment } from './environment';
 
+/** The hosts from which a page may load each kind of content. */
 interface Hosts {
   scripts?: string[];
   frames?: string[];
@@ -9,77 +10,59 @@ interface Hosts {
   videos?: string[];
 }
 
-/** The hosts that each external service needs. They are only allowed if the setting in front of them is filled in. */
-const services = (): [setting: unknown, hosts: Hosts][] => [
-  ...[Environment.mediaHost, new URL(Environment.mediaStorage).origin].map((host): [boolean, Hosts] => [
-    host !== Environment.webHost,
-    { images: [host], videos: [host], requests: [host] },
-  ]),
-  [
-    Environment.recaptchaSiteKey || Environment.pushMessagingConfig.apiKey,
-    {
+const originOf = (address: string) => new URL(address).origin;
+
+/** The origin of a service. The list is empty if the product's own server takes its place. */
+const externalOrigin = (address: string): string[] =>
+  address.startsWith(Environment.webHost) ? [] : [originOf(address)];
+
+/** The origin of a service that not every deployment has. The list is empty if there is no address. */
+const optionalOrigin = (address: string): string[] => (address ? [originOf(address)] : []);
+
+const hostsIf = (isUsed: unknown, hosts: Hosts): Hosts => (isUsed ? hosts : {});
+
+/** The hosts that each external service needs. A service that isn't set up needs none. */
+function hostsOfServices(): Hosts[] {
+  const { cardPayments, embedTest, expiryStore, gifs, networkMedia, oldWebApp, pushMessagingConfig } =
+    Environment;
+  const mediaHosts = [Environment.mediaHost, originOf(Environment.mediaStorage)].filter(
+    (host) => host !== Environment.webHost,
+  );
+  const isOldWebAppExternal = oldWebApp && !Environment.webHost.startsWith(oldWebApp);
+  const gifHost = externalOrigin(gifs.host);
+  const cardHost = externalOrigin(cardPayments.host);
+  const embedHost = optionalOrigin(embedTest.script);
+  const mediaCopiesHost = optionalOrigin(expiryStore.host);
+  return [
+    { images: mediaHosts, videos: mediaHosts, requests: mediaHosts },
+    hostsIf(Environment.recaptchaSiteKey || pushMessagingConfig.apiKey, {
       scripts: ['https://www.google.com', 'https://www.gstatic.com'],
       frames: ['https://www.google.com'],
-    },
-  ],
-  [
-    !Environment.mailingList.host.startsWith(Environment.webHost),
-    { requests: [new URL(Environment.mailingList.host).origin] },
-  ],
-  ...[Environment.embedTest.script].filter(Boolean).map((script): [string, Hosts] => {
-    const { origin } = new URL(script);
-    return [script, { scripts: [origin], frames: [origin] }];
-  }),
-  [
-    !Environment.addressLookup.startsWith(Environment.webHost),
-    { requests: [new URL(Environment.addressLookup).origin] },
-  ],
-  [
-    Environment.oldWebApp && !Environment.webHost.startsWith(Environment.oldWebApp),
-    { frames: [Environment.oldWebApp], forms: [Environment.oldWebApp] },
-  ],
-  [
-    !Environment.gifs.host.startsWith(Environment.webHost),
-    { requests: [new URL(Environment.gifs.host).origin], images: ['https://*.giphy.com'] },
-  ],
-  [
-    !Environment.vimeoPlayer.startsWith(Environment.webHost),
-    { frames: [new URL(Environment.vimeoPlayer).origin] },
-  ],
-  [
-    !Environment.cardPayments.host.startsWith(Environment.webHost),
-    {
-      requests: [new URL(Environment.cardPayments.host).origin],
-      frames: [new URL(Environment.cardPayments.host).origin],
-    },
-  ],
-  [Environment.renderService.publicToken, { frames: ['https://creatomate.com'] }],
-  [
-    !Environment.sitePreview.startsWith(Environment.webHost),
-    { frames: [new URL(Environment.sitePreview).origin] },
-  ],
-  [true, { images: Environment.networkMedia, videos: Environment.networkMedia }],
-  ...[Environment.expiryStore.host].filter(Boolean).map((store): [string, Hosts] => {
-    const { origin } = new URL(store);
-    return [store, { images: [origin], videos: [origin], requests: [origin] }];
-  }),
-  ...[Environment.expiryStore.copyService]
-    .filter(Boolean)
-    .map((service): [string, Hosts] => [service, { requests: [new URL(service).origin] }]),
-  [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
-  [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],
-  [
-    Environment.googleMapsApiKey,
-    {
+    }),
+    { requests: externalOrigin(Environment.mailingList.host) },
+    { scripts: embedHost, frames: embedHost },
+    { requests: externalOrigin(Environment.addressLookup) },
+    hostsIf(isOldWebAppExternal, { frames: [oldWebApp], forms: [oldWebApp] }),
+    hostsIf(gifHost.length, { requests: gifHost, images: ['https://*.giphy.com'] }),
+    { frames: externalOrigin(Environment.vimeoPlayer) },
+    { requests: cardHost, frames: cardHost },
+    hostsIf(Environment.renderService.publicToken, { frames: ['https://creatomate.com'] }),
+    { frames: externalOrigin(Environment.sitePreview) },
+    { images: networkMedia, videos: networkMedia },
+    { images: mediaCopiesHost, videos: mediaCopiesHost, requests: mediaCopiesHost },
+    { requests: optionalOrigin(expiryStore.copyService) },
+    hostsIf(Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }),
+    hostsIf(Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }),
+    hostsIf(Environment.googleMapsApiKey, {
       scripts: ['https://maps.googleapis.com'],
       images: ['https://maps.googleapis.com', 'https://maps.gstatic.com'],
-      requests: [new URL(Environment.mapsHost).origin, 'https://maps.googleapis.com'],
-    },
-  ],
-  [Environment.pushMessagingConfig.apiKey, { requests: [new URL(Environment.identityHost).origin] }],
-];
+      requests: [originOf(Environment.mapsHost), 'https://maps.googleapis.com'],
+    }),
+    hostsIf(pushMessagingConfig.apiKey, { requests: [originOf(Environment.identityHost)] }),
+  ];
+}
 
 /** The external hosts that a page may load something from. Without any keys there are none. */
 export function externalHosts(use: keyof Hosts): string[] {
-  return services().flatMap(([setting, hosts]) => (setting ? (hosts[use] ?? []) : []));
+  return hostsOfServices().flatMap((hosts) => hosts[use] ?? []);
 }

@@ -272,12 +272,15 @@ function normaliseAnswer(text: string): string {
 export function hasMedicalInfo(
   question: RegistrationOption,
   answer: RegistrationAnswer | null = question.value,
-) {
+): boolean {
   if (!answer) return false;
+
   const { booleanValue, textValue = '', userValue = 0 } = answer;
   const choices = choicesOf(question);
   // This "yes" is from a time when the club didn't ask for a text yet.
-  if (booleanValue && !textValue && question.type !== 'DECLARATION') return true;
+  const isYesWithoutText = !!booleanValue && !textValue && question.type !== 'DECLARATION';
+  if (isYesWithoutText) return true;
+
   switch (question.type) {
     case 'BOOLEAN':
       return booleanValue === true;
@@ -287,16 +290,22 @@ export function hasMedicalInfo(
     case 'DECLARATION':
       return !!booleanValue && userValue > 0;
     case 'MULTInSINGLEANSWER':
-      // The last choice means "none". It may have had another text when somebody answered, so look for such words first.
-      if (!textValue || isNothing(textValue)) return false;
-      return choices.length === 1 ? textValue === choices[0] : textValue !== choices.at(-1);
+      if (choices.length === 1) return textValue === choices[0] && !isNothing(textValue);
+      return !!textValue && isMedicalChoice(textValue, choices);
     case 'MULTInMULTIANSWER':
-      return splitAnswer(textValue, choices).some(
-        (choice) => !isNothing(choice) && choice !== choices.at(-1),
-      );
+      return splitAnswer(textValue, choices).some((choice) => isMedicalChoice(choice, choices));
     default:
       return false;
   }
+}
+
+/**
+ * The last choice means "none". It may have had another text when somebody answered, so this also looks for words such as
+ * "nothing".
+ */
+function isMedicalChoice(choice: string, choices: readonly string[]): boolean {
+  const isLastChoice = choice === choices.at(-1);
+  return !isLastChoice && !isNothing(choice);
 }
 
 /** Whether an answer refuses photos. This can also be a text such as "no". */

@@ -6,17 +6,17 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { filter, firstValueFrom } from 'rxjs';
 
 /**
- * Confirms a person's new email address or phone number when they open the link that was sent there. Then home opens,
+ * Confirms a person's new email address or phone number when they open the link that was sent to it. Then home opens,
  * whether this worked or not.
  */
-export const confirmSignIn: CanActivateFn = async ({ params }) => {
+export const confirmSignIn: CanActivateFn = async (route) => {
   const account = inject(UserAccountService);
   const home = inject(Router).parseUrl('/app/dashboard');
   const toasts = inject(ToastService);
   const wss = inject(WebsocketService);
   await firstValueFrom(account.isAuthenticated.pipe(filter(Boolean)));
   try {
-    await wss.request('confirmSignIn', { secret: String(params['secret']) });
+    await wss.request('confirmSignIn', { secret: String(route.params['secret']) });
     await account.getFreshUserDetails();
     void toasts.presentToastWithOptions('contacts.confirmed');
   } catch (error) {

@@ -7,10 +7,10 @@ import type { PickerAction } from './data/member-picker';
 // The screens that other areas may open.
 
 /** The choice in the member picker: the id of one member, several members, or "selectedNew" to add somebody new. */
-export type Picked = number | { contacts: Contact[] } | 'selectedNew';
+export type PickerResult = number | { contacts: Contact[] } | 'selectedNew';
 
 /** What the page after the picker returns when the person goes back to change their choice. */
-export interface PickerHandBack {
+export interface PickerReturn {
   /** What the person has entered on that page. */
   newConversation: unknown;
   selectedUsers: Contact[];
@@ -29,7 +29,7 @@ export interface PickerInputs {
   parentSectionContactLabelIds?: number[];
   /**
    * Loads a page that opens after the selection, in place of closing the picker. Its inputs are `selectedUsers`,
-   * `newConversation` (undefined the first time) and `callBack`, which takes a `PickerHandBack`. Open the picker with
+   * `newConversation` (undefined the first time) and `callBack`, which takes a `PickerReturn`. Open the picker with
    * the look `stack` then. It returns the result of that page.
    */
   next?: () => Promise<Type<unknown>>;
@@ -50,7 +50,7 @@ export const chooseTeams: ModalLoader<
 > = () => import('./pages/choose-teams.page').then((m) => m.ChooseTeamsComponent);
 
 /** Chooses members for a chat, a group, an event or a team. */
-export const memberPicker: ModalLoader<PickerInputs, Picked> = () =>
+export const memberPicker: ModalLoader<PickerInputs, PickerResult> = () =>
   import('./pages/select-from-address-book.page').then((m) => m.SelectFromAddressBookPage);
 
 /** Changes the person's settings for lists of people. Returns the new settings. */

@@ -49,16 +49,29 @@ function sortFields(name: string, value: unknown): unknown {
  * If both changed the same field, `mine` is used.
  */
 export function mergePosts(base: VimblyPost, mine: VimblyPost, theirs: VimblyPost): VimblyPost {
-  const sent = postToSend(mine);
-  const rest = merge(
-    { ...base, sections: [] },
-    { ...sent, sections: [] },
-    { ...theirs, sections: [] },
+  const sentPost = postToSend(mine);
+  const withoutSections = (post: VimblyPost) => ({ ...post, sections: [] });
+  const merged = mergeValues({
+    base: withoutSections(base),
+    sent: withoutSections(sentPost),
+    theirs: withoutSections(theirs),
     mine,
-  ) as VimblyPost;
+  }) as VimblyPost;
+
+  const sections = mine.sections.map((section, index) => {
+    const theirSection = findSection(theirs, section.type);
+    if (!theirSection) return section;
+    const mergedSection = mergeValues({
+      base: findSection(base, section.type),
+      sent: sentPost.sections[index],
+      theirs: theirSection,
+      mine: section,
+    });
+    return withoutStaleMatch(mergedSection as VimblySection);
+  });
   return {
-    ...rest,
-    // Only the server changes these.
+    ...merged,
+    // Only the server changes these fields.
     vimblyPostId: theirs.vimblyPostId,
     directory: theirs.directory,
     thumbnailFileName: theirs.thumbnailFileName,
@@ -67,28 +80,42 @@ export function mergePosts(base: VimblyPost, mine: VimblyPost, theirs: VimblyPos
     generatedClubMedia: theirs.generatedClubMedia,
     modified: theirs.modified,
     created: theirs.created,
-    sections: mine.sections.map((section, index) => {
-      const of = ({ sections }: VimblyPost) => sections.find(({ type }) => type === section.type);
-      const other = of(theirs);
-      if (!other) return section;
-      return withoutStaleMatch(merge(of(base), sent.sections[index], other, section) as VimblySection);
-    }),
+    sections,
   };
 }
 
-/** `sent` is `mine` without the fields that aren't sent to the server. */
-function merge(base: unknown, sent: unknown, theirs: unknown, mine: unknown): unknown {
-  if (same(theirs, base) || same(theirs, sent)) return mine;
-  if (same(sent, base)) return theirs;
+const findSection = (post: VimblyPost, type: VimblySection['type']) =>
+  post.sections.find((section) => section.type === type);
+
+/** The same value in the versions of a post. */
+interface Versions {
+  base: unknown;
+  /** `mine` without the fields that aren't sent to the server. */
+  sent: unknown;
+  theirs: unknown;
+  mine: unknown;
+}
+
+/** Returns the changed value. If it is a record that both people have changed, each of its fields is merged. */
+function mergeValues({ base, sent, theirs, mine }: Versions): unknown {
+  if (isSameValue(theirs, base) || isSameValue(theirs, sent)) return mine;
+  if (isSameValue(sent, base)) return theirs;
   if (!isRecord(sent) || !isRecord(theirs) || !isRecord(mine)) return mine;
 
-  const before = isRecord(base) ? base : {};
-  const keys = new Set([...Object.keys(mine), ...Object.keys(theirs)]);
-  return Object.fromEntries(
-    [...keys]
-      .map((key) => [key, merge(before[key], sent[key], theirs[key], mine[key])])
-      .filter(([, value]) => value !== undefined),
-  );
+  const baseRecord = isRecord(base) ? base : {};
+  const merged: Record<string, unknown> = {};
+  for (const key of new Set([...Object.keys(mine), ...Object.keys(theirs)])) {
+    const value = mergeValues({
+      base: baseRecord[key],
+      sent: sent[key],
+      theirs: theirs[key],
+      mine: mine[key],
+    });
+    if (value !== undefined) {
+      merged[key] = value;
+    }
+  }
+  return merged;
 }
 
 /** Removes the loaded match if somebody else has chosen another one. */
@@ -99,7 +126,8 @@ function withoutStaleMatch(section: VimblySection): VimblySection {
   return isStale ? withoutLoadedMatch(section) : section;
 }
 
-const same = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);
+const isSameValue = (value: unknown, otherValue: unknown) =>
+  value === otherValue || JSON.stringify(value) === JSON.stringify(otherValue);
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   !!value && typeof value === 'object' && !Array.isArray(value);

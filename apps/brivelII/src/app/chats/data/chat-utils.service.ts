@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { memberPicker } from '@app/contacts/contacts.screens';
 import { AddContactService } from '@app/contacts/data/add-contact.service';
-import { outsider } from '@app/contacts/data/address-book';
+import { createNonMemberContact } from '@app/contacts/data/address-book';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -317,7 +317,9 @@ export class ChatUtilsService {
   get supportContact(): Contact {
     const { SUPPORT_USER } = this.clubs;
     const known = this.known.get(SUPPORT_USER.userAccountId);
-    return known ?? outsider({ ...SUPPORT_USER, isSupportUser: true }, SUPPORT_USER.addressBookId);
+    return (
+      known ?? createNonMemberContact({ ...SUPPORT_USER, isSupportUser: true }, SUPPORT_USER.addressBookId)
+    );
   }
 
   /** The chats of a club and those with the support, with the latest first. */

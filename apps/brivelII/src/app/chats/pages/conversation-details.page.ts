@@ -123,7 +123,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected readonly participants = computed(() => {
     const known = this.userMap();
     const { addressBookId = 0 } = this.conversation() ?? {};
-    const withTeams = this.contactUtils.teamsNamer(this.labels() ?? [], addressBookId);
+    const withTeams = this.contactUtils.createTeamsAdder(this.labels() ?? [], addressBookId);
     return this.contactUtils.sortConversationUsers(this.users()).map((user) => {
       const contact = known.get(user.userAccountId);
       const seen = user.viewedDateTimestamp;

@@ -17,7 +17,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { type Asking, isListed, reachable } from '@app/contacts/data/member-picker';
+import { findReachableMembers, isActiveMember, type PickerContext } from '@app/contacts/data/member-picker';
 import { MembersService } from '@app/contacts/data/members.service';
 import { TeamPaymentsService } from '@app/payments/invoices/data/team-payments.service';
 import { isOnTeam } from '@app/payments/products/data/offered-products';
@@ -223,17 +223,17 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     if (!labels) return [];
 
     const user = this.user();
-    const asking: Asking = {
+    const asking: PickerContext = {
       action: 'newChat',
       user,
       labels,
       club: this.club(),
-      excluded: new Set<number>(),
+      excludedIds: new Set<number>(),
       // Treasurers of a section can choose its members without being on any of its teams.
-      administrator: this.canAdvanceSearch() || !!this.productTypeId(),
-      manages: this.labelService.managedBy(user),
+      isAdministrator: this.canAdvanceSearch() || !!this.productTypeId(),
+      isManagerOf: this.labelService.createManagerCheck(user),
     };
-    const reached = reachable(this.book() ?? [], asking);
+    const reached = findReachableMembers(this.book() ?? [], asking);
     const near = reached.filter(({ address }) => address.inactive === -1);
     // People can't write to themselves, but they can add a product for themselves.
     const self = this.productTypeId()
@@ -247,7 +247,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     return this.contactUtils.sortContacts([...near, ...others].filter(this.mayGet()));
   });
   protected readonly withTeams = computed(() =>
-    this.contactUtils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
+    this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
   );
   private readonly finder = computed(() =>
     memberFinder(this.labels() ?? [], this.language.text('recipients.roles.Manager')),
@@ -365,7 +365,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
 
   constructor() {
     super();
-    void this.addressBook.whole();
+    void this.addressBook.waitForAllMembers();
   }
 
   protected readonly byKey = (_: number, { key }: Row) => key;
@@ -532,7 +532,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     if (!found) return [];
     return (untracked(this.reachesAll) ? found.allMembers : found.membersInSection).filter(
       (contact) =>
-        contact.userAccountId !== user.userAccountId && !isDeletedMember(contact) && isListed(contact, club),
+        contact.userAccountId !== user.userAccountId &&
+        !isDeletedMember(contact) &&
+        isActiveMember(contact, club),
     );
   }
 }

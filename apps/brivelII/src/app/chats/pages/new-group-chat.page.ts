@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
-import type { PickerHandBack } from '@app/contacts/contacts.screens';
+import type { PickerReturn } from '@app/contacts/contacts.screens';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -39,7 +39,7 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   readonly selectedUsers = input<Contact[]>([]);
   readonly newConversation = input<{ title: string; imageData?: string }>();
   /** Returns the data entered so far to the member picker when the person goes back. */
-  readonly callBack = input<(back: PickerHandBack) => void>();
+  readonly callBack = input<(back: PickerReturn) => void>();
 
   protected readonly users = linkedSignal(() => this.selectedUsers());
   protected readonly title = linkedSignal(

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, type OnInit, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
-import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
@@ -84,7 +84,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
 
   protected readonly showEhParticipation = computed(() => {
     const user = this.currentUser();
-    return !!this.club && !!user && asksHockeyConsent(this.club, user);
+    return !!this.club && !!user && needsHockeyConsent(this.club, user);
   });
   protected readonly asksConsent = computed(
     () => !!this.currentRecord?.eventFixture && this.showEhParticipation() && !this.contact?.ehParticipation,

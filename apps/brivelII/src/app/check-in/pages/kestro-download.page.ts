@@ -1,5 +1,5 @@
 import { Component, computed, input } from '@angular/core';
-import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -60,7 +60,7 @@ export class KestroDownloadComponent extends ModalScreen<Report> {
   readonly currentUser = input.required<CurrentUser>();
 
   protected readonly reports = computed((): Report[] => {
-    const isHockey = asksHockeyConsent(this.currentClub(), this.currentUser());
+    const isHockey = needsHockeyConsent(this.currentClub(), this.currentUser());
     return ['marketing', 'trackTrace', ...(isHockey ? (['trackTraceEH'] as const) : [])];
   });
 }

@@ -5,7 +5,7 @@ import { Router } from '@angular/router';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventPickersService } from '@app/events/data/event-pickers.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
@@ -107,7 +107,7 @@ export class ManageKestroPage {
   /** Whether the person can manage the venues, and not only see the check-ins. */
   protected readonly mayManage = computed(() => this.rights().clubAdmin || this.kestroOnly());
   protected readonly showEhParticipation = computed(() =>
-    asksHockeyConsent(this.currentClub(), this.currentUser()),
+    needsHockeyConsent(this.currentClub(), this.currentUser()),
   );
 
   protected readonly eventId = computed(() => Number(this.eventFixtureId()) || 0);

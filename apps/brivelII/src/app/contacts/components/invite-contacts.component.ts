@@ -34,12 +34,14 @@ import { JoinLinkService } from '../data/join-link.service';
         <ion-icon slot="icon-only" name="close" />
       </ion-button>
     </div>
-    <p class="soft">{{ (waits() ? 'addMember.promptWaits' : 'addMember.promptText') | translate }}</p>
-    @if (code.hasValue() && code.value()) {
+    <p class="soft">
+      {{ (mustBeAccepted() ? 'addMember.promptWaits' : 'addMember.promptText') | translate }}
+    </p>
+    @if (joinCode.hasValue() && joinCode.value()) {
       <p>
-        {{ 'addMember.code' | translate }} <strong>{{ code.value() }}</strong>
+        {{ 'addMember.code' | translate }} <strong>{{ joinCode.value() }}</strong>
       </p>
-    } @else if (code.isLoading()) {
+    } @else if (joinCode.isLoading()) {
       <p aria-hidden="true">&nbsp;</p>
     }
     <ion-button expand="block" (click)="shareClubLink()">
@@ -53,7 +55,7 @@ import { JoinLinkService } from '../data/join-link.service';
 export class InviteContactsComponent {
   private readonly userActions = inject(UserActionService);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef);
-  private readonly links = inject(JoinLinkService);
+  private readonly joinLinks = inject(JoinLinkService);
 
   readonly contactLabel = input<ContactLabel>();
   /** True in a team's list of members. */
@@ -62,14 +64,16 @@ export class InviteContactsComponent {
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   /** Whether new members have to wait until the club accepts them. */
-  protected readonly waits = computed(() => this.currentClub().registrationSettings?.waitingRoom !== false);
-  protected readonly code = resource({
+  protected readonly mustBeAccepted = computed(
+    () => this.currentClub().registrationSettings?.waitingRoom !== false,
+  );
+  protected readonly joinCode = resource({
     params: shallowEqualComputed(() => ({ label: this.contactLabel(), club: this.currentClub().club })),
-    loader: ({ params: { label } }) => this.links.code(label),
+    loader: ({ params: { label } }) => this.joinLinks.getJoinCode(label),
   });
 
   protected shareClubLink(): Promise<void> {
-    return this.links.shareClubLink(this.contactLabel());
+    return this.joinLinks.shareClubLink(this.contactLabel());
   }
 
   protected async dismiss(): Promise<void> {

@@ -19,29 +19,32 @@ export class AddContactService {
   /** Shows the ways to add people to a team or to the club, and calls `onAdded` for each new member. */
   async showOptions(team?: ContactLabel, onAdded?: (contact: Contact) => void): Promise<void> {
     const contactLabel = team ?? (await this.findOnlyTeam());
-    const way = await this.modals.open(addMemberOptions, { contactLabel }, bottomSheet);
-    const added =
-      way === 'fromContacts'
-        ? await this.modals.open(invitePhoneContacts, { contactLabel })
-        : way === 'individual'
-          ? await this.addIndividual(contactLabel)
-          : [];
-    for (const contact of added ?? []) {
-      onAdded?.(contact);
+    const option = await this.modals.open(addMemberOptions, { contactLabel }, bottomSheet);
+    let newMembers: Contact[] | undefined;
+    if (option === 'fromContacts') {
+      newMembers = await this.modals.open(invitePhoneContacts, { contactLabel });
+    } else if (option === 'individual') {
+      newMembers = await this.addIndividual(contactLabel);
+    }
+    for (const member of newMembers ?? []) {
+      onAdded?.(member);
     }
   }
 
   /**
-   * The team that new members join without a choice. There is one if the club has a single team, or if the person only
-   * coaches one.
+   * Finds the team that new members join without a choice. There is one if the club has a single team, or if the person
+   * only coaches one.
    */
   private async findOnlyTeam(): Promise<ContactLabel | undefined> {
-    const canChoose = this.rights().canManageMembers && !this.clubs.getCurrentClub().singleTeam;
-    const teams = canChoose ? [] : await this.getTeams();
+    const canChooseTeam = this.rights().canManageMembers && !this.clubs.getCurrentClub().singleTeam;
+    if (canChooseTeam) return undefined;
+
+    const teams = await this.getManagedTeams();
     return teams.length === 1 ? teams[0] : undefined;
   }
 
-  private async getTeams(): Promise<ContactLabel[]> {
+  /** Returns the teams that the person manages, or all teams if they may manage the club's members. */
+  private async getManagedTeams(): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const { canManageMembers } = this.rights();
     const labels = await firstValueFrom(
@@ -50,13 +53,19 @@ export class AddContactService {
     return labels.filter(({ displayTeam }) => displayTeam);
   }
 
+  /** Opens a form for one new member. */
   private async addIndividual(contactLabel?: ContactLabel): Promise<Contact[]> {
     const [{ createPlayer }, teamsList] = await Promise.all([
       import('@app/vimbly/vimbly.screens'),
-      this.getTeams(),
+      this.getManagedTeams(),
     ]);
-    const look = { ...bottomSheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };
-    const answer = await this.modals.open(createPlayer, { newMember: true, contactLabel, teamsList }, look);
-    return answer && 'added' in answer ? [answer.added as Contact] : [];
+    const inputs = { newMember: true, contactLabel, teamsList };
+    const fullHeightSheet = {
+      ...bottomSheet,
+      cssClass: 'bottom-sheet fullHeight',
+      backdropDismiss: false,
+    };
+    const result = await this.modals.open(createPlayer, inputs, fullHeightSheet);
+    return result && 'added' in result ? [result.added as Contact] : [];
   }
 }

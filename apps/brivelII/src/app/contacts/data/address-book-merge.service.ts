@@ -9,33 +9,34 @@ export interface AddressBookMergeMessage {
   newContacts: Contact[];
 }
 
-interface Merge {
+interface PendingMerge {
   message: AddressBookMergeMessage;
   resolve: (merged: Contact[]) => void;
   reject: (answer: unknown) => void;
 }
 
 /** How many contacts can be copied to the worker and back without a visible delay. */
-const BATCH = 250;
+const CONTACTS_PER_MESSAGE = 250;
 
 /** Merges new contacts into the stored ones, in a worker if the browser supports it. */
 @Injectable({ providedIn: 'root' })
 export class AddressBookMergeService {
   private worker = startWorker();
   /** The oldest merge comes first, because the worker answers in this order. */
-  private readonly running: Merge[] = [];
+  private readonly pendingMerges: PendingMerge[] = [];
 
   constructor() {
     if (!this.worker) return;
+
     this.worker.onmessage = ({ data }) => {
-      const merge = this.running.shift();
+      const merge = this.pendingMerges.shift();
       if (data?.merged) {
         merge?.resolve(data.merged);
       } else {
         merge?.reject(data);
       }
     };
-    this.worker.onerror = (error) => this.goOnWithout(error);
+    this.worker.onerror = (error) => this.continueWithoutWorker(error);
   }
 
   /**
@@ -46,38 +47,43 @@ export class AddressBookMergeService {
     if (!this.worker) return mergeContacts(stored, incoming);
 
     // Only contacts with changes are sent to the worker, a few at a time.
-    const arriving = new Set(incoming.map((contact) => contact?.userAccountId));
-    const changing = stored.filter((contact) => contact && arriving.has(contact.userAccountId));
-    const merged = new Map<number, Contact>();
-    for (let start = 0; start < changing.length; start += BATCH) {
-      const contacts = changing.slice(start, start + BATCH);
-      const ids = new Set(contacts.map(({ userAccountId }) => userAccountId));
-      const newContacts = incoming.filter((contact) => contact && ids.has(contact.userAccountId));
-      for (const contact of await this.mergeInWorker(contacts, newContacts)) {
-        merged.set(contact.userAccountId, contact);
+    const incomingIds = new Set(incoming.map((contact) => contact?.userAccountId));
+    const contactsToChange = stored.filter((contact) => contact && incomingIds.has(contact.userAccountId));
+    const changedContacts = new Map<number, Contact>();
+    for (let start = 0; start < contactsToChange.length; start += CONTACTS_PER_MESSAGE) {
+      const contacts = contactsToChange.slice(start, start + CONTACTS_PER_MESSAGE);
+      const mergedBatch = await this.mergeInWorker(contacts, incoming);
+      for (const contact of mergedBatch) {
+        changedContacts.set(contact.userAccountId, contact);
       }
     }
-    return stored
+    const mergedContacts = stored
       .filter(Boolean)
-      .map((contact) => merged.get(contact.userAccountId) ?? contact)
-      .concat(incoming.filter((contact) => contact && !merged.has(contact.userAccountId)));
+      .map((contact) => changedContacts.get(contact.userAccountId) ?? contact);
+    const newMembers = incoming.filter((contact) => contact && !changedContacts.has(contact.userAccountId));
+    return [...mergedContacts, ...newMembers];
   }
 
-  private mergeInWorker(contacts: Contact[], newContacts: Contact[]): Promise<Contact[]> {
+  /** Merges the incoming records of these contacts into them. */
+  private mergeInWorker(contacts: Contact[], incoming: readonly Contact[]): Promise<Contact[]> {
+    const ids = new Set(contacts.map(({ userAccountId }) => userAccountId));
+    const newContacts = incoming.filter((contact) => contact && ids.has(contact.userAccountId));
     const { worker } = this;
     if (!worker) return Promise.resolve(mergeContacts(contacts, newContacts));
+
     return new Promise((resolve, reject) => {
       const message: AddressBookMergeMessage = { callFunc: 'cpStoreAndImage', contacts, newContacts };
-      this.running.push({ message, resolve, reject });
+      this.pendingMerges.push({ message, resolve, reject });
       worker.postMessage(message);
     });
   }
 
-  private goOnWithout(error: ErrorEvent): void {
+  private continueWithoutWorker(error: ErrorEvent): void {
     console.error('The address book merges without its worker', error.message);
     this.worker?.terminate();
     this.worker = undefined;
-    for (const { message, resolve } of this.running.splice(0)) {
+    const unfinishedMerges = this.pendingMerges.splice(0);
+    for (const { message, resolve } of unfinishedMerges) {
       resolve(mergeContacts(message.contacts, message.newContacts));
     }
   }

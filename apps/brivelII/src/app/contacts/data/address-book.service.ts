@@ -24,13 +24,23 @@ import type {
   UserActivity,
 } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
+import type { Request } from '@common/wire/wire';
 import { AddressBook } from './address-book';
 import { defaultContactsFilter } from './contacts-filter';
-import { type Addressee, leaveOutEmails, linkEmails, linkEmailsIn, type MessageWords } from './email-links';
-import { withAddress } from './with-address';
+import {
+  linkEmails,
+  linkEmailsIn,
+  removeMemberEmails,
+  type EmailOwner,
+  type GetLinkText,
+} from './email-links';
+import { ensureAddress } from './with-address';
 
-/** For this many milliseconds, the last activity of a single member isn't requested again. */
-const ACTIVITY_HOLDS = MINUTE_MS;
+/** For this time, the last activity of a single member isn't requested again. */
+const ACTIVITY_CACHE_MS = MINUTE_MS;
+
+/** For requests that fail without a message, because the person isn't waiting for them. */
+const silentToasts = { presentToast: async () => undefined };
 
 export type ProfileResult =
   | 'continue'
@@ -40,45 +50,55 @@ export type ProfileResult =
   /** Another account has this email address. `existing` is "passwordRequired" or "passwordIncorrect". */
   | { existing: string; existingUserId?: number };
 
+interface ActivityRequest {
+  requestedAt: number;
+  answer: Promise<UserActivity[]>;
+}
+
 /** The members of the club, and the requests that change them. */
 @Injectable({ providedIn: 'root' })
 export class AddressBookService extends AddressBook {
   private readonly alerts = inject(AlertsService);
   private readonly logOut = inject(LogOutService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly feedback = inject(FeedbackService);
   private readonly emails = inject(EmailService);
-  private readonly activity =
-    this.clubs.createClubState<Map<number, { at: number; answer: Promise<UserActivity[]> }>>();
+  /** The last request for the activity of each member, by their id. */
+  private readonly activityCache = this.clubs.createClubState<Map<number, ActivityRequest>>();
 
-  /** Adds somebody to the club. Returns false if this fails. The result is shown in a toast, or passed to `tell`. */
+  /**
+   * Adds somebody to the club. Returns false if this fails. The result is shown in a toast, or passed to `showResult`.
+   */
   async inviteUser(
     person: NewContact,
     contactLabelId: number,
     clubRoleId: number,
-    tell: (message: string, header: string) => unknown = (message, header) =>
+    showResult: (message: string, header: string) => unknown = (message, header) =>
       this.toasts.presentToast(message, header),
   ): Promise<Contact | false> {
     const inactive = !!this.currentClub.registrationSettings?.newMembersInactive;
-    const invited = { ...person, address: { inactive, ...person.address } };
-    const request = this.wss.request('inviteUser', { ...invited, contactLabelId, clubRoleId });
-    const toasts = { presentToast: async (message: string) => void tell(message, '') };
-    const answer = await toastOnError(toasts, request, ({ message }) =>
+    const invitation = {
+      ...person,
+      address: { inactive, ...person.address },
+      contactLabelId,
+      clubRoleId,
+    };
+    const errorToasts = {
+      presentToast: async (message: string) => {
+        void showResult(message, '');
+      },
+    };
+    const request = this.wss.request('inviteUser', invitation);
+    const answer = await toastOnError(errorToasts, request, ({ message }) =>
       this.feedback.sendFeedback('ERROR invite contacts error', message),
     );
     if (!answer) return false;
 
     const name = { fullName: fullName(person) };
-    const { contact, message } = answer;
-    if (!contact || message?.includes('already part')) {
-      const owner = this.ownerOf(person);
-      const isOther = owner && fullName(owner) !== name.fullName;
-      const waits = message?.includes('is waiting');
-      const reason = waits ? 'isWaiting' : isOther ? 'addressTaken' : 'alreadyMember';
-      void tell(
-        this.language.text(`contacts.${reason}`, { name: fullName(owner ?? person) }),
-        this.language.text('contactDetail.resendInviteMsg.reInvite', name),
-      );
+    const { contact, message = '' } = answer;
+    if (!contact || message.includes('already part')) {
+      const header = this.language.text('contactDetail.resendInviteMsg.reInvite', name);
+      void showResult(this.explainMissingInvitation(person, message), header);
       return false;
     }
     if (contact.userAccountId === this.account.getCurrentUser().userAccountId) {
@@ -86,28 +106,42 @@ export class AddressBookService extends AddressBook {
       return false;
     }
 
-    await this.take([contact]);
-    const sent = contact.address.invitationDateTimestamp > 0;
-    const done = sent ? 'contacts.inviteSent' : 'contacts.userAdded';
-    void tell('', this.language.text(done, name));
-    this.actions.recordOnce('invite1Contact');
+    await this.mergeServerContacts([contact]);
+    const wasInvitationSent = contact.address.invitationDateTimestamp > 0;
+    const successText = wasInvitationSent ? 'contacts.inviteSent' : 'contacts.userAdded';
+    void showResult('', this.language.text(successText, name));
+    this.userActions.recordOnce('invite1Contact');
     return contact;
   }
 
+  /** Says why somebody wasn't invited: they are in the club already, or another member has their contact details. */
+  private explainMissingInvitation(person: NewContact, serverMessage: string): string {
+    const owner = this.findMemberByContactDetails(person);
+    const name = fullName(owner ?? person);
+    if (serverMessage.includes('is waiting')) return this.language.text('contacts.isWaiting', { name });
+
+    const belongsToOtherMember = name !== fullName(person);
+    const key = belongsToOtherMember ? 'contacts.addressTaken' : 'contacts.alreadyMember';
+    return this.language.text(key, { name });
+  }
+
   async addGuardian(dependantUserId: number, guardianUserId: number): Promise<void> {
-    const link = { guardianUserId, dependantUserId, guardian: true, relationshipType: 'Guardian' };
-    if (!(await toastOnError(this.toasts, this.wss.request('addUserRelation', link)))) return;
-    await this.getMissingContactList([dependantUserId, guardianUserId]);
+    const relation = { guardianUserId, dependantUserId, guardian: true, relationshipType: 'Guardian' };
+    const answer = await toastOnError(this.toasts, this.wss.request('addUserRelation', relation));
+    if (answer) {
+      await this.getMissingContactList([dependantUserId, guardianUserId]);
+    }
   }
 
   /** Finds the member with this email address or phone number. */
-  ownerOf({ email, mobileNumber }: Pick<NewContact, 'email' | 'mobileNumber'>): Contact | undefined {
-    const mail = email?.trim().toLowerCase();
+  findMemberByContactDetails(details: Pick<NewContact, 'email' | 'mobileNumber'>): Contact | undefined {
+    const { mobileNumber } = details;
+    const email = details.email?.trim().toLowerCase();
+    const hasEmail = (contact: Contact) => !!email && contact.email?.toLowerCase() === email;
+    const hasNumber = (contact: Contact) =>
+      !!mobileNumber && contact.mobiles?.some(({ number }) => number === mobileNumber);
     return this.getViewAddressBook().find(
-      (contact) =>
-        !isDeletedMember(contact) &&
-        ((mail && contact.email?.toLowerCase() === mail) ||
-          (mobileNumber && contact.mobiles?.some(({ number }) => number === mobileNumber))),
+      (contact) => !isDeletedMember(contact) && (hasEmail(contact) || hasNumber(contact)),
     );
   }
 
@@ -121,67 +155,76 @@ export class AddressBookService extends AddressBook {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (!isWorthReporting(error)) return;
-      if (error.serverMessage.includes('did not seem to be a phone')) {
-        return this.toasts.presentToast(text('noPhone'), text('error'));
-      }
+
+      const isNumberInvalid = error.serverMessage.includes('did not seem to be a phone');
+      if (isNumberInvalid) return this.toasts.presentToast(text('noPhone'), text('error'));
       return this.toasts.presentToast(error.message);
     }
-    if (!answer.contact || answer.message?.includes('isnt old')) {
+
+    const wasJustInvited = answer.message?.includes('isnt old');
+    if (!answer.contact || wasJustInvited) {
       return this.toasts.presentToast(text('waitAnHour'), text('reInvite'));
     }
-
-    await this.take([answer.contact]);
+    await this.mergeServerContacts([answer.contact]);
     return this.toasts.presentToast(this.language.text('contacts.inviteSent', name));
   }
 
   /**
    * Deletes a member. Returns false if the server refuses, and tells the person why. If somebody is in the club twice,
-   * `sameAs` is the account that stays.
+   * `remainingAccountId` is the account that stays.
    */
-  async markAsDeleted(targetUserAccountId: number, sameAs?: number): Promise<Contact | false> {
-    const fields = { targetUserAccountId, ...(sameAs && { sameAs }) };
+  async markAsDeleted(targetUserAccountId: number, remainingAccountId?: number): Promise<Contact | false> {
+    const fields: Request<'deleteContact'> = { targetUserAccountId };
+    if (remainingAccountId) {
+      fields.sameAs = remainingAccountId;
+    }
     const answer = await toastOnError(this.toasts, this.wss.request('deleteContact', fields));
     if (!answer) return false;
 
-    const known = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
+    const member = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
     const now = Date.now();
     // Lists of members check the date in `address`.
-    const deleted = { ...known, deleted: now, address: { ...known.address, deleted: now } };
-    await this.take([deleted]);
-    this.familyMoved.next();
-    return deleted;
+    const deletedMember = { ...member, deleted: now, address: { ...member.address, deleted: now } };
+    await this.mergeServerContacts([deletedMember]);
+    this.teamMembershipsChanged.next();
+    return deletedMember;
   }
 
   /** Saves a profile. The address has to be complete, as the server last sent it. */
   async updateProfile(profile: ProfileUpdate): Promise<ProfileResult> {
     const { userAccountId } = this.account.getCurrentUser();
     try {
-      const saved = await this.wss.request('updateProfile', withSoundClubData(profile));
-      if (saved.userAccountId === userAccountId) {
-        const own = this.account.getCurrentUser();
-        this.account.updateContactIsMe(
-          saved.lastEdited ? { ...own, lastEdited: saved.lastEdited } : own,
-          false,
-          true,
-        );
-        await this.getMissingContact(userAccountId, true);
-        void this.toasts.presentToast('contacts.updateSaved');
+      const saved = await this.wss.request('updateProfile', withoutInvalidClubData(profile));
+      const isSignedInPerson = saved.userAccountId === userAccountId;
+      if (isSignedInPerson) {
+        await this.showOwnSavedProfile(saved.lastEdited);
       } else if (saved.targetUserAccountId) {
         await this.getMissingContact(saved.targetUserAccountId, true);
       } else {
-        this.switchTo(saved.userAccountId, saved.userHash ?? '');
+        this.switchToAccount(saved.userAccountId, saved.userHash ?? '');
         return 'switchUser';
       }
+
       if (saved.toConfirm) {
-        const isOwn = saved.userAccountId === userAccountId && !saved.targetUserAccountId;
-        const text = isOwn ? 'contacts.toConfirmOwn' : 'contacts.toConfirm';
+        const isOwnEmail = isSignedInPerson && !saved.targetUserAccountId;
+        const text = isOwnEmail ? 'contacts.toConfirmOwn' : 'contacts.toConfirm';
         void this.toasts.presentToastWithOptions(this.language.text(text, { email: profile.email }));
       }
       return 'continue';
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      return this.profileRefused(error);
+      return this.handleProfileRefusal(error);
     }
+  }
+
+  private async showOwnSavedProfile(lastEdited: number | undefined): Promise<void> {
+    const user = this.account.getCurrentUser();
+    const editedUser = lastEdited ? { ...user, lastEdited } : user;
+    const hasNewPortrait = false;
+    const hasCheckedProfile = true;
+    this.account.updateContactIsMe(editedUser, hasNewPortrait, hasCheckedProfile);
+    await this.getMissingContact(user.userAccountId, true);
+    void this.toasts.presentToast('contacts.updateSaved');
   }
 
   /**
@@ -197,14 +240,19 @@ export class AddressBookService extends AddressBook {
     if (!answer) return false;
 
     if (answer.toConfirm) {
-      const isOwn = update.targetUserAccountId === this.account.getCurrentUser().userAccountId;
-      const number = update.updateFields.mobiles?.[0]?.number ?? '';
-      const text = this.language.text(isOwn ? 'contacts.toConfirmNumber' : 'contacts.toConfirm', { number });
-      void this.toasts.presentToastWithOptions(text);
+      this.announceConfirmation(update);
     }
     const contacts = answer.contacts ?? [];
-    await this.take(contacts);
+    await this.mergeServerContacts(contacts);
     return contacts;
+  }
+
+  /** Says that a new phone number or email address has to be confirmed first. */
+  private announceConfirmation(update: ProfileFieldsUpdate): void {
+    const isOwnProfile = update.targetUserAccountId === this.account.getCurrentUser().userAccountId;
+    const key = isOwnProfile ? 'contacts.toConfirmNumber' : 'contacts.toConfirm';
+    const number = update.updateFields.mobiles?.[0]?.number ?? '';
+    void this.toasts.presentToastWithOptions(this.language.text(key, { number }));
   }
 
   /**
@@ -212,43 +260,47 @@ export class AddressBookService extends AddressBook {
    * done, or with `reset` that it was never done.
    */
   saveOptimiseChats(optimise?: boolean, reset = false): Promise<boolean> {
-    const change =
-      optimise === undefined ? { lastOptimisedChats: reset ? 0 : Date.now() } : { optimiseChats: optimise };
-    const { address, userAccountId: targetUserAccountId } = this.account.getCurrentUser();
+    const { address, userAccountId } = this.account.getCurrentUser();
     if (!address) return Promise.resolve(false);
-    const { addressId, addressBookId } = address;
-    return this.saveSettings(
-      (settings) => ({ ...settings, ...change }),
-      async (brivelSettings, before) => {
-        const update = { addressId, addressBookId, targetUserAccountId, before };
-        const fields = { ...update, updateFields: { brivelSettings } };
-        const saved = await this.updateProfileFields(fields, { persisted: true });
-        return saved && brivelSettings;
-      },
-    );
+
+    const changedSettings = optimiseChatsSettings(optimise, reset);
+    const save = async (brivelSettings: BrivelSettings, before: SettingsBefore) => {
+      const update = {
+        addressId: address.addressId,
+        addressBookId: address.addressBookId,
+        targetUserAccountId: userAccountId,
+        before,
+        updateFields: { brivelSettings },
+      };
+      const contacts = await this.updateProfileFields(update, { persisted: true });
+      return contacts ? brivelSettings : false;
+    };
+    return this.showAndSaveSettings((settings) => ({ ...settings, ...changedSettings }), save);
   }
 
   /** Hides a member's chats from the signed-in person. Returns false if this couldn't be saved. */
   blockUser(userAccountId: number): Promise<boolean> {
-    return this.saveBlocked((blocked) => [...blocked.filter((id) => id !== userAccountId), userAccountId]);
+    return this.saveBlockedUsers((blockedIds) => {
+      const otherIds = blockedIds.filter((id) => id !== userAccountId);
+      return [...otherIds, userAccountId];
+    });
   }
 
   unBlockUser(userAccountId: number): Promise<boolean> {
-    return this.saveBlocked((blocked) => blocked.filter((id) => id !== userAccountId));
+    return this.saveBlockedUsers((blockedIds) => blockedIds.filter((id) => id !== userAccountId));
   }
 
   clearBlockedUsers(): Promise<boolean> {
-    return this.saveBlocked(() => []);
+    return this.saveBlockedUsers(() => []);
   }
 
   /** Makes a member an administrator of the club, or removes this right. */
   async clubAdmin(targetUserAccountId: number, action: 'add' | 'remove'): Promise<'success' | false> {
-    const answer = await toastOnError(
-      this.toasts,
-      this.wss.request('clubAdmin', { targetUserAccountId, action }),
-    );
+    const request = this.wss.request('clubAdmin', { targetUserAccountId, action });
+    const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
-    await this.take([answer.contact]);
+
+    await this.mergeServerContacts([answer.contact]);
     return 'success';
   }
 
@@ -256,7 +308,7 @@ export class AddressBookService extends AddressBook {
     return toastOnError(this.toasts, this.wss.request('connectedDevices', { targetUserAccountId }));
   }
 
-  /** The member's events between two times, or false if they can't be loaded. */
+  /** Returns the member's events between two times, or false if they can't be loaded. */
   async getContactsAttendance(
     targetUserAccountId: number,
     from: number,
@@ -264,22 +316,21 @@ export class AddressBookService extends AddressBook {
   ): Promise<EventFixture[] | false> {
     const request = this.wss.request('getContactsAttendance', { targetUserAccountId, from, to });
     const answer = await toastOnError(this.toasts, request);
-    return answer && answer.eventFixtures;
+    return answer ? answer.eventFixtures : false;
   }
 
-  /** Loads when members were last active. For a single member, the answer of the last minute is used. */
+  /** Loads when members were last active. For a single member, an answer from the last minute is used again. */
   async updateUserActivity(userAccountIds: number[]): Promise<UserActivity[]> {
-    const [only, ...others] = userAccountIds;
-    if (only === undefined) return [];
+    const [firstId] = userAccountIds;
+    if (firstId === undefined) return [];
+    if (userAccountIds.length > 1) return this.requestUserActivity(userAccountIds);
 
-    const known = this.activity.value ?? new Map();
-    const held = others.length ? undefined : known.get(only);
-    if (held && Date.now() - held.at < ACTIVITY_HOLDS) return held.answer;
+    const cachedRequests = this.activityCache.value ?? new Map<number, ActivityRequest>();
+    const lastRequest = cachedRequests.get(firstId);
+    if (lastRequest && Date.now() - lastRequest.requestedAt < ACTIVITY_CACHE_MS) return lastRequest.answer;
 
-    const answer = this.askActivity(userAccountIds);
-    if (!others.length) {
-      this.activity.next(new Map([...known, [only, { at: Date.now(), answer }]]));
-    }
+    const answer = this.requestUserActivity(userAccountIds);
+    this.activityCache.next(new Map(cachedRequests).set(firstId, { requestedAt: Date.now(), answer }));
     return answer;
   }
 
@@ -287,10 +338,11 @@ export class AddressBookService extends AddressBook {
    * Creates a temporary credential for a link that signs a member in. Returns undefined if the person has no right to
    * it.
    */
-  async credentialFor(userAccountId: number, purpose: LinkPurpose): Promise<string | undefined> {
+  async createSignInCredential(userAccountId: number, purpose: LinkPurpose): Promise<string | undefined> {
     const request = this.wss.request('userActivity', { userAccountIds: [userAccountId], purpose });
     const answer = await toastOnError(this.toasts, request);
-    return (answer && answer.userData[0]?.identifier) || undefined;
+    if (!answer) return undefined;
+    return answer.userData[0]?.identifier || undefined;
   }
 
   /**
@@ -298,24 +350,24 @@ export class AddressBookService extends AddressBook {
    * know all addresses.
    */
   async getContactSyncEmails(emails: string[]): Promise<{ email: string; contact?: Contact }[]> {
-    const byEmail = new Map(
+    const contactsByEmail = new Map(
       this.getViewAddressBook().map((contact) => [contact.email.toLowerCase(), contact]),
     );
-    const found = emails.flatMap((email) => {
-      const contact = byEmail.get(email.toLowerCase());
+    const knownContacts = emails.flatMap((email) => {
+      const contact = contactsByEmail.get(email.toLowerCase());
       return contact ? [{ email, contact }] : [];
     });
-    const userNames = emails.filter((email) => !byEmail.has(email.toLowerCase()));
-    if (!userNames.length) return found;
+    const unknownEmails = emails.filter((email) => !contactsByEmail.has(email.toLowerCase()));
+    if (!unknownEmails.length) return knownContacts;
 
     const { addressBookId } = this.currentClub;
-    const answer = await this.wss.request('getContacts', { addressBookId, userNames });
-    const contacts = answer.contacts.map(withAddress);
-    const asked = userNames.map((email) => ({
-      email,
-      contact: contacts.find((contact) => contact.email.toLowerCase() === email.toLowerCase()),
-    }));
-    return [...found, ...asked];
+    const answer = await this.wss.request('getContacts', { addressBookId, userNames: unknownEmails });
+    const loadedContacts = answer.contacts.map(ensureAddress);
+    const otherContacts = unknownEmails.map((email) => {
+      const contact = loadedContacts.find((member) => member.email.toLowerCase() === email.toLowerCase());
+      return { email, contact };
+    });
+    return [...knownContacts, ...otherContacts];
   }
 
   /**
@@ -323,91 +375,100 @@ export class AddressBookService extends AddressBook {
    * address.
    */
   emailToWebLink(html: string): Promise<string> {
-    return linkEmails(html, this.withAddresses, this.hidden);
+    return linkEmails(html, this.findMembersByEmail, this.encryptMemberId);
   }
 
-  /** Does the same in a page that is already displayed. `words` returns the text of a link. */
-  async hideEmails(page: Element, words?: MessageWords): Promise<void> {
-    await linkEmailsIn(page, this.withAddresses, this.hidden, words);
+  /**
+   * Replaces the email addresses in a displayed page with links that write to the members without showing their address.
+   */
+  async replaceEmailsWithLinks(page: Element, getLinkText?: GetLinkText): Promise<void> {
+    await linkEmailsIn(page, this.findMembersByEmail, this.encryptMemberId, getLinkText);
   }
 
   /** Removes members' email addresses from texts that can't contain links. */
-  withoutEmails(texts: readonly string[]): Promise<string[]> {
-    return leaveOutEmails(texts, this.withAddresses);
+  removeMemberEmails(texts: readonly string[]): Promise<string[]> {
+    return removeMemberEmails(texts, this.findMembersByEmail);
   }
 
-  private readonly hidden = (userAccountId: number) => this.emails.getEmbedEncryptedId(userAccountId);
+  private readonly encryptMemberId = (userAccountId: number) =>
+    this.emails.getEmbedEncryptedId(userAccountId);
 
-  private readonly withAddresses = async (emails: string[]): Promise<Map<string, Addressee>> => {
-    const known = await this.getContactSyncEmails(emails);
-    return new Map(known.flatMap(({ email, contact }) => (contact ? [[email, contact] as const] : [])));
+  private readonly findMembersByEmail = async (emails: string[]): Promise<Map<string, EmailOwner>> => {
+    const members = new Map<string, EmailOwner>();
+    for (const { email, contact } of await this.getContactSyncEmails(emails)) {
+      if (contact) {
+        members.set(email, contact);
+      }
+    }
+    return members;
   };
 
-  private profileRefused(error: RequestError): ProfileResult {
-    const { message, reason, data } = error;
-    void this.toasts.presentToast(message);
-    const { existing, existingUserId } = (data ?? {}) as { existing?: string; existingUserId?: number };
-    if (existing) return { existing, existingUserId };
+  private handleProfileRefusal(error: RequestError): ProfileResult {
+    void this.toasts.presentToast(error.message);
+    const data = (error.data ?? {}) as { existing?: string; existingUserId?: number };
+    if (data.existing) return { existing: data.existing, existingUserId: data.existingUserId };
 
-    if (reason === 'refused') {
-      void this.explainRefusal(error);
+    if (error.reason === 'refused') {
+      void this.explainProfileRefusal(error);
     }
     return 'unknownError';
   }
 
-  private async explainRefusal({ message: refusal, serverMessage }: RequestError): Promise<void> {
-    const timedOut = serverMessage.includes('Requested Address is not owned');
-    this.feedback.sendFeedback(
-      timedOut ? `UPDATE PROFILE ERROR HANDLED : ${serverMessage}` : `UPDATE PROFILE : ${serverMessage}`,
-      serverMessage,
-    );
-    const key = `contacts.profileRefused.${timedOut ? 'lost' : 'other'}`;
-    await this.alerts.showMessage(key, this.language.text(`${key}Text`, { refusal }));
-    // Only this refusal means that the person's session has ended.
-    if (timedOut) {
+  private async explainProfileRefusal(error: RequestError): Promise<void> {
+    const { serverMessage } = error;
+    const hasSessionEnded = serverMessage.includes('Requested Address is not owned');
+    const feedbackTitle = hasSessionEnded ? 'UPDATE PROFILE ERROR HANDLED' : 'UPDATE PROFILE';
+    this.feedback.sendFeedback(`${feedbackTitle} : ${serverMessage}`, serverMessage);
+
+    const key = `contacts.profileRefused.${hasSessionEnded ? 'lost' : 'other'}`;
+    await this.alerts.showMessage(key, this.language.text(`${key}Text`, { refusal: error.message }));
+    if (hasSessionEnded) {
       stopAskingAboutChanges();
       await this.logOut.logout();
     }
   }
 
-  private async askActivity(userAccountIds: number[]): Promise<UserActivity[]> {
-    // The person isn't waiting for this, so errors aren't shown.
-    const quiet = { presentToast: async () => undefined };
-    const answer = await toastOnError(quiet, this.wss.request('userActivity', { userAccountIds }));
+  private async requestUserActivity(userAccountIds: number[]): Promise<UserActivity[]> {
+    const answer = await toastOnError(silentToasts, this.wss.request('userActivity', { userAccountIds }));
     if (!answer) return [];
 
-    const lastActive = new Map(answer.userData.map((row) => [row.userAccountId, row.lastActive]));
-    this.stored.show((contact) => {
-      const lastActiveTimestamp = lastActive.get(contact.userAccountId);
+    const lastActiveById = new Map(answer.userData.map((row) => [row.userAccountId, row.lastActive]));
+    this.storedContacts.showWithoutStoring((contact) => {
+      const lastActiveTimestamp = lastActiveById.get(contact.userAccountId);
       return lastActiveTimestamp ? { ...contact, lastActiveTimestamp } : contact;
     });
     return answer.userData;
   }
 
   /**
-   * The change becomes visible only when it is saved, because the app then loads the remaining chats from the server.
+   * Changes which members are blocked. The change only becomes visible when it is saved, because the app then loads the
+   * remaining chats from the server.
    */
-  private saveBlocked(change: (blocked: number[]) => number[]): Promise<boolean> {
-    const changed = (filter: ContactsFilter) => ({
+  private saveBlockedUsers(change: (blockedIds: number[]) => number[]): Promise<boolean> {
+    const changeFilter = (filter: ContactsFilter) => ({
       ...filter,
       blockedUserAccountIds: change(filter.blockedUserAccountIds ?? []),
     });
-    return this.saveFilter(changed, { isAtOnce: false });
+    return this.updateContactsFilter(changeFilter, { showImmediately: false });
   }
 
+  /** Saves how lists of people are filtered and sorted. The blocked members stay as they are. */
   saveContactsFilter(contactsFilter: ContactsFilter): Promise<boolean> {
-    return this.saveFilter(({ blockedUserAccountIds }) => ({ ...contactsFilter, blockedUserAccountIds }));
+    return this.updateContactsFilter(({ blockedUserAccountIds }) => ({
+      ...contactsFilter,
+      blockedUserAccountIds,
+    }));
   }
 
-  private saveFilter(
+  private updateContactsFilter(
     change: (filter: ContactsFilter) => ContactsFilter,
-    options?: { isAtOnce: boolean },
+    options?: { showImmediately: boolean },
   ): Promise<boolean> {
-    const changed = (before: BrivelSettings) => ({
-      ...before,
-      contactsFilter: change(before.contactsFilter ?? defaultContactsFilter),
+    const changeFilter = (settings: BrivelSettings) => ({
+      ...settings,
+      contactsFilter: change(settings.contactsFilter ?? defaultContactsFilter),
     });
-    return this.changeSettings(changed, options);
+    return this.changeSettings(changeFilter, options);
   }
 
   /**
@@ -416,62 +477,75 @@ export class AddressBookService extends AddressBook {
    * be saved only applies on this device.
    */
   changeSettings(
-    change: (before: BrivelSettings) => BrivelSettings,
-    { isQuiet = false, isAtOnce = true } = {},
+    change: (settings: BrivelSettings) => BrivelSettings,
+    { isQuiet = false, showImmediately = true } = {},
   ): Promise<boolean> {
-    const toasts = isQuiet ? { presentToast: async () => undefined } : this.toasts;
-    const send = async (brivelSettings: BrivelSettings, before: SettingsBefore) => {
-      const fields = { brivelSettings, before };
+    const toasts = isQuiet ? silentToasts : this.toasts;
+    const save = async (brivelSettings: BrivelSettings, before: SettingsBefore) => {
       // The answer is needed even if the person has changed to another club.
       const options = { persisted: !isQuiet, club: this.currentClub.club };
-      const request = this.wss.request('updateBrivelSettings', fields, options);
+      const request = this.wss.request('updateBrivelSettings', { brivelSettings, before }, options);
       const answer = await toastOnError(toasts, request);
-      return answer ? answer.brivelSettings : isQuiet && brivelSettings;
+      if (answer) return answer.brivelSettings;
+      return isQuiet ? brivelSettings : false;
     };
-    return this.saveSettings(change, send, isAtOnce);
+    return this.showAndSaveSettings(change, save, showImmediately);
   }
 
   /**
    * Shows the new settings at once, and then those that the server returns, because another device may have changed
-   * others.
+   * other settings.
    */
-  private async saveSettings(
-    change: (before: BrivelSettings) => BrivelSettings,
-    send: (settings: BrivelSettings, before: SettingsBefore) => Promise<BrivelSettings | false>,
-    isAtOnce = true,
+  private async showAndSaveSettings(
+    change: (settings: BrivelSettings) => BrivelSettings,
+    save: (settings: BrivelSettings, before: SettingsBefore) => Promise<BrivelSettings | false>,
+    showImmediately = true,
   ): Promise<boolean> {
-    const { brivelSettings: known } = this.account.getCurrentUser();
+    const { brivelSettings } = this.account.getCurrentUser();
     // The list of blocked people has to exist before the first one is added. Otherwise, the server couldn't merge the
     // changes of two devices.
-    const contactsFilter = { ...defaultContactsFilter, blockedUserAccountIds: [], ...known?.contactsFilter };
-    const before = { ...known, contactsFilter };
-    const settings = change(before);
-    const sending = send(settings, { brivelSettings: before });
-    if (isAtOnce) {
-      this.showSettings(settings);
+    const contactsFilter = {
+      ...defaultContactsFilter,
+      blockedUserAccountIds: [],
+      ...brivelSettings?.contactsFilter,
+    };
+    const previousSettings = { ...brivelSettings, contactsFilter };
+    const newSettings = change(previousSettings);
+    const saving = save(newSettings, { brivelSettings: previousSettings });
+    if (showImmediately) {
+      this.showSettings(newSettings);
     }
-    const saved = await sending;
+    const savedSettings = await saving;
+
     // Changes that were made in the meantime stay.
-    const now = this.account.getCurrentUser().brivelSettings ?? {};
-    this.showSettings(mergeChanges(isAtOnce ? settings : before, saved || before, now));
-    return !!saved;
+    const currentSettings = this.account.getCurrentUser().brivelSettings ?? {};
+    const shownSettings = showImmediately ? newSettings : previousSettings;
+    this.showSettings(mergeChanges(shownSettings, savedSettings || previousSettings, currentSettings));
+    return !!savedSettings;
   }
 
   private showSettings(brivelSettings: BrivelSettings): void {
     this.account.updateContactIsMe({ ...this.account.getCurrentUser(), brivelSettings });
   }
 
-  private switchTo(userAccountId: number, userHash: string): void {
+  private switchToAccount(userAccountId: number, userHash: string): void {
     void this.toasts.presentToast('contacts.switchingAccounts');
-    const details = { userAccountId, userHash, lastClubCode: this.currentClub.club, noPushTokens: false };
-    void this.account.switchTo(details);
+    const account = { userAccountId, userHash, lastClubCode: this.currentClub.club, noPushTokens: false };
+    void this.account.switchTo(account);
   }
 }
 
+function optimiseChatsSettings(optimise: boolean | undefined, reset: boolean): BrivelSettings {
+  if (optimise !== undefined) return { optimiseChats: optimise };
+  return { lastOptimisedChats: reset ? 0 : Date.now() };
+}
+
 /** Removes `clubData` if it isn't an object, because the server would store the wrong value. */
-function withSoundClubData(profile: ProfileUpdate): ProfileUpdate {
+function withoutInvalidClubData(profile: ProfileUpdate): ProfileUpdate {
   const clubData: unknown = profile.address?.clubData;
-  if (!profile.address || clubData === undefined || isRecord(clubData)) return profile;
+  const isValid = clubData === undefined || isRecord(clubData);
+  if (!profile.address || isValid) return profile;
+
   console.warn('Club data is no record', clubData);
   return { ...profile, address: { ...profile.address, clubData: undefined } };
 }

@@ -75,7 +75,7 @@ it.each([
   device.trouble('getContacts', {});
   device.trouble('getContacts', { delay: 50 });
   device.enter('saltmarsh');
-  void book.readContact(userAccountId);
+  void book.requestContact(userAccountId);
   await vi.advanceTimersByTimeAsync(2000);
   expect(book.getContactSync(userAccountId)).toMatchObject({ dob, gender: expect.stringMatching('ale') });
 });
@@ -194,7 +194,7 @@ it('knows members without an address record, whether the server or the device ha
     collectionName: StoreCollection.CONTACTS,
     row: stored.map(withoutAddress),
   });
-  await TestBed.inject(StoredContactsService).load();
+  await TestBed.inject(StoredContactsService).loadContacts();
   expect(named(book.getViewAddressBook(), 'Bo')?.address.deleted).toBe(-1);
 });
 
@@ -330,7 +330,7 @@ it('merges several updates together, and keeps the latest one of each member', a
   expect(changes.length).toBeLessThanOrEqual(3);
 
   const twice = ['Four', 'Five'].map((lastName) => ({ ...contact, userAccountId: 99_999, lastName }));
-  await TestBed.inject(StoredContactsService).merge(twice);
+  await TestBed.inject(StoredContactsService).mergeContacts(twice);
   const added = book.getViewAddressBook().filter(({ userAccountId }) => userAccountId === 99_999);
   expect(added.map(({ lastName }) => lastName)).toEqual(['Five']);
 });

@@ -37,24 +37,35 @@ import {
 } from 'rxjs';
 import { ClubMembersService } from './club-members.service';
 import { StoredContactsService } from './stored-contacts.service';
-import { noAddress, withAddress } from './with-address';
+import { createEmptyAddress, ensureAddress } from './with-address';
 
-/** Within this many milliseconds, a second sync would find nothing new. */
-const SYNC_PAUSE = 2000;
-/** For this many milliseconds after the start, other work comes before the first complete sync. */
-const START_UP = MINUTE_MS;
-/** The delay in milliseconds before an unknown person is requested again, because they may not exist. */
-const ASK_AGAIN = MINUTE_MS;
-/** The shortest time between two syncs while the club is open, in milliseconds. */
-const LOOK_AGAIN = MINUTE_MS;
-/** The delay in milliseconds before another attempt if the club's members couldn't be loaded. */
-const TRY_AGAIN = 10_000;
-/** How many missing members are requested together. */
-const BATCH = 50;
+/** Two syncs within this time would bring the same data, so the second one is skipped. */
+const SYNC_PAUSE_MS = 2000;
+/** For a minute after the app has started, other work comes before the first complete sync. */
+const START_UP_DURATION_MS = MINUTE_MS;
+/** Somebody who isn't in the address book is requested again only after a minute, because they may not exist. */
+const UNKNOWN_MEMBER_RETRY_MS = MINUTE_MS;
+/** The shortest time between two syncs while the club is open. */
+const MIN_RESYNC_INTERVAL_MS = MINUTE_MS;
+/** The delay before another attempt if the club's members couldn't be loaded. */
+const FAILED_SYNC_RETRY_MS = 10_000;
+const MEMBERS_PER_REQUEST = 50;
+/** If support staff have fewer contacts than this, the clubs' administrators haven't been loaded yet. */
+const MIN_SUPPORT_CONTACTS = 5;
+/** As the time of the last sync, this requests all members, and not only those that have changed since then. */
+const FULL_SYNC = -1;
+const ARCHIVED_USER_ID = 100;
 
-const framed = () => window.self !== window.top;
+const isInIframe = () => window.self !== window.top;
 
-/** Loads the members of the current club, and finds single ones. */
+interface Sync {
+  club: string;
+  startedAt: number;
+  /** The members that have changed, or undefined if they can't be known. */
+  changes: Promise<Contact[] | undefined>;
+}
+
+/** Loads the members of the current club, and finds single members. */
 export abstract class AddressBook {
   protected readonly wss = inject(WebsocketService);
   protected readonly store = inject(StoreWorkerAdapterService);
@@ -62,106 +73,131 @@ export abstract class AddressBook {
   protected readonly clubs = inject(ClubService);
   protected readonly toasts = inject(ToastService);
   protected readonly language = inject(LanguageService);
-  protected readonly stored = inject(StoredContactsService);
+  protected readonly storedContacts = inject(StoredContactsService);
   protected readonly clubMembers = inject(ClubMembersService);
   private readonly state = inject(AppStateService);
   private readonly basics = inject(ClubBasicsService);
   private readonly firstView = inject(FirstViewService);
   private readonly publishing = inject(EventPublishService);
 
-  /**
-   * When the app started. Other services use this time as well. `ready` is how many milliseconds later the first sync
-   * of changes began.
-   */
+  /** `start` is when the app started. `ready` is how many milliseconds later the first sync of changes began. */
   readonly addressBook: { start: number; count: number; ready?: number } = { start: Date.now(), count: 0 };
 
   /** The club's members, or undefined until they are known. */
-  readonly viewAddressBook: Observable<Contact[] | undefined> = this.stored.contacts;
+  readonly viewAddressBook: Observable<Contact[] | undefined> = this.storedContacts.contacts;
 
-  private readonly ready = this.clubs.createClubState<boolean>();
-  private readonly fullReady = this.clubs.createClubState<boolean>();
-  private readonly complete = this.clubs.createClubState<boolean>();
-  /** True while the person is looking at the list of members. */
-  readonly awaited = new BehaviorSubject(false);
-  /** True if a page of the current club needs all members at once. */
-  private readonly hurried = this.clubs.createClubState<boolean>();
-  private readonly clubUpdate = this.clubs.createClubState<ClubRecord>();
+  private readonly areMembersVisible = this.clubs.createClubState<boolean>();
+  private readonly areMembersUsable = this.clubs.createClubState<boolean>();
+  private readonly areAllMembersLoaded = this.clubs.createClubState<boolean>();
+  readonly isMemberListOpen = new BehaviorSubject(false);
+  /** True if a page is waiting for all members. They are then loaded before other work. */
+  private readonly needsAllMembersNow = this.clubs.createClubState<boolean>();
+  private readonly latestClubRecord = this.clubs.createClubState<ClubRecord>();
 
   /** True while `viewAddressBook` contains the club's members. */
-  readonly addressBookReady = flag(this.ready);
+  readonly addressBookReady = observeFlag(this.areMembersVisible);
   /** True when the members can be used, although a sync may still be running. */
-  readonly fullAddressBookReady = flag(this.fullReady);
+  readonly fullAddressBookReady = observeFlag(this.areMembersUsable);
   /** True when nearly all members have been loaded. */
-  readonly full2022AddressBookReady = flag(this.complete);
+  readonly full2022AddressBookReady = observeFlag(this.areAllMembersLoaded);
   /** The club's record, if a sync has brought a newer one. */
-  readonly updatedClub: Observable<ClubRecord | undefined> = this.clubUpdate;
+  readonly updatedClub: Observable<ClubRecord | undefined> = this.latestClubRecord;
 
-  /** All members, if an administrator has loaded them. They are searched after the address book. */
+  /** Everybody in the club, including former members, or undefined unless an administrator has loaded them. */
   readonly linkToAllMembers = this.clubMembers.members;
   /** When the last successful sync was sent, or -1 if there was none. */
   lastSyncTime = -1;
 
-  private syncing?: { club: string; at: number; changes: Promise<Contact[] | undefined> };
+  private lastSync?: Sync;
 
   /** People who were requested but aren't in the address book, such as former members in a chat. */
-  private readonly strangers = this.clubs.createClubState<Map<number, Contact>>();
-  private readonly asked = new Map<number, number>();
-  private readonly missing = new Set<number>();
-  private fetching = false;
+  private readonly contactsOutsideAddressBook = this.clubs.createClubState<Map<number, Contact>>();
+  /** When each member was last requested, by their id. */
+  private readonly requestedAt = new Map<number, number>();
+  private readonly missingMemberIds = new Set<number>();
+  private isFetchingMissing = false;
 
-  private readonly arrived = new Map<number, Contact>();
-  private readonly arrivals = new Subject<void>();
+  /** Contacts that came with other data and will be merged soon, by their id. */
+  private readonly pendingContacts = new Map<number, Contact>();
+  private readonly pendingContactsAdded = new Subject<void>();
 
   /** Emits the code of a club whose first complete sync has failed. */
-  private readonly failures = new Subject<string>();
+  private readonly failedFirstSyncs = new Subject<string>();
 
-  /** Emits when a member has joined or left a team, because their guardians may have moved with them. */
-  protected readonly familyMoved = new Subject<void>();
+  /** Emits when a member has joined or left a team. Their guardians may have joined or left it with them. */
+  protected readonly teamMembershipsChanged = new Subject<void>();
 
-  private readonly askedSupport = new Set<number>();
-  private loadedAdministrators = false;
+  private readonly requestedSupportContactIds = new Set<number>();
+  private hasLoadedAdministrators = false;
 
   constructor() {
-    this.clubs.currentClubChanges.subscribe(() => {
-      this.asked.clear();
-      this.missing.clear();
-      this.arrived.clear();
-      this.lastSyncTime = -1;
-      runInBackground(this.initStoredContacts(), 'The address book');
-    });
-    this.basics.retry.subscribe(() => {
-      if (this.basics.familyLoaded.value === false) {
-        runInBackground(this.askForFamily(), 'The address book');
-      }
-    });
-    this.arrivals
+    this.clubs.currentClubChanges.subscribe(() => this.openCurrentClub());
+    this.basics.retry.subscribe(() => this.retryFamily());
+    this.pendingContactsAdded
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
-      .subscribe(() => runInBackground(this.mergeArrived(), 'The address book'));
-    this.stored.rightsChanged.subscribe(() => runInBackground(this.sync(-1), 'The address book'));
-    // When somebody joins a team, its other members have to be loaded.
-    merge(this.familyMoved, this.stored.teamsChanged)
-      .pipe(debounceTime(SYNC_PAUSE))
-      .subscribe(() => runInBackground(this.wsSyncAddressBook(true), 'The address book'));
-    this.failures
+      .subscribe(() => this.runInBackground(this.mergePendingContacts()));
+    this.storedContacts.rightsChanged.subscribe(() => this.runInBackground(this.syncWithServer(FULL_SYNC)));
+    this.syncAfterTeamChanges();
+    this.retryFailedFirstSyncs();
+    this.syncAfterInterruptions();
+    this.mergePushedContacts();
+  }
+
+  private openCurrentClub(): void {
+    this.requestedAt.clear();
+    this.missingMemberIds.clear();
+    this.pendingContacts.clear();
+    this.lastSyncTime = -1;
+    this.runInBackground(this.initStoredContacts());
+  }
+
+  private retryFamily(): void {
+    const hasFailed = this.basics.familyLoaded.value === false;
+    if (hasFailed) {
+      this.runInBackground(this.loadFamilyFromServer());
+    }
+  }
+
+  /** When somebody joins a team, the app also needs the team's other members. */
+  private syncAfterTeamChanges(): void {
+    merge(this.teamMembershipsChanged, this.storedContacts.teamsChanged)
+      .pipe(debounceTime(SYNC_PAUSE_MS))
+      .subscribe(() => this.runInBackground(this.wsSyncAddressBook(true)));
+  }
+
+  private retryFailedFirstSyncs(): void {
+    this.failedFirstSyncs
       .pipe(
-        switchMap((club) => timer(TRY_AGAIN).pipe(map(() => club))),
-        filter((club) => club === this.currentClub.club && !this.complete.value),
+        switchMap((club) => timer(FAILED_SYNC_RETRY_MS).pipe(map(() => club))),
+        filter((club) => club === this.currentClub.club && !this.areAllMembersLoaded.value),
       )
-      .subscribe(() => runInBackground(this.sync(-1), 'The address book'));
-    // In the background or without a connection, the app may have missed changes. And if a request is refused, the
-    // person's role in the club may have changed.
-    const isRefused = this.wss.clubsOfRefusedRequests.pipe(filter((club) => club === this.currentClub.club));
-    merge(this.state.resumed, isRefused, this.wss.reconnected)
+      .subscribe(() => this.runInBackground(this.syncWithServer(FULL_SYNC)));
+  }
+
+  /**
+   * In the background or without a connection, the app may have missed changes. And if the server refuses a request, the
+   * person's role in the club may have changed.
+   */
+  private syncAfterInterruptions(): void {
+    const refusals = this.wss.clubsOfRefusedRequests.pipe(filter((club) => club === this.currentClub.club));
+    merge(this.state.resumed, refusals, this.wss.reconnected)
       .pipe(
-        throttleTime(LOOK_AGAIN, asyncScheduler, { leading: true, trailing: true }),
+        throttleTime(MIN_RESYNC_INTERVAL_MS, asyncScheduler, { leading: true, trailing: true }),
         // The first sync may have ended just before this.
-        switchMap(() => this.full2022AddressBookReady.pipe(first(Boolean), delay(SYNC_PAUSE))),
+        switchMap(() => this.full2022AddressBookReady.pipe(first(Boolean), delay(SYNC_PAUSE_MS))),
       )
-      .subscribe(() => runInBackground(this.wsSyncAddressBook(true), 'The address book'));
-    const news = ['acceptedUser', 'activateUser', 'labelUser'] as const;
-    merge(...news.map((method) => this.wss.pushes(method)))
-      .pipe(filter(({ contact }) => !!this.find(contact.userAccountId)))
-      .subscribe(({ contact }) => this.pushContactsToMerge([withAddress(contact)]));
+      .subscribe(() => this.runInBackground(this.wsSyncAddressBook(true)));
+  }
+
+  private mergePushedContacts(): void {
+    const methods = ['acceptedUser', 'activateUser', 'labelUser'] as const;
+    merge(...methods.map((method) => this.wss.pushes(method)))
+      .pipe(filter(({ contact }) => !!this.findKnownContact(contact.userAccountId)))
+      .subscribe(({ contact }) => this.pushContactsToMerge([ensureAddress(contact)]));
+  }
+
+  private runInBackground(work: Promise<unknown>): void {
+    runInBackground(work, 'The address book');
   }
 
   get currentClub(): ClubRecord {
@@ -169,8 +205,8 @@ export abstract class AddressBook {
   }
 
   /** Waits until all members of the club are known. They are then loaded before other work. */
-  async whole(): Promise<void> {
-    this.hurried.next(true);
+  async waitForAllMembers(): Promise<void> {
+    this.needsAllMembersNow.next(true);
     await firstValueFrom(this.full2022AddressBookReady.pipe(filter(Boolean)));
   }
 
@@ -179,15 +215,15 @@ export abstract class AddressBook {
   }
 
   getViewAddressBook(): Contact[] {
-    return this.stored.list;
+    return this.storedContacts.list;
   }
 
-  /** Emits the signed-in person as soon as their teams in the current club are known. Support staff have none there. */
+  /** Emits the signed-in person as soon as their teams in the current club are known. Support staff have no teams. */
   getCurrentUserAddressLabels(): Observable<CurrentUser> {
     return combineLatest([this.account.currentUser, this.account.member]).pipe(
       map(([user, member]) => (user.isSupportUser ? user : member)),
       filter((user) => !!user),
-      filter(({ isSupportUser, addressLabels }) => !!isSupportUser || !!addressLabels),
+      filter((user) => !!user.isSupportUser || !!user.addressLabels),
       distinctUntilChanged(),
     );
   }
@@ -197,104 +233,120 @@ export abstract class AddressBook {
    * `noFetch` is set.
    */
   getContactSync(userAccountId: number, noFetch = false): Contact | undefined {
-    const contact = this.find(userAccountId);
+    const contact = this.findKnownContact(userAccountId);
     if (contact) return contact;
-    const usable = this.fullReady.value && this.ready.value && this.stored.list.length > 0;
-    if (userAccountId === this.account.getCurrentUser().userAccountId || (usable && !noFetch)) {
-      this.fetchLater(userAccountId);
+
+    const isSignedInPerson = userAccountId === this.account.getCurrentUser().userAccountId;
+    const areMembersReady = this.areMembersUsable.value && this.areMembersVisible.value;
+    const hasAddressBook = areMembersReady && this.storedContacts.list.length > 0;
+    if (isSignedInPerson || (hasAddressBook && !noFetch)) {
+      this.queueMissingMember(userAccountId);
     }
     return undefined;
   }
 
-  /** Emits the contact now and after every change. `members` is searched, too. */
+  /** Emits the contact now and after every change. `members` are people outside the address book to search, too. */
   getContact(userAccountId: number, members?: Contact[]): Observable<Contact | undefined> {
     return combineLatest([this.viewAddressBook, this.linkToAllMembers]).pipe(
-      map(() => this.find(userAccountId, members)),
+      map(() => this.findKnownContact(userAccountId, members)),
       distinctUntilChanged(),
     );
   }
 
   /**
-   * Loads a member from the server if they are unknown, or if the copy has to be `fresh`. Returns an empty list if this
-   * fails.
+   * Loads a member from the server if they are unknown, or if `forceReload` is set. Returns an empty list if this fails.
    */
-  async getMissingContact(userAccountId: number, fresh = false): Promise<Contact[]> {
-    const known = fresh ? undefined : this.find(userAccountId);
-    return known ? [known] : this.fetch([userAccountId], fresh);
+  async getMissingContact(userAccountId: number, forceReload = false): Promise<Contact[]> {
+    const knownContact = forceReload ? undefined : this.findKnownContact(userAccountId);
+    if (knownContact) return [knownContact];
+    return this.loadContacts([userAccountId], forceReload);
   }
 
   /**
    * Loads a member from the server. Undefined means that there is no such member. If the server doesn't answer, it
    * throws an error.
    */
-  async readContact(userAccountId: number): Promise<Contact | undefined> {
-    const [contact] = await this.ask([userAccountId], true);
+  async requestContact(userAccountId: number): Promise<Contact | undefined> {
+    const mergeImmediately = true;
+    const [contact] = await this.requestContacts([userAccountId], mergeImmediately);
     return contact;
   }
 
   /** Loads members from the server again, in groups of limited size. */
   async getMissingContactList(userAccountIds: number[], start = 0): Promise<void> {
-    const left = new Set(userAccountIds.slice(start));
-    while (left.size) {
-      const lot = [...left].slice(0, BATCH);
-      await this.fetch(lot);
-      for (const id of lot) {
-        left.delete(id);
-      }
+    const ids = [...new Set(userAccountIds.slice(start))];
+    for (let index = 0; index < ids.length; index += MEMBERS_PER_REQUEST) {
+      await this.loadContacts(ids.slice(index, index + MEMBERS_PER_REQUEST));
     }
   }
 
-  /** Loads the person and their children. Their teams decide what concerns the person. */
-  private async askForFamily(): Promise<void> {
+  /** Loads the signed-in person and their children. Their teams decide which events and messages concern the person. */
+  private async loadFamilyFromServer(): Promise<void> {
     // If the family is already known, it stays visible while it is loaded again.
-    if (this.basics.familyLoaded.value === false) {
+    const hasFailed = this.basics.familyLoaded.value === false;
+    if (hasFailed) {
       this.basics.familyLoaded.next(undefined);
     }
-    await this.fetch(this.familyIds(), true);
+    const mergeImmediately = true;
+    await this.loadContacts(this.familyIds(), mergeImmediately);
   }
 
   /** Merges contacts that came with other data. All those that arrive within half a second are merged together. */
   pushContactsToMerge(contacts: Contact[]): void {
-    // Only the latest record of each member is merged.
     for (const contact of contacts) {
-      this.arrived.delete(contact.userAccountId);
-      this.arrived.set(contact.userAccountId, contact);
+      // A newer record replaces an older one of the same member, and moves to the end.
+      this.pendingContacts.delete(contact.userAccountId);
+      this.pendingContacts.set(contact.userAccountId, contact);
     }
-    this.arrivals.next();
+    this.pendingContactsAdded.next();
   }
 
   /**
-   * Merges contacts from the server's latest answer. They are visible when this resolves, and older copies that still
-   * wait are dropped.
+   * Merges contacts from the server's latest answer. They are visible when this resolves. Older copies that are still
+   * waiting to be merged are dropped.
    */
-  protected async take(contacts: readonly Contact[]): Promise<void> {
+  protected async mergeServerContacts(contacts: readonly Contact[]): Promise<void> {
     for (const { userAccountId } of contacts) {
-      this.arrived.delete(userAccountId);
+      this.pendingContacts.delete(userAccountId);
     }
-    await this.clubMembers.change(contacts);
-    const strangers = contacts.filter(({ userAccountId }) => !this.stored.get(userAccountId));
-    if (!strangers.length) return;
+    await this.clubMembers.mergeMembers(contacts);
 
-    const known = [...(this.strangers.value ?? [])];
-    this.strangers.next(new Map([...known, ...strangers.map((one) => [one.userAccountId, one] as const)]));
-    this.stored.show((contact) => contact);
+    const contactsNotStored = contacts.filter(({ userAccountId }) => !this.storedContacts.get(userAccountId));
+    if (contactsNotStored.length) {
+      this.addContactsOutsideAddressBook(contactsNotStored);
+      this.emitContactsAgain();
+    }
+  }
+
+  private addContactsOutsideAddressBook(contacts: readonly Contact[]): void {
+    const contactsById = new Map(this.contactsOutsideAddressBook.value);
+    for (const contact of contacts) {
+      contactsById.set(contact.userAccountId, contact);
+    }
+    this.contactsOutsideAddressBook.next(contactsById);
+  }
+
+  /** Lets everybody who watches `viewAddressBook` look for their contacts again. */
+  private emitContactsAgain(): void {
+    this.storedContacts.showWithoutStoring((contact) => contact);
   }
 
   updateContact(contact: Contact): Promise<void> {
-    return this.clubMembers.replace(contact);
+    return this.clubMembers.replaceMember(contact);
   }
 
   /**
    * Changes the teams of a member. An unknown member is loaded instead. Guardians join and leave a team with their
    * child, so the next sync updates them.
    */
-  async changePlaces(
+  async updateAddressLabels(
     userAccountId: number,
-    change: (places: AddressLabel[]) => AddressLabel[],
+    change: (addressLabels: AddressLabel[]) => AddressLabel[],
   ): Promise<void> {
-    this.familyMoved.next();
+    this.teamMembershipsChanged.next();
     if (!this.getContactSync(userAccountId)) return;
-    await this.clubMembers.edit(userAccountId, (contact) => ({
+
+    await this.clubMembers.editMember(userAccountId, (contact) => ({
       ...contact,
       addressLabels: change(contact.addressLabels),
       lastEditedTimestamp: Date.now(),
@@ -303,14 +355,19 @@ export abstract class AddressBook {
 
   /** Shows a member's new portrait. Pass the contact with its new `portraitSource`. */
   profilePictureUpdate(contact: Contact): Promise<void> {
-    return this.clubMembers.replace({ ...contact, localPortraitSource: undefined, hasProfileImage: true });
+    return this.clubMembers.replaceMember({
+      ...contact,
+      localPortraitSource: undefined,
+      hasProfileImage: true,
+    });
   }
 
-  /** Stands for people whose data was erased. */
+  /** Returns a contact that is shown in place of people whose data was erased. */
   getArchivedUser(): Contact {
     const { addressBookId } = this.currentClub;
+    const person = { userAccountId: ARCHIVED_USER_ID, firstName: 'Anonymised', lastName: 'User' };
     return {
-      ...outsider({ userAccountId: 100, firstName: 'Anonymised', lastName: 'User' }, addressBookId),
+      ...createNonMemberContact(person, addressBookId),
       portraitSource: this.clubs.SUPPORT_USER.portraitSource,
       voucherAdministrator: true,
       isSupportUser: true,
@@ -323,301 +380,370 @@ export abstract class AddressBook {
    */
   async wsSyncAddressBook(fromStore: boolean): Promise<Contact[] | undefined> {
     try {
-      await this.clubLoaded();
+      await this.waitForClub();
       const { club } = this.currentClub;
-      const since = fromStore ? await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime) : undefined;
-      const { syncing } = this;
-      if (syncing?.club === club && Date.now() - syncing.at < SYNC_PAUSE && !this.publishing.showPuppet()) {
-        if (this.stored.list.length) {
-          this.fullReady.next(true);
-        }
-        return await syncing.changes;
+      let changedSince = FULL_SYNC;
+      if (fromStore) {
+        const lastSyncedAt = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
+        changedSince = lastSyncedAt ?? FULL_SYNC;
       }
-      const changes = this.start(since ?? -1);
-      this.syncing = { club, at: Date.now(), changes };
+
+      const recentSync = this.findRecentSync(club);
+      if (recentSync) {
+        if (this.storedContacts.list.length) {
+          this.areMembersUsable.next(true);
+        }
+        return await recentSync.changes;
+      }
+
+      const changes = this.startSync(changedSince);
+      this.lastSync = { club, startedAt: Date.now(), changes };
       return await changes;
     } catch (error) {
-      return this.giveUp(error);
+      this.logUnexpectedError(error);
+      return undefined;
     }
+  }
+
+  private findRecentSync(club: string): Sync | undefined {
+    const { lastSync } = this;
+    if (lastSync?.club !== club || this.publishing.showPuppet()) return undefined;
+    const isRecent = Date.now() - lastSync.startedAt < SYNC_PAUSE_MS;
+    return isRecent ? lastSync : undefined;
   }
 
   /** Loads a person to whom support staff write. Each person is requested only once, unless `force` is set. */
   async getMissingSupportContact(targetUserAccountId: number, force = false): Promise<void> {
-    const few = this.stored.list.length < 5;
-    if (!this.account.isSupportUser() || !this.complete.value || (few && (!this.ready.value || !force)))
-      return;
-    if (this.askedSupport.has(targetUserAccountId) && !force) return;
-    this.askedSupport.add(targetUserAccountId);
+    if (!this.account.isSupportUser() || !this.areAllMembersLoaded.value) return;
+
+    const hasAdministrators = this.storedContacts.list.length >= MIN_SUPPORT_CONTACTS;
+    const canLoadWithoutThem = this.areMembersVisible.value && force;
+    if (!hasAdministrators && !canLoadWithoutThem) return;
+    if (this.requestedSupportContactIds.has(targetUserAccountId) && !force) return;
+
+    this.requestedSupportContactIds.add(targetUserAccountId);
     try {
       const { contact } = await this.wss.request('getSupportContact', { targetUserAccountId });
-      this.pushContactsToMerge([outsider(contact, contact.addressBookId)]);
-      this.complete.next(true);
+      this.pushContactsToMerge([createNonMemberContact(contact, contact.addressBookId)]);
+      this.areAllMembersLoaded.next(true);
     } catch (error) {
-      if (error instanceof RequestError) {
-        if (isWorthReporting(error)) {
-          await this.toasts.presentToast(error.message);
-        }
-      } else {
-        throw error;
-      }
+      await this.showRequestError(error);
     }
   }
 
-  protected find(userAccountId: number, members?: Contact[]): Contact | undefined {
-    const isAsked = (contact: Contact) => contact.userAccountId === userAccountId;
+  /** Tells the person why a request failed. Other errors are thrown again. */
+  private async showRequestError(error: unknown): Promise<void> {
+    if (!(error instanceof RequestError)) throw error;
+    if (isWorthReporting(error)) {
+      await this.toasts.presentToast(error.message);
+    }
+  }
+
+  /** Finds somebody on the device. `members` are people outside the address book to search, too. */
+  protected findKnownContact(userAccountId: number, members?: Contact[]): Contact | undefined {
+    const hasSameId = (contact: Contact) => contact.userAccountId === userAccountId;
     return (
-      this.stored.get(userAccountId) ??
-      members?.find(isAsked) ??
-      this.clubMembers.list?.find(isAsked) ??
-      this.strangers.value?.get(userAccountId)
+      this.storedContacts.get(userAccountId) ??
+      members?.find(hasSameId) ??
+      this.clubMembers.list?.find(hasSameId) ??
+      this.contactsOutsideAddressBook.value?.get(userAccountId)
     );
   }
 
   /** Requests members and merges them. People whom the server doesn't know are missing from the result. */
-  private async ask(userAccountIds: number[], atOnce: boolean): Promise<Contact[]> {
+  private async requestContacts(userAccountIds: number[], mergeImmediately: boolean): Promise<Contact[]> {
+    const now = Date.now();
     for (const id of userAccountIds) {
-      this.asked.set(id, Date.now());
+      this.requestedAt.set(id, now);
     }
     const { addressBookId } = this.currentClub;
     const answer = await this.wss.request('getContacts', { addressBookId, userAccountIds });
-    const contacts = answer.contacts.map(withAddress);
-    if (atOnce) {
-      runInBackground(this.takeAtOnce(contacts), 'The address book');
+    const contacts = answer.contacts.map(ensureAddress);
+    if (mergeImmediately) {
+      this.runInBackground(this.mergeRequestedContacts(contacts));
     } else {
       this.pushContactsToMerge(contacts);
     }
     return contacts;
   }
 
-  /** Like `ask()`, but returns an empty list if the request fails. */
-  private async fetch(userAccountIds: number[], atOnce = false): Promise<Contact[]> {
+  /** Like `requestContacts()`, but returns an empty list if the request fails. */
+  private async loadContacts(userAccountIds: number[], mergeImmediately = false): Promise<Contact[]> {
     try {
-      return await this.ask(userAccountIds, atOnce);
+      return await this.requestContacts(userAccountIds, mergeImmediately);
     } catch (error) {
-      const unknown = this.familyIds().filter((id) => !this.stored.get(id));
-      if (isWorthReporting(error) && unknown.some((id) => userAccountIds.includes(id))) {
+      const unknownFamilyIds = this.familyIds().filter((id) => !this.storedContacts.get(id));
+      const isFamilyMissing = unknownFamilyIds.some((id) => userAccountIds.includes(id));
+      if (isFamilyMissing && isWorthReporting(error)) {
         this.basics.familyLoaded.next(false);
       }
-      return this.giveUp(error) ?? [];
+      this.logUnexpectedError(error);
+      return [];
     }
   }
 
-  private async takeAtOnce(contacts: readonly Contact[]): Promise<void> {
-    await this.take(contacts);
-    this.ready.next(true);
+  private async mergeRequestedContacts(contacts: readonly Contact[]): Promise<void> {
+    await this.mergeServerContacts(contacts);
+    this.areMembersVisible.next(true);
     const { userAccountId } = this.account.getCurrentUser();
-    if (contacts.some((contact) => contact.userAccountId === userAccountId)) {
+    const includesSignedInPerson = contacts.some((contact) => contact.userAccountId === userAccountId);
+    if (includesSignedInPerson) {
       this.basics.familyLoaded.next(true);
     }
   }
 
-  private fetchLater(userAccountId: number): void {
-    if (Date.now() - (this.asked.get(userAccountId) ?? 0) < ASK_AGAIN) return;
+  /** Requests a member together with all others who are missing at this moment. */
+  private queueMissingMember(userAccountId: number): void {
+    const lastRequestedAt = this.requestedAt.get(userAccountId) ?? 0;
+    const wasJustRequested = Date.now() - lastRequestedAt < UNKNOWN_MEMBER_RETRY_MS;
+    if (wasJustRequested) return;
 
-    this.asked.set(userAccountId, Date.now());
-    this.missing.add(userAccountId);
-    if (this.fetching) return;
+    this.requestedAt.set(userAccountId, Date.now());
+    this.missingMemberIds.add(userAccountId);
+    if (this.isFetchingMissing) return;
 
-    this.fetching = true;
-    // A list that is being rendered needs many unknown members at once.
-    queueMicrotask(async () => {
-      while (this.missing.size) {
-        const ids = [...this.missing];
-        this.missing.clear();
-        await this.getMissingContactList(ids);
-      }
-      this.fetching = false;
-    });
+    this.isFetchingMissing = true;
+    // A list that is being rendered asks for many unknown members one after another.
+    queueMicrotask(() => void this.fetchMissingMembers());
   }
 
-  private async mergeArrived(): Promise<void> {
-    const contacts = [...this.arrived.values()];
-    this.arrived.clear();
+  private async fetchMissingMembers(): Promise<void> {
+    while (this.missingMemberIds.size) {
+      const ids = [...this.missingMemberIds];
+      this.missingMemberIds.clear();
+      await this.getMissingContactList(ids);
+    }
+    this.isFetchingMissing = false;
+  }
+
+  private async mergePendingContacts(): Promise<void> {
+    const contacts = [...this.pendingContacts.values()];
+    this.pendingContacts.clear();
     if (!contacts.length) return;
 
-    await this.take(contacts);
-    this.ready.next(true);
-    if (!this.account.isSupportUser() || framed()) return;
-
-    const [only] = contacts;
-    const who = contacts.length > 1 ? contacts.length : `${only?.firstName} ${only?.lastName}`;
-    await this.toasts.presentToast(`Added ${who} contacts to address Book`);
+    await this.mergeServerContacts(contacts);
+    this.areMembersVisible.next(true);
+    if (this.account.isSupportUser() && !isInIframe()) {
+      await this.announceNewContacts(contacts);
+    }
   }
 
+  private async announceNewContacts(contacts: readonly Contact[]): Promise<void> {
+    const [firstContact] = contacts;
+    const countOrName =
+      contacts.length > 1 ? contacts.length : `${firstContact?.firstName} ${firstContact?.lastName}`;
+    await this.toasts.presentToast(`Added ${countOrName} contacts to address Book`);
+  }
+
+  /** Shows the members that the device has stored, and then syncs them with the server. */
   private async initStoredContacts(): Promise<void> {
-    this.ready.next(false);
-    this.fullReady.next(false);
-    await this.clubLoaded();
+    this.areMembersVisible.next(false);
+    this.areMembersUsable.next(false);
+    await this.waitForClub();
     const { club } = this.currentClub;
-    const isMeKnown = this.firstView.isHome && (await this.loadFamily());
-    if (isMeKnown) {
+    const isFamilyShown = this.firstView.isHome && (await this.loadStoredFamily());
+    if (isFamilyShown) {
       await this.firstView.passed();
     }
     if (club !== this.currentClub.club) return;
 
-    const found = await this.stored.load(isMeKnown);
-    if (found) {
-      this.ready.next(true);
+    const hasStoredMembers = await this.storedContacts.loadContacts(isFamilyShown);
+    if (hasStoredMembers) {
+      this.areMembersVisible.next(true);
       this.basics.familyLoaded.next(true);
       // The device may have stored single members before the first complete sync.
-      const synced = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
-      if (synced) {
-        this.complete.next(true);
+      const lastSyncedAt = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
+      if (lastSyncedAt) {
+        this.areAllMembersLoaded.next(true);
       }
     }
-    await this.wsSyncAddressBook(found);
-    const isStill = found && club === this.currentClub.club;
-    if (isStill && (await this.stored.lacksMoney())) {
-      await this.sync(-1);
+    await this.wsSyncAddressBook(hasStoredMembers);
+
+    const isClubStillOpen = club === this.currentClub.club;
+    if (!hasStoredMembers || !isClubStillOpen) return;
+    if (await this.storedContacts.lacksPaymentDetails()) {
+      await this.syncWithServer(FULL_SYNC);
     }
   }
 
   /**
-   * Reads only the person's family from the device, because home needs nobody else. Returns false if one of them is
-   * missing.
+   * Reads only the person and their children from the device, because home needs nobody else. Returns false if one of
+   * them is missing.
    */
-  private async loadFamily(): Promise<boolean> {
-    const me = await this.stored.read(this.account.getCurrentUser().userAccountId);
-    if (!me) return false;
+  private async loadStoredFamily(): Promise<boolean> {
+    const person = await this.storedContacts.readContact(this.account.getCurrentUser().userAccountId);
+    if (!person) return false;
 
-    const children = relativeIds(me.dependants, this.currentClub.addressBookId);
-    const family = [me, ...(await Promise.all(children.map((id) => this.stored.read(id))))];
-    if (family.includes(undefined)) return false;
+    const dependantIds = relativeIds(person.dependants, this.currentClub.addressBookId);
+    const dependants = await Promise.all(dependantIds.map((id) => this.storedContacts.readContact(id)));
+    const storedDependants = dependants.filter((contact) => contact !== undefined);
+    if (storedDependants.length < dependantIds.length) return false;
 
-    const known = family.flatMap((one) => (one ? [[one.userAccountId, one] as const] : []));
-    this.strangers.next(new Map([...(this.strangers.value ?? []), ...known]));
-    this.account.processContactIsMe([me]);
+    this.addContactsOutsideAddressBook([person, ...storedDependants]);
+    this.account.processContactIsMe([person]);
     this.basics.familyLoaded.next(true);
     return true;
   }
 
-  private async start(since: number): Promise<Contact[] | undefined> {
+  private async startSync(changedSince: number): Promise<Contact[] | undefined> {
     if (this.account.isSupportUser()) {
       this.basics.familyLoaded.next(true);
-      return this.doClubAdmins();
+      return this.loadClubAdministrators();
     }
-
-    const { userAccountId } = this.account.getCurrentUser();
-    if (since === -1 || this.publishing.showPuppet()) {
-      if (!userAccountId) return undefined;
-      runInBackground(this.askForFamily(), 'The address book');
-      const starting = Date.now() - this.addressBook.start < START_UP;
-      if (starting || this.publishing.showPuppet()) {
-        this.ready.next(true);
-        this.fullReady.next(true);
-      }
-      if (this.publishing.showPuppet()) return undefined;
-      const { club } = this.currentClub;
-      // Other work at the start comes first, unless a page is waiting for the members.
-      const asked = merge(this.awaited, this.hurried).pipe(filter(Boolean));
-      await firstValueFrom(race(timer(starting ? 5000 : SYNC_PAUSE), asked));
-      return club === this.currentClub.club ? this.sync(since) : undefined;
+    if (changedSince === FULL_SYNC || this.publishing.showPuppet()) {
+      return this.loadFamilyThenEverybody(changedSince);
     }
 
     this.addressBook.ready ??= Date.now() - this.addressBook.start;
-    this.fullReady.next(true);
-    if (!framed()) return this.sync(since);
+    this.areMembersUsable.next(true);
+    if (!isInIframe()) return this.syncWithServer(changedSince);
 
     await this.getMeAndDependantsFresh();
     return undefined;
   }
 
-  private async getMeAndDependantsFresh(): Promise<void> {
-    await this.getMissingContactList(this.familyIds());
-    this.complete.next(true);
+  /** A puppet only needs the family of the person for whom it makes a picture. */
+  private async loadFamilyThenEverybody(changedSince: number): Promise<Contact[] | undefined> {
+    if (!this.account.getCurrentUser().userAccountId) return undefined;
+
+    this.runInBackground(this.loadFamilyFromServer());
+    const isPuppet = this.publishing.showPuppet();
+    const isAppStarting = Date.now() - this.addressBook.start < START_UP_DURATION_MS;
+    if (isAppStarting || isPuppet) {
+      this.areMembersVisible.next(true);
+      this.areMembersUsable.next(true);
+    }
+    if (isPuppet) return undefined;
+
+    const { club } = this.currentClub;
+    await this.letOtherWorkPass(isAppStarting ? 5000 : SYNC_PAUSE_MS);
+    if (club !== this.currentClub.club) return undefined;
+    return this.syncWithServer(changedSince);
   }
 
+  /** Waits for a while, unless a page needs the members. */
+  private async letOtherWorkPass(maxDelay: number): Promise<void> {
+    const isPageWaiting = merge(this.isMemberListOpen, this.needsAllMembersNow).pipe(filter(Boolean));
+    await firstValueFrom(race(timer(maxDelay), isPageWaiting));
+  }
+
+  private async getMeAndDependantsFresh(): Promise<void> {
+    await this.getMissingContactList(this.familyIds());
+    this.areAllMembersLoaded.next(true);
+  }
+
+  /** The ids of the signed-in person and their dependants. */
   private familyIds(): number[] {
     const { userAccountId, dependants } = this.account.getCurrentUser();
     return [userAccountId, ...relativeIds(dependants, this.currentClub.addressBookId)];
   }
 
-  private async sync(syncTimestamp: number): Promise<Contact[] | undefined> {
-    const sent = Date.now();
+  /** Loads the members that have changed since a time. Returns undefined if this fails. */
+  private async syncWithServer(changedSince: number): Promise<Contact[] | undefined> {
+    const sentAt = Date.now();
     const { club } = this.currentClub;
     try {
       const { updatedClub, ...answer } = await this.wss.request(
         'syncAddressBook',
-        { syncTimestamp, timezoneOffset: 0 },
+        { syncTimestamp: changedSince, timezoneOffset: 0 },
         { noDuplicates: true },
       );
-      const contacts = answer.contacts.map(withAddress);
-      this.lastSyncTime = sent;
+      const contacts = answer.contacts.map(ensureAddress);
+      this.lastSyncTime = sentAt;
       if (updatedClub) {
         this.account.updateClub(updatedClub, this.currentClub.club);
-        this.clubUpdate.next(updatedClub);
+        this.latestClubRecord.next(updatedClub);
       }
-      await this.take(contacts);
-      this.ready.next(true);
-      this.fullReady.next(true);
-      this.complete.next(true);
+      await this.mergeServerContacts(contacts);
+      this.areMembersVisible.next(true);
+      this.areMembersUsable.next(true);
+      this.areAllMembersLoaded.next(true);
       this.basics.familyLoaded.next(true);
-      // The stored time comes from the server's data. If the device's clock were fast, its own time would hide the next
-      // changes.
-      const edited = [...contacts, ...(updatedClub ? [updatedClub] : [])].reduce(
-        (latest, { lastEditedTimestamp }) => Math.max(latest, lastEditedTimestamp),
-        syncTimestamp,
-      );
-      const known = edited > 0 ? Math.min(edited, sent) : sent;
-      await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, known);
-      if (syncTimestamp === -1) {
-        await this.store.setClubSyncTime(SyncTimeKey.wholeAddressBookTime);
-      }
-      return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);
+
+      const changedRecords = updatedClub ? [...contacts, updatedClub] : contacts;
+      await this.storeSyncTime(changedRecords, changedSince, sentAt);
+      return contacts.filter((contact) => contact.lastEditedTimestamp > changedSince);
     } catch (error) {
-      const isOut = error instanceof RequestError && error.serverMessage.includes('no active address link');
-      if (isOut) {
-        runInBackground(this.account.getFreshUserDetails(), 'The address book');
-      } else if (club === this.currentClub.club && !this.complete.value) {
-        this.failures.next(club);
-      }
-      return this.giveUp(error);
+      this.handleFailedSync(error, club);
+      return undefined;
     }
   }
 
+  /**
+   * Stores the time from which the next sync continues. It comes from the server's data: if the device's clock were fast,
+   * its own time would hide the next changes.
+   */
+  private async storeSyncTime(
+    changedRecords: readonly { lastEditedTimestamp: number }[],
+    changedSince: number,
+    sentAt: number,
+  ): Promise<void> {
+    let lastChangeAt = changedSince;
+    for (const { lastEditedTimestamp } of changedRecords) {
+      lastChangeAt = Math.max(lastChangeAt, lastEditedTimestamp);
+    }
+    const syncedUntil = lastChangeAt > 0 ? Math.min(lastChangeAt, sentAt) : sentAt;
+    await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, syncedUntil);
+    if (changedSince === FULL_SYNC) {
+      await this.store.setClubSyncTime(SyncTimeKey.wholeAddressBookTime);
+    }
+  }
+
+  private handleFailedSync(error: unknown, club: string): void {
+    const hasLeftClub =
+      error instanceof RequestError && error.serverMessage.includes('no active address link');
+    const isFirstSyncMissing = club === this.currentClub.club && !this.areAllMembersLoaded.value;
+    if (hasLeftClub) {
+      this.runInBackground(this.account.getFreshUserDetails());
+    } else if (isFirstSyncMissing) {
+      this.failedFirstSyncs.next(club);
+    }
+    this.logUnexpectedError(error);
+  }
+
   /** Support staff see the administrators of clubs that were active recently. */
-  private async doClubAdmins(): Promise<undefined> {
-    if (this.loadedAdministrators || (this.complete.value && this.stored.list.length > 5)) return;
-    this.loadedAdministrators = true;
+  private async loadClubAdministrators(): Promise<undefined> {
+    const hasContacts =
+      this.areAllMembersLoaded.value && this.storedContacts.list.length > MIN_SUPPORT_CONTACTS;
+    if (this.hasLoadedAdministrators || hasContacts) return;
+
+    this.hasLoadedAdministrators = true;
     const lastActive = Date.now() - this.account.lastActive * DAY_MS;
     try {
       const { clubAdministators } = await this.wss.request('allClubAdministrators', { lastActive });
       await this.toasts.presentToast(`${clubAdministators.length} Admins Loaded`);
-      await this.stored.merge(
-        clubAdministators.map((contact) => ({ ...outsider(contact, contact.addressBookId), isAdmin: true })),
-      );
-      this.ready.next(true);
-      this.fullReady.next(true);
-      this.complete.next(true);
+      const contacts = clubAdministators.map((administrator) => ({
+        ...createNonMemberContact(administrator, administrator.addressBookId),
+        isAdmin: true,
+      }));
+      await this.storedContacts.mergeContacts(contacts);
+      this.areMembersVisible.next(true);
+      this.areMembersUsable.next(true);
+      this.areAllMembersLoaded.next(true);
     } catch (error) {
-      if (error instanceof RequestError) {
-        if (isWorthReporting(error)) {
-          await this.toasts.presentToast(error.message);
-        }
-      } else {
-        throw error;
-      }
+      await this.showRequestError(error);
     }
   }
 
-  private clubLoaded(): Promise<boolean> {
+  private waitForClub(): Promise<boolean> {
     return firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
   }
 
-  /** Ends a failed sync. If the server has refused it or the club has changed, there is simply nothing new. */
-  private giveUp(error: unknown): undefined {
+  /** A request also fails if the server refuses it or the club has changed. Then there is nothing to log. */
+  private logUnexpectedError(error: unknown): void {
     if (!(error instanceof RequestError)) {
       console.error('The address book failed', error);
     }
   }
 }
 
-function flag(held: BehaviorSubject<boolean | undefined>): Observable<boolean> {
-  return held.pipe(map(Boolean), distinctUntilChanged());
+/** Emits false until the state is true. */
+function observeFlag(state: BehaviorSubject<boolean | undefined>): Observable<boolean> {
+  return state.pipe(map(Boolean), distinctUntilChanged());
 }
 
 /** Creates a contact for somebody who isn't a member of the club, but to whom people can write. */
-export function outsider(
+export function createNonMemberContact(
   person: Partial<Contact> & Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>,
   addressBookId: number,
 ): Contact {
@@ -640,6 +766,6 @@ export function outsider(
     addressBookId,
     addressLabels: [],
     mobiles: [],
-    address: noAddress(addressBookId),
+    address: createEmptyAddress(addressBookId),
   };
 }

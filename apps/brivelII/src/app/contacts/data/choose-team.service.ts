@@ -13,8 +13,8 @@ import { chooseTeams } from '../contacts.screens';
 import { ContactLabelService } from './contact-label.service';
 
 /**
- * What the teams are chosen for. For "broadcast" and "forwardMessage", all possible teams are returned without a
- * question.
+ * What the teams are chosen for. For "broadcast" and "forwardMessage", the person isn't asked, and all possible teams are
+ * returned.
  */
 export type TeamPurpose = 'chat' | 'broadcast' | 'forwardMessage' | 'push' | 'event';
 
@@ -49,92 +49,112 @@ export class ChooseTeamService {
     options: TeamOptions = {},
     selectMultiple = false,
   ): Promise<ContactLabel[] | undefined> {
-    let offered = await this.offered(user, purpose, options);
-    if (purpose === 'broadcast' || purpose === 'forwardMessage') return offered;
-    if (!isChoice(offered, options)) {
-      if (await this.makeFirst()) {
-        offered = await this.offered(user, purpose, options);
-      }
-      if (!isChoice(offered, options)) return undefined;
+    let selectableTeams = await this.findSelectableTeams(user, purpose, options);
+    if (purpose === 'broadcast' || purpose === 'forwardMessage') return selectableTeams;
+
+    if (!hasSelectableTeam(selectableTeams, options)) {
+      const wasTeamFormOpened = await this.offerToCreateTeam();
+      if (!wasTeamFormOpened) return undefined;
+
+      selectableTeams = await this.findSelectableTeams(user, purpose, options);
+      if (!hasSelectableTeam(selectableTeams, options)) return undefined;
     }
     const inputs = {
-      myTeams: offered,
+      myTeams: selectableTeams,
       selectMultiple: selectMultiple && !options.notMultiple,
       allSections: purpose === 'chat' || !!options.allSections || options.eventType === 'Social',
       selectedTeams: options.contactLabelIds ?? [],
       allowNone: !!options.allowNone,
       hasOldDeletedGroups: !!options.deletedCLinProduct?.length,
-      title: options.title ?? titleFor(options.eventType),
+      title: options.title ?? titleKeyFor(options.eventType),
     };
-    return this.modals.open(chooseTeams, inputs, this.resolution.isMobileResolution ? {} : bottomSheet);
+    const modalOptions = this.resolution.isMobileResolution ? {} : bottomSheet;
+    return this.modals.open(chooseTeams, inputs, modalOptions);
   }
 
   /**
    * Whether there is a team to invite. If there is none, the person learns how to get one before they fill in a form.
    */
   async hasTeams(user: CurrentUser, eventType: string): Promise<boolean> {
-    const isThere = async () => isChoice(await this.offered(user, 'event', { eventType }), { eventType });
-    return (await isThere()) || ((await this.makeFirst()) && isThere());
+    const hasTeam = async () => {
+      const teams = await this.findSelectableTeams(user, 'event', { eventType });
+      return hasSelectableTeam(teams, { eventType });
+    };
+    if (await hasTeam()) return true;
+
+    const wasTeamFormOpened = await this.offerToCreateTeam();
+    return wasTeamFormOpened && hasTeam();
   }
 
-  /** Says that there are no teams. If the person can set up the club, they may create one now. */
-  private async makeFirst(): Promise<boolean> {
+  /**
+   * Says that there are no teams. If the person can set up the club, they may create one now. Returns whether the form for
+   * a new team was opened.
+   */
+  private async offerToCreateTeam(): Promise<boolean> {
     const { clubAdmin, canSetUpClub } = this.rights();
     if (!canSetUpClub) {
       void this.toasts.presentToast(clubAdmin ? 'chooseTeam.noneInClub' : 'chooseTeam.none');
       return false;
     }
-    if (!(await this.alerts.confirm('chooseTeam.noneInClub', undefined, 'chooseTeam.add'))) return false;
+    const wantsTeam = await this.alerts.confirm('chooseTeam.noneInClub', undefined, 'chooseTeam.add');
+    if (!wantsTeam) return false;
 
     const { createTeam } = await import('@app/manage-club/manage-club.screens');
     await this.modals.open(createTeam, { contactLabelId: 'new', createTeamModal: true });
     return true;
   }
 
-  /** The team for which the person can create events, if there is only one. Then they don't have to choose. */
-  async onlyTeam(user: CurrentUser, eventType: string): Promise<ContactLabel | undefined> {
-    const teams = (await this.offered(user, 'event', { eventType })).filter(({ displayTeam }) => displayTeam);
+  /**
+   * Returns the team for which the person can create events, if there is only one. Then they don't have to choose.
+   */
+  async findOnlyTeam(user: CurrentUser, eventType: string): Promise<ContactLabel | undefined> {
+    const labels = await this.findSelectableTeams(user, 'event', { eventType });
+    const teams = labels.filter(({ displayTeam }) => displayTeam);
     return teams.length === 1 ? teams[0] : undefined;
   }
 
   /**
-   * The teams that a person can choose. Administrators get all of them, and so does everybody who creates a social
-   * event. Others get the teams that they manage, and for a chat also their own. Teams that were chosen before always
-   * stay in the list.
+   * Returns the teams that a person can choose. Administrators get all of them, and so does everybody who creates a social
+   * event. Other people get the teams that they manage, and for a chat also their own. Teams that were chosen before
+   * always stay in the list.
    */
-  private async offered(
+  private async findSelectableTeams(
     user: CurrentUser,
     purpose: TeamPurpose,
     { eventType, contactLabelIds = [] }: TeamOptions,
   ): Promise<ContactLabel[]> {
     const { addressLabels } = user;
-    const mayInviteAll = eventType === 'Social' || canManageAllEvents(user);
-    const isAdministrator = this.rights().clubAdmin || (purpose === 'event' && mayInviteAll);
-    const managed = await firstDefinedValue(
-      this.labels.getTeamsIManage(addressLabels, true, undefined, isAdministrator),
+    const canInviteAllTeams = eventType === 'Social' || canManageAllEvents(user);
+    const getsAllTeams = this.rights().clubAdmin || (purpose === 'event' && canInviteAllTeams);
+    const managedTeams = await firstDefinedValue(
+      this.labels.getTeamsIManage(addressLabels, true, undefined, getsAllTeams),
     );
-    const chosen = contactLabelIds.filter((id) => !managed.some((label) => label.contactLabelId === id));
+    const managedIds = new Set(managedTeams.map(({ contactLabelId }) => contactLabelId));
+    const otherChosenIds = contactLabelIds.filter((id) => !managedIds.has(id));
     const isForChat = purpose === 'chat' || purpose === 'forwardMessage';
-    if (isAdministrator || (!isForChat && !chosen.length)) return managed;
+    const needsOtherTeams = isForChat || otherChosenIds.length > 0;
+    if (getsAllTeams || !needsOtherTeams) return managedTeams;
 
-    const mine = new Set([
-      ...chosen,
-      ...managed.map(({ contactLabelId }) => contactLabelId),
-      ...(isForChat ? (addressLabels ?? []).filter(isLive).map(({ contactLabelId }) => contactLabelId) : []),
-    ]);
-    const tree = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels, true, undefined, true));
-    // Groups in which new members register are left out, unless they are teams.
-    return tree.filter(
-      (label) => mine.has(label.contactLabelId) && (label.displayTeam || !label.displayRegistration),
+    const ownAddressLabels = isForChat ? (addressLabels ?? []).filter(isLive) : [];
+    const ownIds = ownAddressLabels.map(({ contactLabelId }) => contactLabelId);
+    const selectableIds = new Set([...otherChosenIds, ...managedIds, ...ownIds]);
+    const allLabels = await firstDefinedValue(
+      this.labels.getTeamsIManage(addressLabels, true, undefined, true),
     );
+    return allLabels.filter((label) => {
+      const isRegistrationGroup = label.displayRegistration && !label.displayTeam;
+      return selectableIds.has(label.contactLabelId) && !isRegistrationGroup;
+    });
   }
 }
 
-const titleFor = (eventType = '') =>
-  ['Training', 'Social'].includes(eventType) ? `chooseTeam.title${eventType}` : 'chooseTeam.title';
+function titleKeyFor(eventType = ''): string {
+  const hasOwnTitle = ['Training', 'Social'].includes(eventType);
+  return hasOwnTitle ? `chooseTeam.title${eventType}` : 'chooseTeam.title';
+}
 
 /** Whether there is something to choose. Matches and training need a team, and not only a group. */
-function isChoice(offered: ContactLabel[], { eventType = '' }: TeamOptions): boolean {
+function hasSelectableTeam(labels: ContactLabel[], { eventType = '' }: TeamOptions): boolean {
   const needsTeam = ['Fixture', 'Training'].includes(eventType);
-  return offered.some(({ displayTeam }) => displayTeam || !needsTeam);
+  return needsTeam ? labels.some(({ displayTeam }) => displayTeam) : labels.length > 0;
 }

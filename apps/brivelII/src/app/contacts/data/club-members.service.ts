@@ -6,8 +6,8 @@ import type { Observable } from 'rxjs';
 import { MembersService } from './members.service';
 import { StoredContactsService } from './stored-contacts.service';
 
-/** After this many milliseconds, an unanswered request for all members doesn't prevent another one. */
-const PATIENCE = 10_000;
+/** After this time, an unanswered request for all members doesn't prevent another one. */
+const MEMBERS_TIMEOUT_MS = 10_000;
 
 /**
  * All people in the club, including those who have left, once an administrator has loaded them. The address book is the
@@ -16,105 +16,108 @@ const PATIENCE = 10_000;
 @Injectable({ providedIn: 'root' })
 export class ClubMembersService {
   private readonly clubs = inject(ClubService);
-  private readonly requests = inject(MembersService);
-  private readonly stored = inject(StoredContactsService);
+  private readonly memberRequests = inject(MembersService);
+  private readonly storedContacts = inject(StoredContactsService);
   private readonly toasts = inject(ToastService);
 
-  private readonly all = this.clubs.createClubState<Contact[]>();
-  private readonly asked = this.clubs.createClubState<number>();
+  private readonly allMembers = this.clubs.createClubState<Contact[]>();
+  /** When all members were requested, or undefined if no request is running. */
+  private readonly requestedAt = this.clubs.createClubState<number>();
 
   /** Undefined until the members have been loaded. */
-  readonly members: Observable<Contact[] | undefined> = this.all;
+  readonly members: Observable<Contact[] | undefined> = this.allMembers;
   /** True if the last attempt to load the members has failed. */
   readonly membersFailed = signal(false);
 
   get list(): readonly Contact[] | undefined {
-    return this.all.value;
+    return this.allMembers.value;
   }
 
   /** Emits the members. If they aren't known yet, it loads them, unless `noLoad` is set. */
   getMembers(noLoad = false): Observable<Contact[] | undefined> {
-    if (!this.all.value && !noLoad) {
+    if (!this.allMembers.value && !noLoad) {
       void this.loadMembers();
     }
     return this.members;
   }
 
   async loadMembers(): Promise<void> {
-    this.all.next(undefined);
+    this.allMembers.next(undefined);
     const now = Date.now();
-    if ((this.asked.value ?? 0) > now - PATIENCE) return;
+    const lastRequestedAt = this.requestedAt.value ?? 0;
+    const isRequestRunning = lastRequestedAt > now - MEMBERS_TIMEOUT_MS;
+    if (isRequestRunning) return;
 
-    this.asked.next(now);
+    this.requestedAt.next(now);
     this.membersFailed.set(false);
     const { club } = this.clubs.getCurrentClub();
-    const members = await this.requests.getMembers();
+    const members = await this.memberRequests.getMembers();
     if (this.clubs.getCurrentClub().club !== club) return;
 
-    this.asked.next(undefined);
+    this.requestedAt.next(undefined);
     this.membersFailed.set(!members);
     if (!members) return;
 
-    this.all.next(members);
+    this.allMembers.next(members);
     // At the top, the message would cover the menu and the back button.
     void this.toasts.presentAtBottom('paymentCenter.membersLoaded');
   }
 
   /** Deletes the list, so that the next call of `getMembers()` loads it again. */
   clearMembers(): void {
-    this.all.next(undefined);
+    this.allMembers.next(undefined);
   }
 
   /**
    * Takes over members' records from an answer of the server. Resolves when the device has stored them. For changes
-   * that the app makes itself, use `edit()`, because a record that was read before a request may be out of date.
+   * that the app makes itself, use `editMember()`, because a record that was read before a request may be out of date.
    */
-  change(members: Contact | readonly Contact[]): Promise<void> {
-    const changed = [members].flat() as Contact[];
-    this.show(changed);
-    return this.stored.merge(changed);
+  mergeMembers(members: Contact | readonly Contact[]): Promise<void> {
+    const changedMembers = [members].flat() as Contact[];
+    this.showMembers(changedMembers);
+    return this.storedContacts.mergeContacts(changedMembers);
   }
 
   /**
    * Updates a member who was accepted or activated. If the address book doesn't contain them, they aren't added to it.
    */
-  async admit(member: Contact): Promise<void> {
+  async updateAcceptedMember(member: Contact): Promise<void> {
     const { userAccountId, address } = member;
-    const known = this.all.value?.find((other) => other.userAccountId === userAccountId);
-    this.show([known ? { ...known, address } : member]);
-    if (this.stored.get(userAccountId)) {
-      await this.stored.merge([member]);
+    const knownMember = this.allMembers.value?.find((other) => other.userAccountId === userAccountId);
+    this.showMembers([knownMember ? { ...knownMember, address } : member]);
+    if (this.storedContacts.get(userAccountId)) {
+      await this.storedContacts.mergeContacts([member]);
     }
   }
 
   /** Replaces the record of a member. */
-  replace(member: Contact): Promise<void> {
-    this.show([member]);
-    return this.stored.replace(member);
+  replaceMember(member: Contact): Promise<void> {
+    this.showMembers([member]);
+    return this.storedContacts.replaceContact(member);
   }
 
   /** Changes the latest record of a member, so that several quick changes don't overwrite each other. */
-  edit(userAccountId: number, change: (member: Contact) => Contact): Promise<void> {
-    const edited = this.all.value?.filter((member) => member.userAccountId === userAccountId).map(change);
-    if (edited?.length) {
-      this.show(edited);
+  editMember(userAccountId: number, change: (member: Contact) => Contact): Promise<void> {
+    const member = this.allMembers.value?.find((candidate) => candidate.userAccountId === userAccountId);
+    if (member) {
+      this.showMembers([change(member)]);
     }
-    return this.stored.change(userAccountId, change);
+    return this.storedContacts.changeContact(userAccountId, change);
   }
 
-  private show(members: readonly Contact[]): void {
-    const known = this.all.value;
-    if (!known || !members.length) return;
+  /** Shows changed and new members in the list of all members, if it was loaded. */
+  private showMembers(changedMembers: readonly Contact[]): void {
+    const members = this.allMembers.value;
+    if (!members || !changedMembers.length) return;
 
-    const changed = new Map(members.map((member) => [member.userAccountId, member]));
-    const renewed = known.map((member) => {
-      const fresh = changed.get(member.userAccountId);
-      changed.delete(member.userAccountId);
-      return fresh ?? member;
-    });
+    const changedById = new Map(changedMembers.map((member) => [member.userAccountId, member]));
+    const updatedMembers = members.map((member) => changedById.get(member.userAccountId) ?? member);
+    const knownIds = new Set(members.map(({ userAccountId }) => userAccountId));
     // Answers may also contain people of other clubs, such as the authors of messages.
     const { addressBookId } = this.clubs.getCurrentClub();
-    const added = [...changed.values()].filter((member) => member.addressBookId === addressBookId);
-    this.all.next([...renewed, ...added]);
+    const newMembers = [...changedById.values()].filter(
+      (member) => !knownIds.has(member.userAccountId) && member.addressBookId === addressBookId,
+    );
+    this.allMembers.next([...updatedMembers, ...newMembers]);
   }
 }

@@ -51,7 +51,7 @@ it('shows a change to a member in the address book and in the table of all membe
   const [known] = inBoth() as [Contact, Contact];
   await book.updateContact({ ...known, lastName: 'Ito-Haddad' });
   expect(names()).toEqual(['Ito-Haddad', 'Ito-Haddad']);
-  await members.change({ ...known, lastName: 'Ito' });
+  await members.mergeMembers({ ...known, lastName: 'Ito' });
   expect(names()).toEqual(['Ito', 'Ito']);
 
   // What a colleague changes comes with the next sync, which updates both lists.
@@ -70,10 +70,10 @@ it('does not add an accepted person to an address book that doesn’t contain th
   const { members, inBoth, book } = await open();
   const [wren] = inBoth() as [Contact, Contact];
   const newcomer = { ...wren, userAccountId: 99_999, firstName: 'Ana' };
-  await members.admit(newcomer);
+  await members.updateAcceptedMember(newcomer);
   const isThere = (list: readonly Contact[] = []) => list.some(({ firstName }) => firstName === 'Ana');
   expect([isThere(book.getViewAddressBook()), isThere(members.list)]).toEqual([false, true]);
-  await members.change(newcomer);
+  await members.mergeMembers(newcomer);
   expect([isThere(book.getViewAddressBook()), isThere(members.list)]).toEqual([true, true]);
 });
 

@@ -25,13 +25,17 @@ import { filter, type Observable } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
 
-const FETCH_PAUSE = 3000;
+const MIN_FETCH_INTERVAL_MS = 3000;
 
 /** The codes of clubs in which guardians don't join their child's team, but a group above it. */
 const guardiansOnParentLabelClubs: string[] = [];
 
-export const playerRoleOf = (roles: readonly ClubRole[]) =>
+/** Finds the role of people who only play. */
+export const findPlayerRole = (roles: readonly ClubRole[]) =>
   roles.find(({ isPlayer, isManager }) => isPlayer && !isManager);
+
+const findGuardianRole = (roles: readonly ClubRole[]) =>
+  roles.find(({ isPlayer, isManager, name }) => !isPlayer && !isManager && name === 'Guardian');
 
 /** The club's roles, and who has which role in which team. */
 @Injectable({ providedIn: 'root' })
@@ -45,51 +49,54 @@ export class ClubRolesService {
   private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
 
-  private readonly isFramed = inject(MemoryWarningService).inIframe();
-  private readonly held = this.clubs.createClubState<ClubRole[]>();
-  private readonly asked = this.clubs.createClubState<number>();
+  private readonly isInIframe = inject(MemoryWarningService).inIframe();
+  private readonly loadedRoles = this.clubs.createClubState<ClubRole[]>();
+  private readonly requestedAt = this.clubs.createClubState<number>();
 
   constructor() {
     // Inside a page of the older web app, that page already has the roles.
-    if (this.isFramed) return;
-    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => runInBackground(this.load(), 'The roles'));
+    if (this.isInIframe) return;
+    this.store.clubIsLoaded
+      .pipe(filter(Boolean))
+      .subscribe(() => runInBackground(this.loadStoredRoles(), 'The roles'));
   }
 
   /** The club's roles, or undefined until they are known. */
   watchClubRoles(): Observable<ClubRole[] | undefined> {
-    return this.held;
+    return this.loadedRoles;
   }
 
-  /** The role of people who only play, or undefined if the club has none. */
-  async playerRole(): Promise<ClubRole | undefined> {
-    return playerRoleOf(await this.known());
+  /** Returns the role of people who only play, or undefined if the club has none. */
+  async getPlayerRole(): Promise<ClubRole | undefined> {
+    return findPlayerRole(await this.getRoles());
   }
 
   /** Returns the club's roles. If they aren't known yet, it loads them, and throws an error if this fails. */
-  async known(): Promise<ClubRole[]> {
-    if (!this.held.value?.length) {
-      await this.fetch();
+  async getRoles(): Promise<ClubRole[]> {
+    if (!this.loadedRoles.value?.length) {
+      await this.fetchRoles();
     }
-    return this.held.value ?? [];
+    return this.loadedRoles.value ?? [];
   }
 
   /** Loads the roles from the server, at most once in three seconds. */
   wsClubRoles(): void {
-    if (this.isFramed || Date.now() - (this.asked.value ?? 0) < FETCH_PAUSE) return;
-    this.asked.next(Date.now());
-    runInBackground(this.fetch(), 'The roles');
+    const lastRequestedAt = this.requestedAt.value ?? 0;
+    const wasJustRequested = Date.now() - lastRequestedAt < MIN_FETCH_INTERVAL_MS;
+    if (this.isInIframe || wasJustRequested) return;
+
+    this.requestedAt.next(Date.now());
+    runInBackground(this.fetchRoles(), 'The roles');
   }
 
   /** Creates a role. Returns false if the server refuses, and tells the person why. */
-  async createClubRole({
-    name,
-    isPlayer,
-    isManager,
-  }: Omit<ClubRole, 'clubRoleId'>): Promise<ClubRole | false> {
+  async createClubRole(role: Omit<ClubRole, 'clubRoleId'>): Promise<ClubRole | false> {
+    const { name, isPlayer, isManager } = role;
     const request = this.wss.request('createClubRole', { name, isPlayer, isManager });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
-    await this.keep([answer.clubRole]);
+
+    await this.storeRoles([answer.clubRole]);
     return answer.clubRole;
   }
 
@@ -104,8 +111,17 @@ export class ClubRolesService {
     sendNotifications = true,
     conversationMessageId?: number,
   ): Promise<AddressLabel | false> {
-    const fields = { targetUserId, contactLabelId, clubRoleId, sendNotifications, ...role };
-    return this.label(conversationMessageId ? { ...fields, conversationMessageId } : fields);
+    const fields: Request<'labelUser'> = {
+      targetUserId,
+      contactLabelId,
+      clubRoleId,
+      sendNotifications,
+      ...role,
+    };
+    if (conversationMessageId) {
+      fields.conversationMessageId = conversationMessageId;
+    }
+    return this.requestRole(fields);
   }
 
   /** Adds a member to a team or group. If they are already in it, and not only as a guardian, they keep their role. */
@@ -115,24 +131,29 @@ export class ClubRolesService {
     clubRoleId: number,
     sendNotifications = true,
   ): Promise<AddressLabel | false> {
-    return this.label({ targetUserId, contactLabelId, clubRoleId, sendNotifications, keepsRole: true });
+    return this.requestRole({ targetUserId, contactLabelId, clubRoleId, sendNotifications, keepsRole: true });
   }
 
-  private async label(asked: Request<'labelUser'>): Promise<AddressLabel | false> {
-    const answer = await toastOnError(this.toasts, this.wss.request('labelUser', asked));
+  private async requestRole(fields: Request<'labelUser'>): Promise<AddressLabel | false> {
+    const answer = await toastOnError(this.toasts, this.wss.request('labelUser', fields));
     if (!answer) return false;
-    await this.place([{ ...answer.addressLabel, userAccountId: asked.targetUserId }]);
-    if (asked.clubRoleId === -1) {
-      await this.keep([answer.addressLabel.clubRole]);
+
+    await this.storeAddressLabels([{ ...answer.addressLabel, userAccountId: fields.targetUserId }]);
+    const isNewRole = fields.clubRoleId === -1;
+    if (isNewRole) {
+      await this.storeRoles([answer.addressLabel.clubRole]);
     }
     return answer.addressLabel;
   }
 
+  /** Removes a member's role in a team or group. Returns false if the server refuses, and tells the person why. */
   async unLabelUser(targetUserId: number, contactLabelId: number, addressLabelId: number): Promise<boolean> {
     const request = this.wss.request('unLabelUser', { targetUserId, contactLabelId, addressLabelId });
-    if (!(await toastOnError(this.toasts, request))) return false;
-    await this.addressBook.changePlaces(targetUserId, (places) =>
-      places.filter((place) => place.addressLabelId !== addressLabelId),
+    const answer = await toastOnError(this.toasts, request);
+    if (!answer) return false;
+
+    await this.addressBook.updateAddressLabels(targetUserId, (addressLabels) =>
+      addressLabels.filter((addressLabel) => addressLabel.addressLabelId !== addressLabelId),
     );
     return true;
   }
@@ -141,7 +162,8 @@ export class ClubRolesService {
   async updateTeamNotifications(fields: Request<'updateTeamNotifications'>): Promise<AddressLabel[] | false> {
     const answer = await toastOnError(this.toasts, this.wss.request('updateTeamNotifications', fields));
     if (!answer) return false;
-    await this.place(answer.addressLabels);
+
+    await this.storeAddressLabels(answer.addressLabels);
     return answer.addressLabels;
   }
 
@@ -157,100 +179,120 @@ export class ClubRolesService {
     stay = false,
     conversationMessageId?: number,
   ): Promise<boolean> {
-    const roles = await this.known();
-    const player = roles.find((role) => role.isPlayer && !role.isManager);
-    const { userAccountId, addressBookId } = member;
-    const { contactLabelId } = label;
-    const joined =
-      player &&
-      (this.isOn(userAccountId, contactLabelId, { forChild: false }) ||
-        (await this.addLabel(
-          userAccountId,
-          contactLabelId,
-          player.clubRoleId,
-          {},
-          true,
-          conversationMessageId,
-        )));
-    if (!joined) return false;
+    const roles = await this.getRoles();
+    const playerRole = findPlayerRole(roles);
+    if (!playerRole) return false;
 
-    const guardian = roles.find((role) => !role.isPlayer && !role.isManager && role.name === 'Guardian');
-    if (guardian) {
-      const beside = this.labelForGuardians(label, club);
-      const missing = guardianIdsOf(member, addressBookId).filter(
-        (id) => this.addressBook.getContactSync(id) && !this.isOn(id, beside),
+    const { userAccountId } = member;
+    const { contactLabelId } = label;
+    if (!this.hasRoleIn(userAccountId, contactLabelId, { includeGuardians: false })) {
+      const addressLabel = await this.addLabel(
+        userAccountId,
+        contactLabelId,
+        playerRole.clubRoleId,
+        {},
+        true,
+        conversationMessageId,
       );
-      await Promise.all(
-        missing.map((id) => this.addLabel(id, beside, guardian.clubRoleId, {}, true, conversationMessageId)),
-      );
+      if (!addressLabel) return false;
+    }
+
+    const guardianRole = findGuardianRole(roles);
+    if (guardianRole) {
+      const guardiansLabelId = this.guardianLabelId(label, club);
+      await this.addGuardians(member, guardiansLabelId, guardianRole.clubRoleId, conversationMessageId);
     }
     if (!stay) {
-      void this.showPayments();
+      void this.openPayments();
     }
     return true;
   }
 
-  private isOn(userAccountId: number, labelId: number, { forChild = true } = {}): boolean {
-    const places = this.addressBook.getContactSync(userAccountId)?.addressLabels ?? [];
-    return places.some(
-      (place) =>
-        place.contactLabelId === labelId && isLive(place) && (forChild || place.clubRole.name !== 'Guardian'),
+  /** Adds a member's guardians to a team or group, unless they are in it already. */
+  private async addGuardians(
+    member: Contact,
+    contactLabelId: number,
+    clubRoleId: number,
+    conversationMessageId?: number,
+  ): Promise<void> {
+    const guardianIds = guardianIdsOf(member, member.addressBookId);
+    const missingIds = guardianIds.filter(
+      (id) => this.addressBook.getContactSync(id) && !this.hasRoleIn(id, contactLabelId),
+    );
+    await Promise.all(
+      missingIds.map((id) => this.addLabel(id, contactLabelId, clubRoleId, {}, true, conversationMessageId)),
     );
   }
 
-  private async showPayments(): Promise<void> {
-    const soon = () => wait(1000);
-    await this.loader.withLoader(soon, 2000, { offline: true, spinner: 'bubbles' });
+  private hasRoleIn(userAccountId: number, labelId: number, { includeGuardians = true } = {}): boolean {
+    const addressLabels = this.addressBook.getContactSync(userAccountId)?.addressLabels ?? [];
+    return addressLabels.some((addressLabel) => {
+      const isGuardian = addressLabel.clubRole.name === 'Guardian';
+      const isInLabel = addressLabel.contactLabelId === labelId && isLive(addressLabel);
+      return isInLabel && (includeGuardians || !isGuardian);
+    });
+  }
+
+  /** Shows a loader for a second, and then the payments. */
+  private async openPayments(): Promise<void> {
+    await this.loader.withLoader(() => wait(1000), 2000, { offline: true, spinner: 'bubbles' });
     await this.router.navigateByUrl('/app/payments');
   }
 
-  private labelForGuardians(label: ContactLabel, { club }: ClubRecord): number {
+  /** Returns the id of the team or group that the guardians of a team's members join. */
+  private guardianLabelId(label: ContactLabel, { club }: ClubRecord): number {
     if (!guardiansOnParentLabelClubs.includes(club)) return label.contactLabelId;
 
     const labels = this.labels.getSeasonContactLabelsById(0);
     const section = labels.find(({ contactLabelId }) => contactLabelId === label.parentSectionContactLabelId);
     if (section?.name === 'Juniors') return section.contactLabelId;
 
-    const mixed = labels.find(({ name }) => name === 'Juniors (in Senior teams)');
-    if (mixed && ["Women's", "Men's"].includes(section?.name ?? '')) return mixed.contactLabelId;
+    const isAdultSection = ["Women's", "Men's"].includes(section?.name ?? '');
+    const juniorsInAdultTeams = labels.find(({ name }) => name === 'Juniors (in Senior teams)');
+    if (isAdultSection && juniorsInAdultTeams) return juniorsInAdultTeams.contactLabelId;
     return label.parentContactLabelId;
   }
 
-  private async load(): Promise<void> {
+  /** Loads the roles from the device, and from the server if they are older than a day. */
+  private async loadStoredRoles(): Promise<void> {
     const roles = await this.store.getCollectionData(StoreCollection.CLUB_ROLES);
     if (roles.length) {
-      this.held.next(roles);
+      this.loadedRoles.next(roles);
     }
-    const synced = await this.store.getClubSyncTime(SyncTimeKey.clubRolesSyncTime);
-    if (!roles.length || !synced || Math.abs(Date.now() - synced) > DAY_MS) {
+    const lastSyncedAt = await this.store.getClubSyncTime(SyncTimeKey.clubRolesSyncTime);
+    const isUpToDate = !!lastSyncedAt && Math.abs(Date.now() - lastSyncedAt) <= DAY_MS;
+    if (!roles.length || !isUpToDate) {
       this.wsClubRoles();
     }
   }
 
-  private async fetch(): Promise<void> {
-    const sent = Date.now();
+  private async fetchRoles(): Promise<void> {
+    const sentAt = Date.now();
     const { clubRoles } = await this.wss.request('getClubRoles', {});
-    this.held.next(clubRoles);
+    this.loadedRoles.next(clubRoles);
     await this.store.updateStore({ collectionName: StoreCollection.CLUB_ROLES, row: clubRoles }, true);
-    await this.store.setClubSyncTime(SyncTimeKey.clubRolesSyncTime, false, sent);
+    await this.store.setClubSyncTime(SyncTimeKey.clubRolesSyncTime, false, sentAt);
   }
 
-  private async keep(roles: ClubRole[]): Promise<void> {
-    const fresh = new Set(roles.map(({ clubRoleId }) => clubRoleId));
-    const others = (this.held.value ?? []).filter(({ clubRoleId }) => !fresh.has(clubRoleId));
-    this.held.next([...others, ...roles]);
-    await this.store.updateStore({ collectionName: StoreCollection.CLUB_ROLES, row: roles });
+  private async storeRoles(newRoles: ClubRole[]): Promise<void> {
+    const newIds = new Set(newRoles.map(({ clubRoleId }) => clubRoleId));
+    const otherRoles = (this.loadedRoles.value ?? []).filter(({ clubRoleId }) => !newIds.has(clubRoleId));
+    this.loadedRoles.next([...otherRoles, ...newRoles]);
+    await this.store.updateStore({ collectionName: StoreCollection.CLUB_ROLES, row: newRoles });
   }
 
   /** Stores new or changed roles in the records of their members. */
-  private async place(places: MembersAddressLabel[]): Promise<void> {
-    for (const { userAccountId, ...place } of places) {
-      await this.addressBook.changePlaces(userAccountId, (places) => {
-        const isSame = ({ addressLabelId }: AddressLabel) => addressLabelId === place.addressLabelId;
-        return places.some(isSame)
-          ? places.map((other) => (isSame(other) ? place : other))
-          : [...places, place];
-      });
+  private async storeAddressLabels(changedLabels: MembersAddressLabel[]): Promise<void> {
+    for (const { userAccountId, ...changedLabel } of changedLabels) {
+      await this.addressBook.updateAddressLabels(userAccountId, (addressLabels) =>
+        replaceOrAdd(addressLabels, changedLabel),
+      );
     }
   }
+}
+
+function replaceOrAdd(addressLabels: AddressLabel[], newLabel: AddressLabel): AddressLabel[] {
+  const isSame = (addressLabel: AddressLabel) => addressLabel.addressLabelId === newLabel.addressLabelId;
+  if (!addressLabels.some(isSame)) return [...addressLabels, newLabel];
+  return addressLabels.map((addressLabel) => (isSame(addressLabel) ? newLabel : addressLabel));
 }

@@ -9,7 +9,7 @@ import type { CurrentUser } from '@common/wire/session';
 import type { Reply, Request } from '@common/wire/wire';
 import { AddressBookService } from './address-book.service';
 import type { ContactLabelService } from './contact-label.service';
-import { flatten } from './label-tree';
+import { flattenLabels } from './label-tree';
 import { MembersService } from './members.service';
 import { cmpStringsWithNumbers } from './natural-order';
 
@@ -29,26 +29,28 @@ export class ContactLabelUtilsService {
 
   /** Returns the list, followed by the node and everything below it. */
   flattenTree(node: ContactLabel, list: ContactLabel[] = []): ContactLabel[] {
-    return [...list, ...flatten([node])];
+    return [...list, ...flattenLabels([node])];
   }
 
   /**
-   * The labels that a member can use. If `mode` is true, these are their own teams and groups and the management
+   * Returns the labels that a member can use. If `mode` is true, these are their own teams and groups and the management
    * groups.
    */
   processContactLabels(mode: 'admin' | boolean, labels: ContactLabel[], member: Contact | CurrentUser) {
     if (mode !== true) return labels;
-    const places = member.addressLabels ?? [];
-    return labels.filter((label) => {
-      const own = places.some(
-        (place) =>
-          place.contactLabelId === label.contactLabelId &&
-          isLive(place) &&
-          isLive(label) &&
-          (place.clubRole.isManager || !label.displayRegistration || label.displayTeam),
+
+    const addressLabels = (member.addressLabels ?? []).filter(isLive);
+    const isOwnLabel = (label: ContactLabel) => {
+      const isRegistrationGroup = label.displayRegistration && !label.displayTeam;
+      return addressLabels.some(
+        ({ contactLabelId, clubRole }) =>
+          contactLabelId === label.contactLabelId && (clubRole.isManager || !isRegistrationGroup),
       );
-      return own || (label.displayManagement && places.length > 0);
-    });
+    };
+    const hasAnyRole = !!member.addressLabels?.length;
+    return labels.filter(
+      (label) => (isLive(label) && isOwnLabel(label)) || (label.displayManagement && hasAnyRole),
+    );
   }
 
   /**
@@ -59,71 +61,76 @@ export class ContactLabelUtilsService {
     labels: ContactLabel[],
     member: Contact | CurrentUser,
   ): TeamListEntry[] {
-    const byId = labelsById(labels.filter(isLive));
-    const teams = labelService
-      .flattenLabelTree(false, false, labels)
-      .filter(({ displayTeam }) => displayTeam)
-      .map((contactLabel) => {
-        const section = byId.get(contactLabel.parentSectionContactLabelId);
-        return section ? { ...contactLabel, parentSectionName: section.name } : contactLabel;
-      });
-    const labelsOf = (person: Contact | CurrentUser) =>
-      (person.addressLabels ?? [])
-        .filter((place) => isLive(place) && (place.clubRole.isManager || place.clubRole.isPlayer))
-        .map(({ contactLabelId }) => byId.get(contactLabelId))
-        .filter((label) => label !== undefined);
-    const named = labelsById(teams);
-    const entry = (label: ContactLabel) => ({ contactLabel: named.get(label.contactLabelId) ?? label });
-
-    const mine = labelsOf(member);
-    const myTeams = mine.filter((label) => label.displayTeam || label.displayManagement).map(entry);
-    const myGroups = mine
-      .filter((label) => !label.displayTeam && !label.displayManagement && !label.displayRegistration)
-      .map(entry);
-    const ownTeams = labelsById(mine.filter(({ displayTeam }) => displayTeam));
-    const dependants = relativeIds(member.dependants, labels[0]?.addressBookId ?? 0)
-      .map((userAccountId) => this.addressBook.getContactSync(userAccountId))
-      .filter((contact) => contact !== undefined)
-      .flatMap((theContact) =>
-        labelsOf(theContact)
-          .filter(({ displayTeam }) => displayTeam)
-          .map((label) => ({ theContact, ...entry(label) })),
-      );
-    return [
-      ...under('teamsPage.myTeams', myTeams),
-      ...under('teamsPage.myGroups', myGroups),
-      ...dependants,
-      ...(teams.length > ownTeams.size ? under('teamsPage.allTeams', teams.map(entry)) : []),
-    ];
-  }
-
-  /** The members who would be in no team or group without this one. Returns false if they can't be loaded. */
-  async checkEmpty(contactLabelId: number, labels: ContactLabel[]): Promise<Contact[] | false> {
-    const current = labelsById(labels.filter((label) => isLive(label) && isInCurrentSeason(label)));
-    const members = await this.members.getMembers();
-    return (
-      members &&
-      members.filter((member) => {
-        const places = member.addressLabels.filter(
-          (place) => isLive(place) && current.has(place.contactLabelId),
-        );
-        // A member can have several roles in one team, so each team is counted once.
-        const ids = new Set(places.map((place) => place.contactLabelId));
-        return !isDeletedMember(member) && ids.size === 1 && ids.has(contactLabelId);
-      })
+    const liveLabels = labelsById(labels.filter(isLive));
+    const allLabels = labelService.flattenLabelTree(false, false, labels);
+    const teams = withSectionNames(
+      allLabels.filter(({ displayTeam }) => displayTeam),
+      liveLabels,
     );
+    const teamsWithSection = labelsById(teams);
+    const toEntry = (label: ContactLabel) => ({
+      contactLabel: teamsWithSection.get(label.contactLabelId) ?? label,
+    });
+
+    const ownLabels = findOwnLabels(member, liveLabels);
+    const ownTeams = ownLabels.filter((label) => label.displayTeam || label.displayManagement);
+    const ownGroups = ownLabels.filter(
+      (label) => !label.displayTeam && !label.displayManagement && !label.displayRegistration,
+    );
+    const dependantTeams = this.findDependants(member, labels).flatMap((theContact) => {
+      const dependantLabels = findOwnLabels(theContact, liveLabels);
+      const dependantTeams = dependantLabels.filter(({ displayTeam }) => displayTeam);
+      return dependantTeams.map((team) => ({ theContact, ...toEntry(team) }));
+    });
+    const entries = [
+      ...withHeading('teamsPage.myTeams', ownTeams.map(toEntry)),
+      ...withHeading('teamsPage.myGroups', ownGroups.map(toEntry)),
+      ...dependantTeams,
+    ];
+
+    const ownTeamCount = labelsById(ownLabels.filter(({ displayTeam }) => displayTeam)).size;
+    const hasOtherTeams = teams.length > ownTeamCount;
+    if (!hasOtherTeams) return entries;
+    return [...entries, ...withHeading('teamsPage.allTeams', teams.map(toEntry))];
   }
 
-  /** The address with which calendars can subscribe to a team's events, or false. */
+  private findDependants(member: Contact | CurrentUser, labels: ContactLabel[]): Contact[] {
+    const dependantIds = relativeIds(member.dependants, labels[0]?.addressBookId ?? 0);
+    return dependantIds
+      .map((userAccountId) => this.addressBook.getContactSync(userAccountId))
+      .filter((contact) => contact !== undefined);
+  }
+
+  /**
+   * Returns the members who would be in no team or group without this one. Returns false if the members can't be loaded.
+   */
+  async checkEmpty(contactLabelId: number, labels: ContactLabel[]): Promise<Contact[] | false> {
+    const currentLabels = labelsById(labels.filter((label) => isLive(label) && isInCurrentSeason(label)));
+    const members = await this.members.getMembers();
+    if (!members) return false;
+
+    return members.filter((member) => {
+      const currentRoles = member.addressLabels.filter(
+        (addressLabel) => isLive(addressLabel) && currentLabels.has(addressLabel.contactLabelId),
+      );
+      // A member can have several roles in one team, so each team is counted once.
+      const labelIds = new Set(currentRoles.map((addressLabel) => addressLabel.contactLabelId));
+      const isOnlyLabel = labelIds.size === 1 && labelIds.has(contactLabelId);
+      return isOnlyLabel && !isDeletedMember(member);
+    });
+  }
+
+  /** Returns the address with which calendars can subscribe to a team's events, or false. */
   async getTeamCalendar(fields: Request<'getTeamCalendar'>): Promise<Reply<'getTeamCalendar'> | false> {
     try {
       return await this.wss.request('getTeamCalendar', fields);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (!isWorthReporting(error)) return false;
-      const notReady = error.serverMessage.includes('Team has no ics file');
-      void this.toasts.presentToast(notReady ? 'events.calNotReady' : 'events.UnknownError');
-      if (!notReady) {
+
+      const isNotReady = error.serverMessage.includes('Team has no ics file');
+      void this.toasts.presentToast(isNotReady ? 'events.calNotReady' : 'events.UnknownError');
+      if (!isNotReady) {
         this.feedback.sendFeedback('ERR r_getTeamCalendar', error.serverMessage);
       }
       return false;
@@ -131,4 +138,27 @@ export class ContactLabelUtilsService {
   }
 }
 
-const under = <Entry>(label: string, entries: Entry[]) => (entries.length ? [{ label }, ...entries] : []);
+/** Adds the name of its section to each team. */
+function withSectionNames(teams: ContactLabel[], labels: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
+  return teams.map((team) => {
+    const section = labels.get(team.parentSectionContactLabelId);
+    return section ? { ...team, parentSectionName: section.name } : team;
+  });
+}
+
+/** Returns the teams and groups in which somebody is a player or a manager. */
+function findOwnLabels(
+  person: Contact | CurrentUser,
+  labels: ReadonlyMap<number, ContactLabel>,
+): ContactLabel[] {
+  const addressLabels = (person.addressLabels ?? []).filter(
+    (addressLabel) =>
+      isLive(addressLabel) && (addressLabel.clubRole.isManager || addressLabel.clubRole.isPlayer),
+  );
+  return addressLabels
+    .map(({ contactLabelId }) => labels.get(contactLabelId))
+    .filter((label) => label !== undefined);
+}
+
+const withHeading = <Entry>(heading: string, entries: Entry[]) =>
+  entries.length ? [{ label: heading }, ...entries] : [];

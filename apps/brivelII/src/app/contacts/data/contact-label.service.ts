@@ -34,51 +34,56 @@ import {
 import { ContactLabels } from './contact-labels';
 
 /** The depth of the deepest possible tree. If a path is longer, it leads in a circle. */
-const DEEPEST = 10;
-/** For this many milliseconds, the waiting list isn't requested again. */
-const WAITING_LIST_HOLDS = 10_000;
+const MAX_TREE_DEPTH = 10;
+/** For this time, the waiting list isn't requested again. */
+const WAITING_LIST_CACHE_MS = 10_000;
+/** If the last sync is older, the members are synced before the waiting people are searched among them. */
+const MAX_SYNC_AGE_MS = 5000;
+const SYNC_TIMEOUT_MS = 3000;
 
 type Member = Pick<
   Contact | CurrentUser,
   'userAccountId' | 'voucherAdministrator' | 'address' | 'addressBookId'
 >;
 
+interface WaitingListRequest {
+  requestedAt: number;
+  /** The waiting people, or false if the list couldn't be loaded. */
+  answer: Promise<Contact[] | false>;
+}
+
 /** Knows who manages which team or section, and who is waiting to be accepted. */
 @Injectable({ providedIn: 'root' })
 export class ContactLabelService extends ContactLabels {
   private readonly language = inject(LanguageService);
-  private readonly waitingList = this.clubs.createClubState<{
-    at: number;
-    answer: Promise<Contact[] | false>;
-  }>();
+  private readonly waitingListCache = this.clubs.createClubState<WaitingListRequest>();
 
   /**
-   * The people whom the signed-in person can accept into the club. It emits again when somebody has arrived or was
+   * The people whom the signed-in person can accept into the club. It emits again when somebody has asked to join or was
    * accepted.
    */
-  readonly whoWaits: Observable<Contact[]> = this.clubs.currentClubChanges.pipe(
-    switchMap(() =>
-      this.waitingList.pipe(
-        filter((held) => !held),
+  readonly waitingMembers: Observable<Contact[]> = this.clubs.currentClubChanges.pipe(
+    switchMap(() => {
+      const cacheCleared = this.waitingListCache.pipe(filter((request) => !request));
+      return cacheCleared.pipe(
         startWith(undefined),
         switchMap(() => this.account.member.pipe(first((user) => !!user))),
         switchMap((user) => this.getWaitingRoomUsers(user)),
         startWith([]),
-      ),
-    ),
+      );
+    }),
   );
 
   constructor() {
     super();
     // Another administrator may have accepted somebody.
-    merge(this.wss.pushes('registration'), this.wss.pushes('acceptedUser')).subscribe(() =>
-      this.forgetWaiting(),
-    );
+    const waitingListChanges = merge(this.wss.pushes('registration'), this.wss.pushes('acceptedUser'));
+    waitingListChanges.subscribe(() => this.reloadWaitingList());
   }
 
   /**
-   * The labels from the highest one that the member manages down to the given one. Without `allKinds`, only teams are
-   * returned.
+   * Returns the labels from the highest one that the member manages down to the given one. Without `allKinds`, only teams
+   * are returned.
    */
   findManagerLabels(
     label: ContactLabel,
@@ -86,7 +91,7 @@ export class ContactLabelService extends ContactLabels {
     labels: ContactLabel[],
     allKinds = false,
   ): ContactLabel[] {
-    return this.managedChain(label, managerLabelIds(addressLabels), labelsById(labels), allKinds);
+    return this.findManagedChain(label, managerLabelIds(addressLabels), labelsById(labels), allKinds);
   }
 
   /**
@@ -101,28 +106,42 @@ export class ContactLabelService extends ContactLabels {
     wholeTree = false,
     labels?: ContactLabel[],
   ): Observable<ContactLabel[]> {
-    const given: Observable<ContactLabel[] | undefined> = labels ? of(labels) : this.currentContactLabels;
-    return given.pipe(
-      filter((known) => known !== undefined),
-      map((known) => {
-        const tree = this.flattenLabelTree(false, false, known);
+    const labelChanges: Observable<ContactLabel[] | undefined> = labels
+      ? of(labels)
+      : this.currentContactLabels;
+    return labelChanges.pipe(
+      filter((currentLabels) => currentLabels !== undefined),
+      map((currentLabels) => {
+        const tree = this.flattenLabelTree(false, false, currentLabels);
         if (wholeTree) return tree;
 
         const member = userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;
-        const managed = managerLabelIds(addressLabels ?? member?.addressLabels);
-        if (!managed.size) return [];
-
-        const byId = labelsById(known);
-        const found = new Set(
-          known
-            .filter(({ displayTeam }) => allKinds || displayTeam)
-            .flatMap((label) => this.managedChain(label, managed, byId, allKinds))
-            .map(({ contactLabelId }) => contactLabelId),
-        );
-        const mine = tree.filter(({ contactLabelId }) => found.has(contactLabelId));
-        return allKinds ? mine.map((label) => ({ ...label, clubRole: { isManager: true } as const })) : mine;
+        const managedIds = managerLabelIds(addressLabels ?? member?.addressLabels);
+        return this.selectManagedLabels(tree, currentLabels, managedIds, allKinds);
       }),
     );
+  }
+
+  /** Returns the labels of a tree that are in `managedIds`, or below one that is. */
+  private selectManagedLabels(
+    tree: ContactLabel[],
+    labels: ContactLabel[],
+    managedIds: ReadonlySet<number>,
+    allKinds: boolean,
+  ): ContactLabel[] {
+    if (!managedIds.size) return [];
+
+    const labelMap = labelsById(labels);
+    const candidates = labels.filter((label) => allKinds || label.displayTeam);
+    const managedLabels = candidates.flatMap((label) =>
+      this.findManagedChain(label, managedIds, labelMap, allKinds),
+    );
+    const selectedIds = new Set(managedLabels.map(({ contactLabelId }) => contactLabelId));
+    const selectedLabels = tree.filter(({ contactLabelId }) => selectedIds.has(contactLabelId));
+    if (!allKinds) return selectedLabels;
+
+    const clubRole = { isManager: true } as const;
+    return selectedLabels.map((label) => ({ ...label, clubRole }));
   }
 
   /** Whether a member manages one of these labels. For social events, it is enough to be in a management group. */
@@ -133,20 +152,22 @@ export class ContactLabelService extends ContactLabels {
     eventType?: string,
   ): boolean {
     // After a change of the club, the member's record may still say that they administer the previous one.
-    const isHere = member?.addressBookId === this.clubs.getCurrentClub().addressBookId;
-    const voucherAdministrator = isHere && member.voucherAdministrator;
-    const labels = labelsById(this.known);
+    const isInCurrentClub = member?.addressBookId === this.clubs.getCurrentClub().addressBookId;
+    const voucherAdministrator = isInCurrentClub && member.voucherAdministrator;
+    const labels = labelsById(this.knownLabels);
     return isLabelManager({ voucherAdministrator, addressLabels }, contactLabelIds, labels, eventType);
   }
 
-  /** Returns a function that checks `isContactLabelManager()` for one label at a time. */
-  managedBy(member: Member & { addressLabels?: AddressLabel[] }): (contactLabelId: number) => boolean {
+  /** Returns a function that tells whether the member manages a label. */
+  createManagerCheck(
+    member: Member & { addressLabels?: AddressLabel[] },
+  ): (contactLabelId: number) => boolean {
     return (id) => this.isContactLabelManager(member.addressLabels, [id], member);
   }
 
   /**
-   * Emits whether a member manages the given label, or one to which the other member belongs. To check a right, always
-   * pass `strict`, because the answer is true without it.
+   * Emits whether a member manages the given label, or one of the labels in `targetAddressLabels`, which are the teams of
+   * another member. To check a right, always pass `strict`, because the answer is true without it.
    */
   amIManagerOfThis(
     addressLabels: AddressLabel[] | undefined,
@@ -156,19 +177,21 @@ export class ContactLabelService extends ContactLabels {
     strict = false,
   ): Observable<boolean> {
     if (!strict || canSeeAllDetails(member ?? {})) return of(true);
-    const asked = targetAddressLabels?.filter(isLive).map((place) => place.contactLabelId) ?? [
-      contactLabelId ?? 0,
-    ];
-    const managed = managerLabelIds(addressLabels);
+
+    const targetTeamIds = targetAddressLabels
+      ?.filter(isLive)
+      .map((addressLabel) => addressLabel.contactLabelId);
+    const targetIds = targetTeamIds ?? [contactLabelId ?? 0];
+    const managedIds = managerLabelIds(addressLabels);
     return this.currentContactLabels.pipe(
       filter((labels) => labels !== undefined),
       map((labels) => {
-        const byId = labelsById(labels);
-        const live = asked.filter((id) => {
-          const label = byId.get(id);
+        const labelMap = labelsById(labels);
+        const existingIds = targetIds.filter((id) => {
+          const label = labelMap.get(id);
           return label && isLive(label);
         });
-        return managesAnyLabel(managed, live, byId);
+        return managesAnyLabel(managedIds, existingIds, labelMap);
       }),
       distinctUntilChanged(),
     );
@@ -180,15 +203,18 @@ export class ContactLabelService extends ContactLabels {
    * book.
    */
   getWaitingRoomUsers(member?: Contact | CurrentUser): Observable<Contact[]> {
-    if (!member) return this.waitingInBook(member);
-    return this.sectionsOf(member).pipe(
-      switchMap((sections) => {
+    if (!member) return this.watchWaitingInAddressBook(member);
+
+    return this.watchManagedSectionIds(member).pipe(
+      switchMap((sectionIds) => {
         // With an empty list of sections, the server would return everybody, as it does for administrators.
-        if (sections && !sections.length) return of([]);
+        if (sectionIds && !sectionIds.length) return of([]);
         const { addressBookId } = this.clubs.getCurrentClub();
-        return from(this.getWaitingUsersSocket(sections ?? [], 'false', addressBookId));
+        return from(this.getWaitingUsersSocket(sectionIds ?? [], 'false', addressBookId));
       }),
-      switchMap((waiting) => (waiting ? of(waitingFirst(waiting)) : this.waitingInBook(member))),
+      switchMap((waitingUsers) =>
+        waitingUsers ? of(listWaitingMembers(waitingUsers)) : this.watchWaitingInAddressBook(member),
+      ),
     );
   }
 
@@ -198,136 +224,160 @@ export class ContactLabelService extends ContactLabels {
     accepted: 'false',
     addressBookId: number,
   ): Promise<Contact[] | false> {
+    // The server knows which club is open.
     void addressBookId;
-    const held = this.waitingList.value;
-    if (held && Date.now() - held.at < WAITING_LIST_HOLDS) return held.answer;
-
-    const request = this.wss.request('waitingUsers', { accepted, contactLabels });
-    const answer = toastOnError(this.toasts, request).then((reply) => {
-      if (!reply) return false;
-      const left = reply.waitingUsers.filter(({ userAccountId }) => {
-        const known = this.addressBook.getContactSync(userAccountId, true);
-        return known && isDeletedMember(known);
-      });
-      // The address book may still show somebody as deleted who now wants to return.
-      if (left.length) {
-        this.addressBook.pushContactsToMerge(left);
-      }
-      return reply.waitingUsers;
-    });
-    this.waitingList.next({ at: Date.now(), answer });
+    const lastRequest = this.waitingListCache.value;
+    if (lastRequest && Date.now() - lastRequest.requestedAt < WAITING_LIST_CACHE_MS) {
+      return lastRequest.answer;
+    }
+    const answer = this.requestWaitingUsers(contactLabels, accepted);
+    this.waitingListCache.next({ requestedAt: Date.now(), answer });
     return answer;
   }
 
-  /** Whether the waiting list could be loaded. If not, an empty list doesn't mean that nobody is waiting. */
-  async knowsWaiting(): Promise<boolean> {
-    return (await this.waitingList.value?.answer) !== false;
+  private async requestWaitingUsers(contactLabels: number[], accepted: 'false'): Promise<Contact[] | false> {
+    const request = this.wss.request('waitingUsers', { accepted, contactLabels });
+    const answer = await toastOnError(this.toasts, request);
+    if (!answer) return false;
+
+    // The address book may still show somebody as deleted who now wants to return.
+    const returningMembers = answer.waitingUsers.filter(({ userAccountId }) => {
+      const member = this.addressBook.getContactSync(userAccountId, true);
+      return member && isDeletedMember(member);
+    });
+    if (returningMembers.length) {
+      this.addressBook.pushContactsToMerge(returningMembers);
+    }
+    return answer.waitingUsers;
   }
 
-  /** Call this when somebody has arrived or was accepted, so that the waiting list is loaded again. */
-  forgetWaiting(): void {
-    this.waitingList.next(undefined);
+  /** Whether the waiting list could be loaded. If not, an empty list doesn't mean that nobody is waiting. */
+  async hasLoadedWaitingList(): Promise<boolean> {
+    const waitingUsers = await this.waitingListCache.value?.answer;
+    return waitingUsers !== false;
+  }
+
+  /** Call this when somebody has asked to join or was accepted, so that the waiting list is loaded again. */
+  reloadWaitingList(): void {
+    this.waitingListCache.next(undefined);
   }
 
   /** Emits the members who have joined the club but aren't in a team yet. */
   getUnAllocated({ registrationSettings }: ClubRecord): Observable<Contact[]> {
-    return combineLatest([this.othersKnown(), this.currentContactLabels]).pipe(
+    return combineLatest([this.watchLoadedMembers(), this.currentContactLabels]).pipe(
       filter(([, labels]) => !!labels),
       map(([contacts, labels = []]) => {
-        const byId = labelsById(labels);
-        return contacts.filter((contact) => {
-          const places = contact.addressLabels.filter(
-            (place) => isLive(place) && byId.has(place.contactLabelId),
-          );
-          const [only] = places;
-          const label = only && byId.get(only.contactLabelId);
-          return (
-            places.length === 1 &&
-            only?.clubRole.name === 'Player' &&
-            label?.displayRegistration &&
-            !label.displayTeam &&
+        const labelMap = labelsById(labels);
+        return contacts.filter(
+          (contact) =>
+            isOnlyInRegistrationGroup(contact, labelMap) &&
             contact.address.deleted === -1 &&
             !isWaiting(contact) &&
-            isListedAsActive(contact, registrationSettings?.newMembersInactive)
-          );
-        });
+            isListedAsActive(contact, registrationSettings?.newMembersInactive),
+        );
       }),
     );
   }
 
-  private managedChain(
+  /** Returns the labels from the highest managed one above a label down to the label itself. */
+  private findManagedChain(
     label: ContactLabel,
-    managed: ReadonlySet<number>,
-    byId: ReadonlyMap<number, ContactLabel>,
+    managedIds: ReadonlySet<number>,
+    labels: ReadonlyMap<number, ContactLabel>,
     allKinds: boolean,
   ): ContactLabel[] {
-    if (!managed.size) return [];
+    if (!managedIds.size) return [];
 
-    const chain: ContactLabel[] = [];
-    for (let at: ContactLabel | undefined = label; at; at = byId.get(at.parentContactLabelId)) {
-      chain.unshift(at);
-      if (chain.length < DEEPEST) continue;
-      void this.toasts.presentToast(
-        this.language.text('contacts.tooDeep.text', { name: at.name }),
-        'contacts.tooDeep.header',
-      );
-      break;
-    }
-    const first = chain.findIndex(({ contactLabelId }) => managed.has(contactLabelId));
-    if (first < 0) return [];
-    return chain.slice(first).filter((found) => isLive(found) && (allKinds || found.displayTeam));
+    const chain = this.findLabelsAbove(label, labels);
+    const highestManagedIndex = chain.findIndex(({ contactLabelId }) => managedIds.has(contactLabelId));
+    if (highestManagedIndex < 0) return [];
+
+    const managedChain = chain.slice(highestManagedIndex);
+    return managedChain.filter((managed) => isLive(managed) && (allKinds || managed.displayTeam));
   }
 
-  /** The sections whose waiting people the member can accept, or undefined for all sections. */
-  private sectionsOf(member: Contact | CurrentUser): Observable<number[] | undefined> {
+  /** Returns the path from the top of the tree to a label, which is the last one in the list. */
+  private findLabelsAbove(label: ContactLabel, labels: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
+    const path: ContactLabel[] = [];
+    let current: ContactLabel | undefined = label;
+    while (current) {
+      path.unshift(current);
+      if (path.length === MAX_TREE_DEPTH) {
+        const text = this.language.text('contacts.tooDeep.text', { name: current.name });
+        void this.toasts.presentToast(text, 'contacts.tooDeep.header');
+        break;
+      }
+      current = labels.get(current.parentContactLabelId);
+    }
+    return path;
+  }
+
+  /** Emits the sections whose waiting people the member can accept, or undefined for all sections. */
+  private watchManagedSectionIds(member: Contact | CurrentUser): Observable<number[] | undefined> {
     if (member.voucherAdministrator) return of(undefined);
+
     return this.getTeamsIManage(member.addressLabels, true).pipe(
-      map((labels) =>
-        labels
-          .filter((label) => isInCurrentSeason(label) && label.displayAddressBook)
-          .map(({ contactLabelId }) => contactLabelId),
-      ),
-      distinctUntilChanged((one, other) => one.join() === other.join()),
+      map((labels) => {
+        const sections = labels.filter((label) => isInCurrentSeason(label) && label.displayAddressBook);
+        return sections.map(({ contactLabelId }) => contactLabelId);
+      }),
+      distinctUntilChanged((previousIds, ids) => previousIds.join() === ids.join()),
     );
   }
 
-  private waitingInBook(member?: Contact | CurrentUser): Observable<Contact[]> {
-    const all: Observable<Contact[] | undefined> = member?.voucherAdministrator
+  private watchWaitingInAddressBook(member?: Contact | CurrentUser): Observable<Contact[]> {
+    const allMembers: Observable<Contact[] | undefined> = member?.voucherAdministrator
       ? this.addressBook.linkToAllMembers
       : of(undefined);
-    return defer(async () => {
-      if (Date.now() - this.addressBook.lastSyncTime > 5000) {
-        await withTimeout(this.addressBook.wsSyncAddressBook(true), 3000);
-      }
-    }).pipe(
-      switchMap(() => combineLatest([this.othersKnown(), all])),
-      map(([contacts, members]) => waitingFirst(members?.length ? members : contacts)),
+    return defer(() => this.syncIfOutdated()).pipe(
+      switchMap(() => combineLatest([this.watchLoadedMembers(), allMembers])),
+      map(([contacts, members]) => listWaitingMembers(members?.length ? members : contacts)),
     );
+  }
+
+  private async syncIfOutdated(): Promise<void> {
+    const isOutdated = Date.now() - this.addressBook.lastSyncTime > MAX_SYNC_AGE_MS;
+    if (isOutdated) {
+      await withTimeout(this.addressBook.wsSyncAddressBook(true), SYNC_TIMEOUT_MS);
+    }
   }
 
   /** Emits the members, but not while only the signed-in person is known. In a new club, there may be nobody else. */
-  private othersKnown(): Observable<Contact[]> {
+  private watchLoadedMembers(): Observable<Contact[]> {
     return combineLatest([this.addressBook.viewAddressBook, this.addressBook.full2022AddressBookReady]).pipe(
-      filter(([contacts = [], isWhole]) => isWhole || contacts.length > 1),
+      filter(([contacts = [], areAllLoaded]) => areAllLoaded || contacts.length > 1),
       map(([contacts = []]) => contacts),
     );
   }
 }
 
-function waitingFirst(contacts: Contact[]): Contact[] {
-  const waiting = contacts.filter((contact) => contact.address.deleted === -1 && isWaiting(contact));
-  const takesPart = ({ clubRole }: AddressLabel) => clubRole.isPlayer || clubRole.isManager;
-  // Parents come after the players, unless one of their children is already in the list.
-  const players = waiting.filter(
-    ({ addressLabels, dependants, addressBookId }) =>
-      addressLabels.some(takesPart) || !relativeIds(dependants, addressBookId).length,
+/** Whether a member's only place in the club is a group that new members join first. */
+function isOnlyInRegistrationGroup(contact: Contact, labels: ReadonlyMap<number, ContactLabel>): boolean {
+  const currentRoles = contact.addressLabels.filter(
+    (addressLabel) => isLive(addressLabel) && labels.has(addressLabel.contactLabelId),
   );
-  const listed = new Set(players.map(({ userAccountId }) => userAccountId));
-  const parents = waiting.filter(
-    ({ userAccountId, addressLabels, dependants, addressBookId }) =>
-      !listed.has(userAccountId) &&
-      (!addressLabels.length || addressLabels.some((place) => !takesPart(place))) &&
-      relativeIds(dependants, addressBookId).some((id) => !listed.has(id)),
+  const [onlyRole] = currentRoles;
+  if (!onlyRole || currentRoles.length > 1) return false;
+
+  const label = labels.get(onlyRole.contactLabelId);
+  const isRegistrationGroup = !!label?.displayRegistration && !label.displayTeam;
+  return isRegistrationGroup && onlyRole.clubRole.name === 'Player';
+}
+
+/** Selects the people who are waiting to be accepted. Players come first, and then parents. */
+function listWaitingMembers(contacts: Contact[]): Contact[] {
+  const waitingMembers = contacts.filter((contact) => contact.address.deleted === -1 && isWaiting(contact));
+  const isPlayerOrManager = ({ clubRole }: AddressLabel) => clubRole.isPlayer || clubRole.isManager;
+  const childIdsOf = (contact: Contact) => relativeIds(contact.dependants, contact.addressBookId);
+
+  const players = waitingMembers.filter(
+    (contact) => contact.addressLabels.some(isPlayerOrManager) || !childIdsOf(contact).length,
   );
+  const playerIds = new Set(players.map(({ userAccountId }) => userAccountId));
+  const parents = waitingMembers.filter((contact) => {
+    if (playerIds.has(contact.userAccountId)) return false;
+    // Parents whose children are all in the list are left out.
+    return childIdsOf(contact).some((id) => !playerIds.has(id));
+  });
   return [...players, ...parents];
 }

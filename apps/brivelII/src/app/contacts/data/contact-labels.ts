@@ -18,7 +18,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { debounceTime, distinctUntilChanged, filter, map, type Observable, Subject } from 'rxjs';
 import { AddressBookService } from './address-book.service';
-import { buildLabelTree, flatten, idsAcrossSeasons } from './label-tree';
+import { buildLabelTree, flattenLabels, labelIdsAcrossSeasons } from './label-tree';
 
 /** The club's labels: its teams, groups and sections. Loads and changes them, and builds their tree. */
 export abstract class ContactLabels {
@@ -30,49 +30,49 @@ export abstract class ContactLabels {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly labels = inject(StoredLabelsService);
   private readonly alerts = inject(AlertsService);
-  private readonly sheets = inject(PushToSheetService);
+  private readonly errorSheet = inject(PushToSheetService);
 
-  private readonly wanted = new Subject<void>();
+  private readonly reloadRequested = new Subject<void>();
   private readonly basics = inject(ClubBasicsService);
-  private current?: { all: ContactLabel[]; labels: ContactLabel[] };
-  private readonly trees = new WeakMap<readonly ContactLabel[], Map<boolean, ContactLabel[]>>();
+  private currentSeasonCache?: { allLabels: ContactLabel[]; currentLabels: ContactLabel[] };
+  /** The trees that were built from each list of labels: with deleted labels (true), and without them (false). */
+  private readonly treeCache = new WeakMap<readonly ContactLabel[], Map<boolean, ContactLabel[]>>();
 
   /** The labels of all seasons, including deleted ones, or undefined until they are known. */
   readonly allContactLabels: Observable<ContactLabel[] | undefined> = this.labels.labels;
   /** The labels of the current season, including deleted ones, or undefined until they are known. */
   readonly currentContactLabels: Observable<ContactLabel[] | undefined> = this.labels.labels.pipe(
-    map((all) => all && this.currentOf(all)),
+    map((labels) => labels && this.currentSeasonLabels(labels)),
     distinctUntilChanged(),
   );
 
   constructor() {
-    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => runInBackground(this.load(), 'The labels'));
+    this.store.clubIsLoaded
+      .pipe(filter(Boolean))
+      .subscribe(() => this.runInBackground(this.loadStoredLabels()));
     this.basics.retry.subscribe(() => {
       if (!this.labels.currentLabels) {
-        runInBackground(this.fetch(), 'The labels');
+        this.runInBackground(this.fetchLabels());
       }
     });
-    this.wanted.pipe(debounceTime(500)).subscribe(() => runInBackground(this.fetch(), 'The labels'));
-    this.addressBook.updatedClub.pipe(filter(Boolean)).subscribe(({ lastEditedTimestamp }) =>
-      runInBackground(
-        this.isStale(lastEditedTimestamp).then(async (stale) => {
-          if (stale) {
-            await this.fetch();
-          }
-        }),
-        'The labels',
-      ),
-    );
+    this.reloadRequested.pipe(debounceTime(500)).subscribe(() => this.runInBackground(this.fetchLabels()));
+    this.addressBook.updatedClub
+      .pipe(filter(Boolean))
+      .subscribe((club) => this.runInBackground(this.fetchIfStale(club.lastEditedTimestamp)));
+  }
+
+  private runInBackground(work: Promise<unknown>): void {
+    runInBackground(work, 'The labels');
   }
 
   /** All labels that have been loaded so far. */
-  protected get known(): ContactLabel[] {
+  protected get knownLabels(): ContactLabel[] {
     return this.labels.currentLabels ?? [];
   }
 
   /** Loads the labels from the server. Several calls in a row send only one request. */
   getLatestContactLabels(): void {
-    this.wanted.next();
+    this.reloadRequested.next();
   }
 
   mergeContactLabels(labels: ContactLabel[]): Promise<ContactLabel[]> {
@@ -85,54 +85,56 @@ export abstract class ContactLabels {
     return labelsById(labels);
   }
 
-  /** The labels of a season. The id of the current season is 0. */
+  /** Returns the labels of a season. The id of the current season is 0. */
   getSeasonContactLabelsById(clubSeasonId: number): ContactLabel[] {
-    const all = this.known;
-    if (!clubSeasonId) return this.currentOf(all);
-    return all.filter(({ archiveSeasonId }) => archiveSeasonId === clubSeasonId);
+    const labels = this.knownLabels;
+    if (!clubSeasonId) return this.currentSeasonLabels(labels);
+    return labels.filter(({ archiveSeasonId }) => archiveSeasonId === clubSeasonId);
   }
 
-  /** The tree of the current season, without deleted labels. */
+  /** Returns the tree of the current season, without deleted labels. */
   getLabelTree(): ContactLabel[] {
     return this.setupLabelTree(false);
   }
 
+  /** Returns the tree of these labels. A tree is only built once for each list. */
   setupLabelTree(includeDeleted: boolean, labels = this.getSeasonContactLabelsById(0)): ContactLabel[] {
-    const known = this.trees.get(labels) ?? new Map<boolean, ContactLabel[]>();
-    this.trees.set(labels, known);
-    const built = known.get(includeDeleted);
-    if (built) return built;
+    const cachedTrees = this.treeCache.get(labels) ?? new Map<boolean, ContactLabel[]>();
+    this.treeCache.set(labels, cachedTrees);
+    const cachedTree = cachedTrees.get(includeDeleted);
+    if (cachedTree) return cachedTree;
 
-    const { roots, sound } = buildLabelTree(labels, includeDeleted);
-    known.set(includeDeleted, roots);
-    if (!sound) {
-      this.reportStructure();
+    const { roots, hasNoCycle } = buildLabelTree(labels, includeDeleted);
+    cachedTrees.set(includeDeleted, roots);
+    if (!hasNoCycle) {
+      this.reportBrokenTree();
     }
     return roots;
   }
 
-  /** The tree as a list: each label is followed by those below it. */
+  /** Returns the tree as a list: each label is followed by those below it. */
   flattenLabelTree(rebuild = false, includeDeleted = false, labels?: ContactLabel[]): ContactLabel[] {
     if (rebuild && labels) {
-      this.trees.delete(labels);
+      this.treeCache.delete(labels);
     }
-    return flatten(this.setupLabelTree(includeDeleted, labels));
+    return flattenLabels(this.setupLabelTree(includeDeleted, labels));
   }
 
-  /** All labels below this one. */
+  /** Returns all labels below this one. */
   findSubLabels(contactLabelId: number): ContactLabel[] {
     const label = this.flattenLabelTree().find((node) => node.contactLabelId === contactLabelId);
-    return flatten(label?.childLabels ?? []);
+    return flattenLabels(label?.childLabels ?? []);
   }
 
-  /** The ids of the same label in later seasons, its own id, and those in earlier seasons. */
+  /** Returns the ids of the same label in later seasons, its own id, and those in earlier seasons. */
   allSeasonMatchingContactLabelsIds(contactLabelId: number | undefined, currentOnly = false): number[] {
-    return contactLabelId ? idsAcrossSeasons(contactLabelId, this.known, currentOnly) : [];
+    if (!contactLabelId) return [];
+    return labelIdsAcrossSeasons(contactLabelId, this.knownLabels, currentOnly);
   }
 
-  /** Like `allSeasonMatchingContactLabelsIds()`, but for the section of the label. */
+  /** Like `allSeasonMatchingContactLabelsIds()`, but for the section to which the label belongs. */
   allSeasonMatchingParentSectionContactLabelIds(contactLabelId: number | undefined): number[] {
-    const label = this.known.find((known) => known.contactLabelId === contactLabelId);
+    const label = this.knownLabels.find((candidate) => candidate.contactLabelId === contactLabelId);
     return this.allSeasonMatchingContactLabelsIds(label?.parentSectionContactLabelId);
   }
 
@@ -140,8 +142,9 @@ export abstract class ContactLabels {
    * Loads the latest labels. Call it before you save a nested record, such as the website data of a team, because such
    * a record is sent as a whole. Returns false if it fails, and tells the person why.
    */
-  async refresh(): Promise<boolean> {
-    return (await toastOnError(this.toasts, this.fetch())) !== false;
+  async refreshLabels(): Promise<boolean> {
+    const result = await toastOnError(this.toasts, this.fetchLabels());
+    return result !== false;
   }
 
   /**
@@ -152,36 +155,36 @@ export abstract class ContactLabels {
     fields: Partial<ContactLabel>,
     before?: Partial<ContactLabel>,
   ): Promise<ContactLabel | false> {
-    const request = { ...sendable(fields), ...(before && { before: sendable(before) }) };
+    const request: Request<'saveUpdateContactLabel'> = withoutAppOnlyFields(fields);
+    if (before) {
+      request.before = withoutAppOnlyFields(before);
+    }
     const answer = await toastOnError(this.toasts, this.wss.request('saveUpdateContactLabel', request));
     if (!answer) return false;
+
     await this.mergeContactLabels([...(answer.contactLabels ?? []), answer.contactLabel]);
     return answer.contactLabel;
   }
 
-  async reorderContactLabel(place: Request<'reorderContactLabel'>): Promise<boolean> {
-    const { contactLabelId, parentContactLabelId, orderIndex } = place;
-    const answer = await toastOnError(
-      this.toasts,
-      this.wss.request('reorderContactLabel', { contactLabelId, parentContactLabelId, orderIndex }),
-    );
-    if (answer) {
-      await this.mergeContactLabels(answer.contactLabels);
-    }
-    return !!answer;
+  async reorderContactLabel(position: Request<'reorderContactLabel'>): Promise<boolean> {
+    const { contactLabelId, parentContactLabelId, orderIndex } = position;
+    const fields = { contactLabelId, parentContactLabelId, orderIndex };
+    const answer = await toastOnError(this.toasts, this.wss.request('reorderContactLabel', fields));
+    if (!answer) return false;
+
+    await this.mergeContactLabels(answer.contactLabels);
+    return true;
   }
 
   async deleteContactLabel(contactLabelId: number): Promise<'Success' | 'hasChildLabels' | false> {
-    const answer = await toastOnError(
-      this.toasts,
-      this.wss.request('deleteContactLabel', { contactLabelId }),
-    );
+    const request = this.wss.request('deleteContactLabel', { contactLabelId });
+    const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
     if (answer.childLabels?.length) return 'hasChildLabels';
 
-    const deleted = new Set(answer.deletedContactLabelIds);
-    const labels = this.known.filter((label) => deleted.has(label.contactLabelId));
-    await this.mergeContactLabels(labels.map((label) => ({ ...label, deletedDate: Date.now() })));
+    const deletedIds = new Set(answer.deletedContactLabelIds);
+    const deletedLabels = this.knownLabels.filter((label) => deletedIds.has(label.contactLabelId));
+    await this.mergeContactLabels(deletedLabels.map((label) => ({ ...label, deletedDate: Date.now() })));
     return answer.deletedContactLabelIds ? 'Success' : false;
   }
 
@@ -193,66 +196,89 @@ export abstract class ContactLabels {
     }
   }
 
-  private async load(): Promise<void> {
-    const stale = await this.isStale(this.clubs.getCurrentClub().lastEditedTimestamp);
+  /** Loads the labels from the device, and then from the server if they may have changed there. */
+  private async loadStoredLabels(): Promise<void> {
+    const areLabelsStale = await this.areLabelsStale(this.clubs.getCurrentClub().lastEditedTimestamp);
     await this.labels.load();
     // On a new device, home is waiting for the first labels, so they are loaded at once.
     if (!this.labels.currentLabels) {
-      await this.fetch();
-    } else if (stale) {
+      await this.fetchLabels();
+    } else if (areLabelsStale) {
       this.getLatestContactLabels();
     }
   }
 
-  private async isStale(clubEdited: number): Promise<boolean> {
-    const synced = await this.store.getClubSyncTime(SyncTimeKey.contactLabelsSyncTime);
-    return !synced || clubEdited > synced;
+  private async fetchIfStale(clubEditedAt: number): Promise<void> {
+    if (await this.areLabelsStale(clubEditedAt)) {
+      await this.fetchLabels();
+    }
   }
 
-  private async fetch(): Promise<void> {
-    const sent = Date.now();
-    const { lastEditedTimestamp: edited } = this.clubs.getCurrentClub();
+  private async areLabelsStale(clubEditedAt: number): Promise<boolean> {
+    const lastSyncedAt = await this.store.getClubSyncTime(SyncTimeKey.contactLabelsSyncTime);
+    return !lastSyncedAt || clubEditedAt > lastSyncedAt;
+  }
+
+  private async fetchLabels(): Promise<void> {
+    const sentAt = Date.now();
+    const clubEditedAt = this.clubs.getCurrentClub().lastEditedTimestamp;
     if (!this.labels.currentLabels) {
       this.basics.labelsLoaded.next(undefined);
     }
-    const asked = this.wss.request('getContactLabels', {}, { noDuplicates: true });
-    const { contactLabels } = await asked.catch((error) => {
+    const contactLabels = await this.requestLabels();
+    await this.mergeContactLabels(contactLabels);
+    this.basics.labelsLoaded.next(true);
+    // The stored time comes from the server. If the device's clock is fast, its own time would hide the next new team.
+    const syncedUntil = clubEditedAt > 0 ? Math.min(clubEditedAt, sentAt) : sentAt;
+    await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, syncedUntil);
+  }
+
+  private async requestLabels(): Promise<ContactLabel[]> {
+    try {
+      const answer = await this.wss.request('getContactLabels', {}, { noDuplicates: true });
+      return answer.contactLabels;
+    } catch (error) {
       if (!this.labels.currentLabels && isWorthReporting(error)) {
         this.basics.labelsLoaded.next(false);
       }
       throw error;
-    });
-    await this.mergeContactLabels(contactLabels);
-    this.basics.labelsLoaded.next(true);
-    // The stored time comes from the server. If the device's clock is fast, its own time would hide the next new team.
-    const known = edited > 0 ? Math.min(edited, sent) : sent;
-    await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, known);
-  }
-
-  private currentOf(all: ContactLabel[]): ContactLabel[] {
-    if (this.current?.all !== all) {
-      this.current = { all, labels: all.filter(isInCurrentSeason) };
     }
-    return this.current.labels;
   }
 
-  private reportStructure(): void {
-    void this.alerts
-      .create({
-        header: 'contacts.structure.header',
-        message: 'contacts.structure.message',
-        buttons: ['Ok'],
-      })
-      .then((alert) => alert.present());
-    this.sheets.clubStructureError(this.account.getCurrentUser().email, this.clubs.getCurrentClub().club);
+  /** Returns the same list while `allLabels` is the same, so that a tree can be cached for it. */
+  private currentSeasonLabels(allLabels: ContactLabel[]): ContactLabel[] {
+    if (this.currentSeasonCache?.allLabels !== allLabels) {
+      this.currentSeasonCache = { allLabels, currentLabels: allLabels.filter(isInCurrentSeason) };
+    }
+    return this.currentSeasonCache.currentLabels;
+  }
+
+  private reportBrokenTree(): void {
+    void this.showBrokenTreeAlert();
+    this.errorSheet.clubStructureError(this.account.getCurrentUser().email, this.clubs.getCurrentClub().club);
+  }
+
+  private async showBrokenTreeAlert(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'contacts.structure.header',
+      message: 'contacts.structure.message',
+      buttons: ['Ok'],
+    });
+    await alert.present();
   }
 }
 
 /** Removes the fields that only the app uses, and the members' records in the contacts of a team's page. */
-function sendable({ childLabels, parentSectionName, clubRole, ...fields }: Partial<ContactLabel>) {
-  void [childLabels, parentSectionName, clubRole];
+function withoutAppOnlyFields(label: Partial<ContactLabel>): Partial<ContactLabel> {
+  const fields = { ...label };
+  delete fields.childLabels;
+  delete fields.parentSectionName;
+  delete fields.clubRole;
+
   const { sitesData } = fields;
-  const contacts = sitesData?.teamPage?.contacts?.map((entry) => ({ ...entry, contact: undefined }));
-  if (!contacts) return fields;
-  return { ...fields, sitesData: { ...sitesData, teamPage: { ...sitesData?.teamPage, contacts } } };
+  const teamPage = sitesData?.teamPage;
+  if (!teamPage?.contacts) return fields;
+
+  const contacts = teamPage.contacts.map((entry) => ({ ...entry, contact: undefined }));
+  return { ...fields, sitesData: { ...sitesData, teamPage: { ...teamPage, contacts } } };
 }

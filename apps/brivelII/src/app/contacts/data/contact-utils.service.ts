@@ -16,12 +16,12 @@ const collator = new Intl.Collator();
 @Injectable({ providedIn: 'root' })
 export class ContactUtilsService {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly roles = inject(RoleNamesService);
 
-  /** The age in whole years, today or on the day that decides who is a junior in the club. */
+  /** Returns the age in whole years, today or on the day that decides who is a junior in the club. */
   calculatedAge(dob: string | null | undefined, cutOffDate?: number): Age {
     return ageOf(dob, cutOffDate);
   }
@@ -30,61 +30,65 @@ export class ContactUtilsService {
    * Returns copies of the members with the names of their teams in `teams`, as HTML: "Under 12 Otters (M), Men’s 1sts".
    */
   calcAllTeams(contacts: Contact[], labels: ContactLabel[], addressBookId: number): Contact[] {
-    const shown = shownLabels(labels, addressBookId);
-    return contacts.map((contact) => ({ ...contact, teams: this.teamsText(contact, shown) }));
+    const displayedTeams = displayedTeamsById(labels, addressBookId);
+    return contacts.map((contact) => ({ ...contact, teams: this.formatTeams(contact, displayedTeams) }));
   }
 
   /**
-   * Returns a function that does the same for one member at a time, because only a few rows of a long list are visible.
+   * Returns a function that adds the names of their teams to a single member. In a long list, it is only called for the
+   * visible rows. With `showClubPost`, members with a post in the whole club get its title in place of their teams.
    */
-  teamsNamer(
+  createTeamsAdder(
     labels: ContactLabel[],
     addressBookId: number,
-    { byPost = false } = {},
+    { showClubPost = false } = {},
   ): (contact: Contact) => Contact {
-    const shown = shownLabels(labels, addressBookId);
-    const known = new WeakMap<Contact, Contact>();
-    // This signal is read so that callers in a `computed` get a new function when the language changes. The names of
-    // roles are translated.
+    const displayedTeams = displayedTeamsById(labels, addressBookId);
+    const cachedContacts = new WeakMap<Contact, Contact>();
+    // The names of roles are translated. This signal is read so that callers in a `computed` get a new function when the
+    // language changes.
     this.language.current();
     return (contact) => {
-      const named = known.get(contact) ?? {
-        ...contact,
-        teams: (byPost && this.postOf(contact)) || this.teamsText(contact, shown),
-      };
-      known.set(contact, named);
-      return named;
+      const cachedContact = cachedContacts.get(contact);
+      if (cachedContact) return cachedContact;
+
+      const clubPost = showClubPost ? this.clubPostHtml(contact) : '';
+      const teams = clubPost || this.formatTeams(contact, displayedTeams);
+      const contactWithTeams = { ...contact, teams };
+      cachedContacts.set(contact, contactWithTeams);
+      return contactWithTeams;
     };
   }
 
   /** Returns a function that only names the teams of a member, for a search through thousands. */
-  teamsTeller(labels: ContactLabel[], addressBookId: number): (contact: Contact) => string {
-    const shown = shownLabels(labels, addressBookId);
-    return (contact) => this.teamsText(contact, shown);
+  createTeamsFormatter(labels: ContactLabel[], addressBookId: number): (contact: Contact) => string {
+    const displayedTeams = displayedTeamsById(labels, addressBookId);
+    return (contact) => this.formatTeams(contact, displayedTeams);
   }
 
   calcTeams(contact: Contact, labels: ContactLabel[], addressBookId: number): string {
-    return this.teamsText(contact, shownLabels(labels, addressBookId));
+    return this.formatTeams(contact, displayedTeamsById(labels, addressBookId));
   }
 
-  /** The member's post in the whole club. */
-  private postOf({ address }: Contact): string {
+  /** Returns the title of the member's post in the whole club, such as "Treasurer". */
+  private clubPostHtml({ address }: Contact): string {
     const { title = '', roleRef } = address.clubAccesses ?? {};
-    return escapeMarkup(roleRef ? this.language.text(`clubTools.roles.refs.${roleRef}.title`) : title);
+    const postTitle = roleRef ? this.language.text(`clubTools.roles.refs.${roleRef}.title`) : title;
+    return escapeMarkup(postTitle);
   }
 
-  private teamsText(contact: Contact, shown: ReadonlyMap<number, Shown>): string {
-    return teamsText(contact, shown, (role) => this.roles.nameOf(role));
+  private formatTeams(contact: Contact, displayedTeams: ReadonlyMap<number, DisplayedTeam>): string {
+    return teamsHtml(contact, displayedTeams, (role) => this.roles.nameOf(role));
   }
 
-  /** The member's current roles, each with its team or group. */
+  /** Returns the member's current roles, each with its team or group. */
   getUserContactLabels(
     { addressLabels = [] }: Pick<CurrentUser, 'addressLabels'>,
     labels: ContactLabel[],
   ): { addressLabel: AddressLabel; contactLabel: ContactLabel }[] {
-    const byId = labelsById(labels);
+    const labelMap = labelsById(labels);
     return addressLabels.filter(isLive).flatMap((addressLabel) => {
-      const contactLabel = byId.get(addressLabel.contactLabelId);
+      const contactLabel = labelMap.get(addressLabel.contactLabelId);
       return contactLabel ? [{ addressLabel, contactLabel }] : [];
     });
   }
@@ -94,41 +98,38 @@ export class ContactUtilsService {
     contacts: readonly Person[],
   ): Person[] {
     const { defaultSort } = this.setFirstContactsFilter(this.account.getCurrentUser());
-    const name = ({ firstName, lastName }: Person) =>
+    const sortName = ({ firstName, lastName }: Person) =>
       defaultSort === 'firstLast' ? fullName({ firstName, lastName }) : `${lastName} ${firstName}`;
-    return contacts
-      .map((contact) => ({ contact, name: name(contact) }))
-      .sort((a, b) => collator.compare(a.name, b.name))
-      .map(({ contact }) => contact);
+    // The names are prepared first, because sorting compares each of them many times.
+    const contactsWithName = contacts.map((contact) => ({ contact, name: sortName(contact) }));
+    contactsWithName.sort((a, b) => collator.compare(a.name, b.name));
+    return contactsWithName.map(({ contact }) => contact);
   }
 
   /** Sorts the members of a team: managers first, then players, and then everybody else. */
   sortPlayers(contacts: readonly Contact[], contactLabelId: number): Contact[] {
-    const rank = ({ addressLabels }: Contact) => {
-      const roles = addressLabels
-        .filter((place) => isLive(place) && place.contactLabelId === contactLabelId)
-        .map(({ clubRole }) => clubRole);
-      return roles.some(({ isManager }) => isManager) ? 0 : roles.some(({ isPlayer }) => isPlayer) ? 1 : 2;
-    };
+    const rank = (contact: Contact) => rankInTeam(contact, contactLabelId);
     return this.sortContacts(contacts).sort((a, b) => rank(a) - rank(b));
   }
 
   /** Sorts people by name, with those whom the address book doesn't know at the end. */
   sortConversationUsers<Person extends { userAccountId: number }>(users: readonly Person[]): Person[] {
-    const known = users.flatMap((user) => {
-      const contact = this.book.getContactSync(user.userAccountId);
+    const usersWithName = users.flatMap((user) => {
+      const contact = this.addressBook.getContactSync(user.userAccountId);
       return contact ? [{ user, firstName: contact.firstName, lastName: contact.lastName }] : [];
     });
-    const named = new Set(known.map(({ user }) => user));
-    return [...this.sortContacts(known).map(({ user }) => user), ...users.filter((user) => !named.has(user))];
+    const sortedUsers = this.sortContacts(usersWithName).map(({ user }) => user);
+    const knownUsers = new Set(sortedUsers);
+    const unknownUsers = users.filter((user) => !knownUsers.has(user));
+    return [...sortedUsers, ...unknownUsers];
   }
 
-  /** The member's settings for lists of people, completed with the defaults. */
+  /** Returns the member's settings for lists of people, completed with the defaults. */
   setFirstContactsFilter({ brivelSettings }: Pick<CurrentUser, 'brivelSettings'>): ContactsFilter {
     return { ...defaultContactsFilter, ...brivelSettings?.contactsFilter };
   }
 
-  /** The country of an address from the map: two letters with "SHORT", or its name. */
+  /** Returns the country of an address from the map: two letters with "SHORT", or its name. */
   getCountry(
     components: { short_name: string; long_name: string; types: string[] }[],
     form: 'SHORT' | 'LONG',
@@ -137,55 +138,70 @@ export class ContactUtilsService {
     return form === 'SHORT' ? country?.short_name : country?.long_name;
   }
 
-  /** How long ago a time was. If the device's clock is slow, a time in the future is shown as now. */
+  /** Says how long ago a time was. If the device's clock is slow, a time in the future is shown as now. */
   notFutureDate(time: number): string {
     return this.dates.toRelative(time);
   }
 }
 
-interface Shown {
+/** The position in a team's list: 0 for managers, 1 for players, and 2 for everybody else. */
+function rankInTeam({ addressLabels }: Contact, contactLabelId: number): number {
+  const rolesInTeam = addressLabels
+    .filter((addressLabel) => isLive(addressLabel) && addressLabel.contactLabelId === contactLabelId)
+    .map(({ clubRole }) => clubRole);
+  if (rolesInTeam.some(({ isManager }) => isManager)) return 0;
+  return rolesInTeam.some(({ isPlayer }) => isPlayer) ? 1 : 2;
+}
+
+interface DisplayedTeam {
   name: string;
   /** True for a group that new members join first. It is only shown for members without a team. */
-  isEntry: boolean;
+  isRegistrationGroup: boolean;
   /** The position in the club's order. */
-  place: number;
+  order: number;
 }
 
-/** The current labels of a club, by their id. */
-function shownLabels(labels: ContactLabel[], addressBookId: number): Map<number, Shown> {
-  const shown = labels.filter(
+/** Returns the current teams and groups of a club, by their id. */
+function displayedTeamsById(labels: ContactLabel[], addressBookId: number): Map<number, DisplayedTeam> {
+  const currentLabels = labels.filter(
     (label) => label.addressBookId === addressBookId && isLive(label) && isInCurrentSeason(label),
   );
-  return new Map(
-    shown.map(({ contactLabelId, name, displayTeam, displayRegistration }, place) => [
-      contactLabelId,
-      { name, place, isEntry: !displayTeam && displayRegistration },
-    ]),
-  );
+  const displayedTeams = new Map<number, DisplayedTeam>();
+  for (const [order, label] of currentLabels.entries()) {
+    const isRegistrationGroup = !label.displayTeam && label.displayRegistration;
+    displayedTeams.set(label.contactLabelId, { name: label.name, isRegistrationGroup, order });
+  }
+  return displayedTeams;
 }
 
-function teamsText(
-  { addressLabels }: Contact,
-  shown: ReadonlyMap<number, Shown>,
-  nameOf: (role: string) => string,
+/** Lists a member's teams, each with the roles that the member has there besides playing. */
+function teamsHtml(
+  contact: Contact,
+  displayedTeams: ReadonlyMap<number, DisplayedTeam>,
+  translateRole: (role: string) => string,
 ): string {
-  // A member can have several roles in a team, such as player and manager.
-  const roles = new Map<number, Set<string>>();
+  const roleNamesByTeam = new Map<DisplayedTeam, Set<string>>();
   // The signed-in person's record has no teams until the address book has loaded.
-  for (const place of (addressLabels as AddressLabel[] | undefined) ?? []) {
-    if (!isLive(place) || !shown.has(place.contactLabelId)) continue;
-    const known = roles.get(place.contactLabelId) ?? new Set();
-    roles.set(place.contactLabelId, known);
-    const { isPlayer, isManager, name } = place.clubRole;
+  const addressLabels = (contact.addressLabels as AddressLabel[] | undefined) ?? [];
+  for (const addressLabel of addressLabels) {
+    const team = displayedTeams.get(addressLabel.contactLabelId);
+    if (!team || !isLive(addressLabel)) continue;
+
+    const roleNames = roleNamesByTeam.get(team) ?? new Set();
+    roleNamesByTeam.set(team, roleNames);
+    const { isPlayer, isManager, name } = addressLabel.clubRole;
     if (!isPlayer && name !== 'Member') {
-      known.add(isManager ? 'M' : nameOf(name));
+      roleNames.add(isManager ? 'M' : translateRole(name));
     }
   }
-  const places = [...roles].map(([id, names]) => ({ team: shown.get(id) as Shown, names: [...names] }));
-  const hasTeam = places.some(({ team }) => !team.isEntry);
-  return places
-    .filter(({ team }) => !hasTeam || !team.isEntry)
-    .sort((one, other) => one.team.place - other.team.place)
-    .map(({ team: { name }, names }) => escapeMarkup(names.length ? `${name} (${names.join(', ')})` : name))
-    .join(', ');
+
+  const teams = [...roleNamesByTeam.keys()];
+  const hasTeam = teams.some((team) => !team.isRegistrationGroup);
+  const listedTeams = hasTeam ? teams.filter((team) => !team.isRegistrationGroup) : teams;
+  listedTeams.sort((a, b) => a.order - b.order);
+  const texts = listedTeams.map((team) => {
+    const roleNames = [...(roleNamesByTeam.get(team) ?? [])];
+    return escapeMarkup(roleNames.length ? `${team.name} (${roleNames.join(', ')})` : team.name);
+  });
+  return texts.join(', ');
 }

@@ -7,7 +7,7 @@ import { signIn } from '../../../../../server/src/testing/device';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
 import { ContactUtilsService } from './contact-utils.service';
-import { leaveOutEmails, linkEmails } from './email-links';
+import { linkEmails, removeMemberEmails } from './email-links';
 import { mergeContacts } from './merge-contacts';
 
 it('calculates the age today, or on the day that decides who is a junior', () => {
@@ -127,6 +127,9 @@ it('does not name members who have refused this, and removes their addresses whe
   expect(linked).toContain('>Write a message<');
   expect(linked).not.toMatch(/ann/i);
   expect(
-    await leaveOutEmails(['Ask Ann.Lee@club.example or ann@fc-köln.de now', 'Or bar@pub.example'], lookUp),
+    await removeMemberEmails(
+      ['Ask Ann.Lee@club.example or ann@fc-köln.de now', 'Or bar@pub.example'],
+      lookUp,
+    ),
   ).toEqual(['Ask or now', 'Or bar@pub.example']);
 });

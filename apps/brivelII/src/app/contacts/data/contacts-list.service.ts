@@ -14,19 +14,19 @@ const collator = new Intl.Collator();
 export class ContactsListService {
   private readonly addressBook = inject(AddressBookService);
   private readonly account = inject(UserAccountService);
-  private readonly known = combineLatest([
+  private readonly loadedData = combineLatest([
     this.addressBook.viewAddressBook,
     inject(ClubService).currentClub,
     inject(ContactLabelService).currentContactLabels,
   ]);
 
-  private last?: { contacts: Contact[]; newMembersInactive?: boolean; listed: Contact[] };
+  private lastResult?: { contacts: Contact[]; newMembersInactive?: boolean; listedMembers: Contact[] };
 
   /** The members in no particular order. Undefined until the club, its teams and its members have loaded. */
-  readonly members: Observable<Contact[] | undefined> = this.known.pipe(
+  readonly members: Observable<Contact[] | undefined> = this.loadedData.pipe(
     map(([contacts, club, labels]) => {
       if (!contacts?.length || !labels || !club.club) return undefined;
-      return this.list(contacts, club.registrationSettings?.newMembersInactive);
+      return this.listMembers(contacts, club.registrationSettings?.newMembersInactive);
     }),
     distinctUntilChanged(),
   );
@@ -36,7 +36,7 @@ export class ContactsListService {
     shareReplay({ bufferSize: 1, refCount: true }),
   );
   /** True when everything has loaded. In a club without teams, it stays false. */
-  readonly gotData: Observable<boolean> = this.known.pipe(
+  readonly gotData: Observable<boolean> = this.loadedData.pipe(
     map(([contacts, club, labels]) => !!contacts?.length && !!labels?.length && !!club.club),
     distinctUntilChanged(),
   );
@@ -53,18 +53,20 @@ export class ContactsListService {
    * Returns the same array while nothing has changed, so that a page doesn't have to sort thousands of members each
    * time it opens.
    */
-  private list(contacts: Contact[], newMembersInactive?: boolean): Contact[] {
-    const { last } = this;
-    if (last?.contacts === contacts && last.newMembersInactive === newMembersInactive) return last.listed;
+  private listMembers(contacts: Contact[], newMembersInactive?: boolean): Contact[] {
+    const { lastResult } = this;
+    const isUnchanged =
+      lastResult?.contacts === contacts && lastResult.newMembersInactive === newMembersInactive;
+    if (isUnchanged) return lastResult.listedMembers;
 
-    const everybody = this.account.isSupportUser();
-    const listed = contacts.filter(
+    const includeDeleted = this.account.isSupportUser();
+    const listedMembers = contacts.filter(
       (contact) =>
-        (everybody || !isDeletedMember(contact)) &&
+        (includeDeleted || !isDeletedMember(contact)) &&
         isListedAsActive(contact, newMembersInactive) &&
         !isWaiting(contact),
     );
-    this.last = { contacts, newMembersInactive, listed };
-    return listed;
+    this.lastResult = { contacts, newMembersInactive, listedMembers };
+    return listedMembers;
   }
 }

@@ -17,18 +17,17 @@ export interface PhoneContact {
 }
 
 /** Converts contacts of the device. Each gets the first of their numbers that can be called from the club's country. */
-export function phoneContacts(contacts: readonly DeviceContact[], country: string): PhoneContact[] {
+export function toPhoneContacts(contacts: readonly DeviceContact[], country: string): PhoneContact[] {
   return contacts.map((contact) => {
     const { name, phoneNumbers = [], displayName = '', nickname = '' } = contact;
-    const whole = displayName || name?.formatted || nickname;
-    const [first = '', ...others] = whole.trim().split(/\s+/);
-    const numbers = phoneNumbers.flatMap(({ value }) => parsePhone(value, country) ?? []);
-    const number = numbers[0]?.number ?? phoneNumbers[0]?.value ?? '';
+    const nameOnDevice = displayName || name?.formatted || nickname;
+    const [firstWord = '', ...otherWords] = nameOnDevice.trim().split(/\s+/);
+    const validNumbers = phoneNumbers.flatMap(({ value }) => parsePhone(value, country) ?? []);
     return {
-      firstName: name?.givenName || first,
-      lastName: name?.familyName || others.join(' '),
-      number,
-      validNumber: numbers.length > 0,
+      firstName: name?.givenName || firstWord,
+      lastName: name?.familyName || otherWords.join(' '),
+      number: validNumbers[0]?.number ?? phoneNumbers[0]?.value ?? '',
+      validNumber: validNumbers.length > 0,
       email: '',
       selected: false,
     };
@@ -37,6 +36,6 @@ export function phoneContacts(contacts: readonly DeviceContact[], country: strin
 
 /** Finds contacts by their last name. */
 export function searchDeviceContacts(contacts: readonly DeviceContact[], text: string): DeviceContact[] {
-  const wanted = normaliseForSearch(text.trim());
-  return contacts.filter(({ name }) => normaliseForSearch(name?.familyName ?? '').includes(wanted));
+  const searchText = normaliseForSearch(text.trim());
+  return contacts.filter(({ name }) => normaliseForSearch(name?.familyName ?? '').includes(searchText));
 }

@@ -2,51 +2,58 @@ import { fullName, hasRefusedToBeNamed } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** The member with a certain email address. */
-export type Addressee = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'> & {
+export type EmailOwner = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'> & {
   address?: Pick<NonNullable<Contact['address']>, 'publicationConsent'> | null;
 };
-type LookUp = (emails: string[]) => Promise<Map<string, Addressee>>;
+/** Returns the members with these email addresses, by their address in lower case. */
+type FindEmailOwners = (emails: string[]) => Promise<Map<string, EmailOwner>>;
 
 /** Returns the text of a link that writes to a member. The name is missing if the member doesn't want to be named. */
-export type MessageWords = (name?: string) => string;
-const inEnglish: MessageWords = (name) => (name ? `Message ${name}` : 'Write a message');
+export type GetLinkText = (name?: string) => string;
+const englishLinkText: GetLinkText = (name) => (name ? `Message ${name}` : 'Write a message');
 
-const sign = "[\\p{L}0-9!#$%&'*+/=?^_`{|}~-]+";
-const domain = '(?:[\\p{L}0-9](?:[\\p{L}0-9-]{0,61}[\\p{L}0-9])?\\.)+\\p{L}{2,63}';
-const address = new RegExp(`(?:^"[^"]+"|${sign}(?:\\.${sign})*)@${domain}`, 'gu');
+const localPartCharacters = "[\\p{L}0-9!#$%&'*+/=?^_`{|}~-]+";
+const domainPattern = '(?:[\\p{L}0-9](?:[\\p{L}0-9-]{0,61}[\\p{L}0-9])?\\.)+\\p{L}{2,63}';
+const emailPattern = new RegExp(
+  `(?:^"[^"]+"|${localPartCharacters}(?:\\.${localPartCharacters})*)@${domainPattern}`,
+  'gu',
+);
 
 /**
  * Turns the email addresses in a club's text into links. Those of members become "Message Ann Lee", so that their
- * addresses are never published. `hide` returns an encrypted id for the member.
+ * addresses are never published. `encryptId` encrypts the id of such a member.
  */
 export async function linkEmails(
   html: string,
-  lookUp: LookUp,
-  hide: (userAccountId: number) => Promise<string>,
+  findOwners: FindEmailOwners,
+  encryptId: (userAccountId: number) => Promise<string>,
 ): Promise<string> {
   // A parsed document runs no scripts and loads no pictures.
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  return (await linkEmailsIn(body, lookUp, hide)) ? body.innerHTML : html;
+  const hasEmails = await linkEmailsIn(body, findOwners, encryptId);
+  return hasEmails ? body.innerHTML : html;
 }
 
-/** Does the same in a page that is already displayed. Returns false if it contains no email address. */
+/** Like `linkEmails()`, but for a page that is already displayed. Returns false if it contains no email address. */
 export async function linkEmailsIn(
   page: Element,
-  lookUp: LookUp,
-  hide: (userAccountId: number) => Promise<string>,
-  words = inEnglish,
+  findOwners: FindEmailOwners,
+  encryptId: (userAccountId: number) => Promise<string>,
+  getLinkText = englishLinkText,
 ): Promise<boolean> {
-  const links = collect(page);
-  if (!links.length) return false;
-  const members = await lookUp([...new Set(links.map(({ email }) => email))]);
-  for (const { link, email } of links) {
-    const member = members.get(email);
-    if (member) {
-      const name = hasRefusedToBeNamed(member) ? undefined : fullName(member);
-      link.textContent = words(name);
+  const emailLinks = collectEmailLinks(page);
+  if (!emailLinks.length) return false;
+
+  const emails = new Set(emailLinks.map(({ email }) => email));
+  const owners = await findOwners([...emails]);
+  for (const { link, email } of emailLinks) {
+    const owner = owners.get(email);
+    if (owner) {
+      const name = hasRefusedToBeNamed(owner) ? undefined : fullName(owner);
+      link.textContent = getLinkText(name);
       link.className = 'antiSpamEmail';
       link.setAttribute('href', '#');
-      link.setAttribute('targetId', await hide(member.userAccountId));
+      link.setAttribute('targetId', await encryptId(owner.userAccountId));
       if (name) {
         link.setAttribute('recipient', name);
       }
@@ -57,15 +64,21 @@ export async function linkEmailsIn(
   return true;
 }
 
-/** Removes members' addresses from published texts that can't contain links. Other addresses stay. */
-export async function leaveOutEmails(texts: readonly string[], lookUp: LookUp): Promise<string[]> {
-  const found = texts.flatMap((text) => text.match(address) ?? []).map((email) => email.toLowerCase());
-  if (!found.length) return [...texts];
-  const members = await lookUp([...new Set(found)]);
-  const isMember = (email: string) => members.has(email.toLowerCase());
+/** Removes members' email addresses from published texts that can't contain links. Other addresses stay. */
+export async function removeMemberEmails(
+  texts: readonly string[],
+  findOwners: FindEmailOwners,
+): Promise<string[]> {
+  const emails = texts.flatMap((text) => text.match(emailPattern) ?? []).map((email) => email.toLowerCase());
+  if (!emails.length) return [...texts];
+
+  const owners = await findOwners([...new Set(emails)]);
+  const removeIfMember = (email: string) => (owners.has(email.toLowerCase()) ? '' : email);
   return texts.map((text) => {
-    const left = text.replace(address, (email) => (isMember(email) ? '' : email));
-    return left === text ? text : left.replace(/ {2,}/g, ' ').trim();
+    const remainingText = text.replace(emailPattern, removeIfMember);
+    if (remainingText === text) return text;
+    const withoutDoubleSpaces = remainingText.replace(/ {2,}/g, ' ');
+    return withoutDoubleSpaces.trim();
   });
 }
 
@@ -74,37 +87,42 @@ interface EmailLink {
   email: string;
 }
 
-function collect(parent: Element): EmailLink[] {
+/** Finds the links to email addresses, and turns all other addresses into links. */
+function collectEmailLinks(parent: Element): EmailLink[] {
   return [...parent.childNodes].flatMap((child) => {
-    if (child instanceof Text) return splitOut(child);
+    if (child instanceof Text) return linkEmailsInText(child);
     if (!(child instanceof Element)) return [];
-    if (child.localName !== 'a') return collect(child);
+    if (child.localName !== 'a') return collectEmailLinks(child);
 
-    const target = child.getAttribute('href') ?? '';
-    const [email] = (target.includes('mailto:') && decode(target).match(address)) || [];
+    const email = emailInLink(child);
     if (!email) return [];
-
     child.removeAttribute('rel');
     return [{ link: child, email: email.toLowerCase() }];
   });
 }
 
-/** Turns each email address in a text into a link of its own. */
-function splitOut(text: Text): EmailLink[] {
+function emailInLink(link: Element): string | undefined {
+  const target = link.getAttribute('href') ?? '';
+  if (!target.includes('mailto:')) return undefined;
+  return decodeMailtoAddress(target).match(emailPattern)?.[0];
+}
+
+/** Turns each email address in a text into a link. */
+function linkEmailsInText(text: Text): EmailLink[] {
   const links: EmailLink[] = [];
-  let rest = text;
-  for (const email of text.data.match(address) ?? []) {
-    const found = rest.splitText(rest.data.indexOf(email));
-    rest = found.splitText(email.length);
+  let remainingText = text;
+  for (const email of text.data.match(emailPattern) ?? []) {
+    const emailText = remainingText.splitText(remainingText.data.indexOf(email));
+    remainingText = emailText.splitText(email.length);
     const link = text.ownerDocument.createElement('a');
-    found.replaceWith(link);
-    link.append(found);
+    emailText.replaceWith(link);
+    link.append(emailText);
     links.push({ link, email: email.toLowerCase() });
   }
   return links;
 }
 
-function decode(target: string): string {
+function decodeMailtoAddress(target: string): string {
   const email = target.slice(target.indexOf('mailto:') + 'mailto:'.length);
   try {
     return decodeURIComponent(email);

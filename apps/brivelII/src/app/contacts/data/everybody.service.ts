@@ -5,7 +5,7 @@ import type { Contact } from '@common/wire/contacts';
 import { firstValueFrom } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 
-const PATIENCE = 15_000;
+const MEMBERS_TIMEOUT_MS = 15_000;
 
 /** Provides all members of the club to choose from. */
 @Injectable({ providedIn: 'root' })
@@ -17,11 +17,12 @@ export class EverybodyService {
    * Returns all members. On a new device, it waits until they have loaded. If this takes too long, it fails, because a
    * few members would look like the whole club.
    */
-  async all(): Promise<Contact[]> {
-    const isWhole = await firstValueFrom(this.addressBook.full2022AddressBookReady);
-    if (!isWhole) {
-      await this.loader.withLoader(() => this.addressBook.whole(), PATIENCE);
+  async loadAllMembers(): Promise<Contact[]> {
+    const areAllLoaded = await firstValueFrom(this.addressBook.full2022AddressBookReady);
+    if (!areAllLoaded) {
+      await this.loader.withLoader(() => this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
     }
-    return this.addressBook.getViewAddressBook().filter((one) => !isDeletedMember(one) && !isWaiting(one));
+    const contacts = this.addressBook.getViewAddressBook();
+    return contacts.filter((contact) => !isDeletedMember(contact) && !isWaiting(contact));
   }
 }

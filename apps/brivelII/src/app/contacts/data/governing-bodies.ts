@@ -2,18 +2,20 @@ import { Environment } from '@common/environment';
 import { CRICKET, HOCKEY } from '@common/sports';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
-/** The ids of England and, for older accounts, of the United Kingdom. */
-const HOME = [1000, 1237];
+const ENGLAND_ID = 1000;
+/** Older accounts have the id of the whole United Kingdom. */
+const UNITED_KINGDOM_ID = 1237;
+/** The ids of Scotland and Wales. */
+const OTHER_BRITISH_IDS = [1244, 1245];
 
 function isEnglish({ countryId = 0, address }: CurrentUser): boolean {
-  return countryId > 0 && (HOME.includes(countryId) || address?.country === 'England');
+  const hasEnglishId = [ENGLAND_ID, UNITED_KINGDOM_ID].includes(countryId);
+  return countryId > 0 && (hasEnglishId || address?.country === 'England');
 }
 
 /** Whether the national hockey association asks the club's members for their consent. */
-export function asksHockeyConsent(
-  { sportCodeId, clientSettings, voucherCode = '' }: Partial<ClubRecord>,
-  user: CurrentUser,
-): boolean {
+export function needsHockeyConsent(club: Partial<ClubRecord>, user: CurrentUser): boolean {
+  const { sportCodeId, clientSettings, voucherCode = '' } = club;
   const isExcluded =
     !!clientSettings?.['hideEhParticipation'] || Environment.ehExcludedVoucherCodes.includes(voucherCode);
   return sportCodeId === HOCKEY && !isExcluded && isEnglish(user);
@@ -21,14 +23,16 @@ export function asksHockeyConsent(
 
 /** Whether the club may pass on data to cricket's governing body, if its members agree. */
 export function sharesWithCricketBoard(club: ClubRecord, user: CurrentUser, demoClub: string): boolean {
-  const plays = club.sportCodeId === CRICKET || (!!demoClub && club.club === demoClub);
-  return plays && isEnglish(user) && !!club.registrationSettings?.['ecbOptIn'];
+  const isDemoClub = !!demoClub && club.club === demoClub;
+  const playsCricket = club.sportCodeId === CRICKET || isDemoClub;
+  return playsCricket && isEnglish(user) && !!club.registrationSettings?.['ecbOptIn'];
 }
 
 /** Whether cricket's governing body counts the person as British. */
 function isBritish({ countryId = 0, address }: CurrentUser): boolean {
-  const isThere = ['England', 'Wales', 'Scotland'].includes(address?.country ?? '');
-  return countryId > 0 && ([...HOME, 1244, 1245].includes(countryId) || isThere);
+  const hasBritishId = [ENGLAND_ID, UNITED_KINGDOM_ID, ...OTHER_BRITISH_IDS].includes(countryId);
+  const livesInBritain = ['England', 'Wales', 'Scotland'].includes(address?.country ?? '');
+  return countryId > 0 && (hasBritishId || livesInBritain);
 }
 
 /**
@@ -37,7 +41,7 @@ function isBritish({ countryId = 0, address }: CurrentUser): boolean {
  */
 export function governingBodies(club: ClubRecord, user: CurrentUser): { hockey: boolean; cricket: boolean } {
   return {
-    hockey: Environment.participationColumnClubs.includes(club.club) || asksHockeyConsent(club, user),
+    hockey: Environment.participationColumnClubs.includes(club.club) || needsHockeyConsent(club, user),
     cricket: club.sportCodeId === CRICKET && isBritish(user),
   };
 }

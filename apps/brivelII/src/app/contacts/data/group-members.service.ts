@@ -15,7 +15,7 @@ import {
   isWaiting,
   labelsById,
 } from '@common/members';
-import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import type { AddressLabel, ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import { AddressBookService } from './address-book.service';
 import { ClubRolesService } from './club-roles.service';
 import { ContactLabelService } from './contact-label.service';
@@ -34,12 +34,13 @@ export class GroupMembersService {
   private readonly language = inject(LanguageService);
 
   /**
-   * Removes a member from a group. If they are in no other, they move to its section, so that everybody belongs
+   * Removes a member from a group. If they are in no other group, they move to its section, so that everybody belongs
    * somewhere.
    */
-  async remove(contact: Contact, contactLabelId: number): Promise<void> {
+  async removeMember(contact: Contact, contactLabelId: number): Promise<void> {
     const user = this.account.getCurrentUser();
-    if (!this.labels.isContactLabelManager(user.addressLabels, [contactLabelId], user)) {
+    const isManager = this.labels.isContactLabelManager(user.addressLabels, [contactLabelId], user);
+    if (!isManager) {
       void this.toasts.presentToastWithOptions(
         'allocateUsers.notManagerSentence',
         'allocateUsers.permissonDenied',
@@ -47,85 +48,113 @@ export class GroupMembersService {
       return;
     }
 
-    const byId = labelsById(this.labels.getSeasonContactLabelsById(0).filter(isLive));
-    const live = contact.addressLabels.filter((place) => isLive(place) && byId.has(place.contactLabelId));
-    const here = live.filter((place) => place.contactLabelId === contactLabelId);
-    if (!here.length) return;
-    if (live.length > here.length || this.staysAsParent(contact, here)) {
-      await this.loader.withLoader(() => this.takeOff(contact, here), undefined, { spinner: 'bubbles' });
+    const currentLabels = labelsById(this.labels.getSeasonContactLabelsById(0).filter(isLive));
+    const currentRoles = contact.addressLabels.filter(
+      (addressLabel) => isLive(addressLabel) && currentLabels.has(addressLabel.contactLabelId),
+    );
+    const rolesInGroup = currentRoles.filter(
+      (addressLabel) => addressLabel.contactLabelId === contactLabelId,
+    );
+    if (!rolesInGroup.length) return;
+
+    const hasOtherGroups = currentRoles.length > rolesInGroup.length;
+    if (hasOtherGroups || this.staysAsGuardian(contact, rolesInGroup)) {
+      await this.showLoaderDuring(() => this.removeRoles(contact, rolesInGroup));
       return;
     }
 
     void this.toasts.presentError('onlyTeam', 'allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
-    const section = byId.get(byId.get(contactLabelId)?.parentSectionContactLabelId ?? 0);
-    if (section && isInCurrentSeason(section) && (await this.confirmMove(section))) {
+    const sectionId = currentLabels.get(contactLabelId)?.parentSectionContactLabelId ?? 0;
+    const section = currentLabels.get(sectionId);
+    if (!section || !isInCurrentSeason(section)) return;
+
+    const isConfirmed = await this.confirmMove(section);
+    if (isConfirmed) {
       void this.toasts.dismiss('onlyTeam');
-      await this.loader.withLoader(() => this.moveTo(section, contact, here), undefined, {
-        spinner: 'bubbles',
-      });
+      await this.showLoaderDuring(() => this.moveToSection(section, contact, rolesInGroup));
     }
   }
 
+  private showLoaderDuring(work: () => Promise<void>): Promise<void> {
+    return this.loader.withLoader(work, undefined, { spinner: 'bubbles' });
+  }
+
   /** Whether somebody who leaves a team stays in it as a guardian, because their child plays there. */
-  private staysAsParent(contact: Contact, here: AddressLabel[]): boolean {
-    if (here.some(({ clubRole }) => clubRole.name === 'Guardian')) return false;
-    const children = dependantIdsOf(contact, contact.addressBookId).flatMap(
-      (id) => this.addressBook.getContactSync(id) ?? [],
-    );
-    return children.some(
-      (child) =>
-        !isWaiting(child) &&
-        ageGroupOf(child) !== 'adult' &&
-        child.addressLabels.some(
-          (place) =>
-            isLive(place) && place.clubRole.isPlayer && place.contactLabelId === here[0]?.contactLabelId,
-        ),
+  private staysAsGuardian(contact: Contact, rolesInTeam: AddressLabel[]): boolean {
+    const isAlreadyGuardian = rolesInTeam.some(({ clubRole }) => clubRole.name === 'Guardian');
+    if (isAlreadyGuardian) return false;
+
+    const teamId = rolesInTeam[0]?.contactLabelId;
+    const playsInTeam = (child: Contact) =>
+      child.addressLabels.some(
+        (addressLabel) =>
+          isLive(addressLabel) && addressLabel.clubRole.isPlayer && addressLabel.contactLabelId === teamId,
+      );
+    const dependantIds = dependantIdsOf(contact, contact.addressBookId);
+    const dependants = dependantIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    return dependants.some(
+      (dependant) => !isWaiting(dependant) && ageGroupOf(dependant) !== 'adult' && playsInTeam(dependant),
     );
   }
 
   /** Adds members to a group, one after another. They get the role with this name, or are players. */
-  async add(contacts: Contact[], contactLabelId: number, roleName?: string): Promise<void> {
-    const role = roleName
-      ? (await this.roles.known()).find(({ name }) => name === roleName)
-      : await this.roles.playerRole();
-    if (!role) return this.toasts.presentToast('contacts.noSuchRole');
+  async addMembers(contacts: Contact[], contactLabelId: number, roleName?: string): Promise<void> {
+    const role = await this.findRole(roleName);
+    if (!role) {
+      await this.toasts.presentToast('contacts.noSuchRole');
+      return;
+    }
 
-    const missed: string[] = [];
+    const namesNotAdded: string[] = [];
     await this.progress.each('contacts.adding', contacts, async (contact) => {
       const added = await this.roles.addMember(contact.userAccountId, contactLabelId, role.clubRoleId);
       if (!added) {
-        missed.push(fullName(contact));
+        namesNotAdded.push(fullName(contact));
       }
     });
-    if (!missed.length || contacts.length < 2) return;
+    // If a single member couldn't be added, the person has already seen why.
+    if (!namesNotAdded.length || contacts.length < 2) return;
 
-    const names = missed.join(', ');
+    const names = namesNotAdded.join(', ');
     void this.toasts.presentToastWithOptions(this.language.text('contacts.notAdded', { names }));
   }
 
-  private confirmMove({ name }: ContactLabel): Promise<boolean> {
-    const [always, moves] = ['contacts.alwaysLinked', 'contacts.willMoveTo'].map((key) =>
-      this.language.text(key),
-    );
-    const message = markup`<p>${always ?? ''}</p><p>${moves ?? ''} <strong>${name}</strong></p>`;
+  private async findRole(roleName?: string): Promise<ClubRole | undefined> {
+    if (!roleName) return this.roles.getPlayerRole();
+    const roles = await this.roles.getRoles();
+    return roles.find(({ name }) => name === roleName);
+  }
+
+  private confirmMove(section: ContactLabel): Promise<boolean> {
+    const explanation = this.language.text('contacts.alwaysLinked');
+    const willMoveTo = this.language.text('contacts.willMoveTo');
+    const message = markup`<p>${explanation}</p><p>${willMoveTo} <strong>${section.name}</strong></p>`;
     return this.alerts.confirm('contacts.revertToPool', message, 'contacts.remove');
   }
 
-  private async moveTo(section: ContactLabel, contact: Contact, here: AddressLabel[]): Promise<void> {
-    const [held] = here;
-    const player = await this.roles.playerRole();
+  private async moveToSection(
+    section: ContactLabel,
+    contact: Contact,
+    previousRoles: AddressLabel[],
+  ): Promise<void> {
+    const previousRole = previousRoles[0]?.clubRole;
+    const playerRole = await this.roles.getPlayerRole();
     // A team's manager must not become the manager of the whole section.
-    const clubRoleId = held?.clubRole.isManager ? player?.clubRoleId : held?.clubRole.clubRoleId;
-    const placed = await this.roles.addLabel(contact.userAccountId, section.contactLabelId, clubRoleId ?? -1);
-    if (placed) {
-      await this.takeOff(contact, here);
+    const newRole = previousRole?.isManager ? playerRole : previousRole;
+    const addressLabel = await this.roles.addLabel(
+      contact.userAccountId,
+      section.contactLabelId,
+      newRole?.clubRoleId ?? -1,
+    );
+    if (addressLabel) {
+      await this.removeRoles(contact, previousRoles);
     } else {
       void this.toasts.presentToastWithOptions('contacts.didntWork');
     }
   }
 
-  private async takeOff({ userAccountId }: Contact, places: AddressLabel[]): Promise<void> {
-    for (const { contactLabelId, addressLabelId } of places) {
+  private async removeRoles({ userAccountId }: Contact, addressLabels: AddressLabel[]): Promise<void> {
+    for (const { contactLabelId, addressLabelId } of addressLabels) {
       await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId);
     }
   }

@@ -10,7 +10,7 @@ import { filter, firstValueFrom, map, race, timer } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
 
-const PATIENCE = 3000;
+const LABELS_TIMEOUT_MS = 3000;
 
 /** Creates the links with which people join the club or a team. */
 @Injectable({ providedIn: 'root' })
@@ -22,67 +22,76 @@ export class JoinLinkService {
   private readonly language = inject(LanguageService);
   private readonly sharing = inject(ShareService);
 
-  /** The code that people can type in place of the link. It is empty while no group accepts new members. */
-  async code(contactLabel?: ContactLabel): Promise<string> {
-    const label = contactLabel ?? (await this.known()).find(({ displayRegistration }) => displayRegistration);
-    return label ? joinCode(label) : '';
+  /** Returns the code that people can type in place of the link. It is empty while no group accepts new members. */
+  async getJoinCode(contactLabel?: ContactLabel): Promise<string> {
+    if (contactLabel) return joinCode(contactLabel);
+    const labels = await this.loadLabels();
+    const openLabel = labels.find(({ displayRegistration }) => displayRegistration);
+    return openLabel ? joinCode(openLabel) : '';
   }
 
   /**
-   * The group that people join if they aren't invited to a certain team: the only one that accepts new members, or else
-   * the first one at the top of the tree. This is a team only if there is no group. Undefined if it doesn't accept new
-   * members, such as a committee.
+   * Finds the group that people join if they aren't invited to a certain team: the only one that accepts new members, or
+   * else the first one at the top of the tree. This is a team only if there is no group. Undefined if it doesn't accept
+   * new members, such as a committee.
    */
-  async entrance(contactLabel?: ContactLabel): Promise<ContactLabel | undefined> {
+  async findGroupToJoin(contactLabel?: ContactLabel): Promise<ContactLabel | undefined> {
     if (contactLabel) return contactLabel;
 
-    const labels = await this.known();
-    const open = labels.filter(({ displayRegistration }) => displayRegistration);
-    if (open.length === 1) return open[0];
+    const labels = await this.loadLabels();
+    const openLabels = labels.filter(({ displayRegistration }) => displayRegistration);
+    if (openLabels.length === 1) return openLabels[0];
 
-    const top = labels.filter(({ parentContactLabelId }) => parentContactLabelId === 0);
-    const first = top.find(({ displayTeam }) => !displayTeam) ?? top[0];
-    return first?.displayRegistration ? first : undefined;
+    const topLabels = labels.filter(({ parentContactLabelId }) => parentContactLabelId === 0);
+    const firstGroup = topLabels.find(({ displayTeam }) => !displayTeam);
+    const groupToJoin = firstGroup ?? topLabels[0];
+    return groupToJoin?.displayRegistration ? groupToJoin : undefined;
   }
 
   async shareClubLink(contactLabel?: ContactLabel): Promise<void> {
-    const url = await this.link(contactLabel);
+    const url = await this.createJoinLink(contactLabel);
     if (!url) return;
 
-    const texts = contactLabel ? 'addMember.joinXOnBrivelTeam' : 'addMember.joinXOnBrivel';
+    const key = contactLabel ? 'addMember.joinXOnBrivelTeam' : 'addMember.joinXOnBrivel';
     const names = { clubName: this.addressBook.currentClub.title, teamName: contactLabel?.name ?? '' };
-    const title = this.language.text(`${texts}Heading`, names);
-    const description = this.language.text(`${texts}Description`, names);
+    const title = this.language.text(`${key}Heading`, names);
+    const description = this.language.text(`${key}Description`, names);
     await this.sharing.shareWithOptions({ title, description, url }, { url });
   }
 
   async copyLink(contactLabel?: ContactLabel): Promise<void> {
-    const url = await this.link(contactLabel);
+    const url = await this.createJoinLink(contactLabel);
     if (url) {
       await this.clipboard.write({ string: url }, url);
     }
   }
 
-  private async link(contactLabel?: ContactLabel): Promise<string | undefined> {
-    const label = await this.entrance(contactLabel);
-    const isReady = label || (await this.known()).length > 0;
-    if (!isReady) {
+  /** Returns undefined if the club has no teams and groups yet, and tells the person. */
+  private async createJoinLink(contactLabel?: ContactLabel): Promise<string | undefined> {
+    const groupToJoin = await this.findGroupToJoin(contactLabel);
+    if (groupToJoin) return joinLink(joinCode(groupToJoin));
+
+    const labels = await this.loadLabels();
+    if (!labels.length) {
       void this.alerts.showMessage(undefined, 'more reg groups');
       return undefined;
     }
     // With the club's own code, people choose their team themselves.
-    const code = label ? joinCode(label) : this.addressBook.currentClub.club;
-    return `${Environment.webHost}/club/team/${code}`;
+    return joinLink(this.addressBook.currentClub.club);
   }
 
   /**
-   * The club's teams and groups. A new club has none, so an empty list is returned if none have loaded after a while.
+   * Returns the club's teams and groups. A new club has none, so an empty list is returned if none have loaded after a
+   * while.
    */
-  private known(): Promise<ContactLabel[]> {
-    const labels = this.labels.currentContactLabels.pipe(
-      map((known) => known?.filter(isLive) ?? []),
-      filter((known) => known.length > 0),
+  private loadLabels(): Promise<ContactLabel[]> {
+    const loadedLabels = this.labels.currentContactLabels.pipe(
+      map((labels) => labels?.filter(isLive) ?? []),
+      filter((labels) => labels.length > 0),
     );
-    return firstValueFrom(race(labels, timer(PATIENCE).pipe(map(() => []))));
+    const emptyAfterTimeout = timer(LABELS_TIMEOUT_MS).pipe(map(() => []));
+    return firstValueFrom(race(loadedLabels, emptyAfterTimeout));
   }
 }
+
+const joinLink = (code: string) => `${Environment.webHost}/club/team/${code}`;

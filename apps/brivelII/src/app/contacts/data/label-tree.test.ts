@@ -1,6 +1,6 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { buildLabelTree, flatten, idsAcrossSeasons } from './label-tree';
+import { buildLabelTree, flattenLabels, labelIdsAcrossSeasons } from './label-tree';
 
 const label = (contactLabelId: number, name: string, parentContactLabelId = 0, more = {}) =>
   ({
@@ -14,7 +14,7 @@ const label = (contactLabelId: number, name: string, parentContactLabelId = 0, m
   }) as ContactLabel;
 
 const names = (labels: ContactLabel[], includeDeleted = false) =>
-  flatten(buildLabelTree(labels, includeDeleted).roots).map(({ name }) => name);
+  flattenLabels(buildLabelTree(labels, includeDeleted).roots).map(({ name }) => name);
 
 it('places labels below their parents, sorted by their index and then by name', () => {
   const first = { orderIndex: 1 };
@@ -41,10 +41,10 @@ it('builds the tree of a large club, and recognises labels that are below each o
     label(1000 + index, `Team ${index}`, 1 + (index % 30)),
   );
   expect(names([...teams, ...sections])).toHaveLength(930);
-  expect(buildLabelTree([...teams, ...sections]).sound).toBe(true);
+  expect(buildLabelTree([...teams, ...sections]).hasNoCycle).toBe(true);
 
   const ring = [label(1, 'One', 2), label(2, 'Other', 1), label(3, 'Sound')];
-  expect(buildLabelTree(ring).sound).toBe(false);
+  expect(buildLabelTree(ring).hasNoCycle).toBe(false);
   expect(names(ring)).toEqual(['Sound']);
 });
 
@@ -52,10 +52,10 @@ it('finds the same label in other seasons', () => {
   const copied = (id: number, newSeasonId: number, archiveSeasonId: number) =>
     label(id, 'Under 12', 0, { newSeasonId, archiveSeasonId });
   const labels = [copied(1, 2, 7), copied(2, 3, 8), copied(3, 4, 9), copied(4, 0, 0)];
-  expect(idsAcrossSeasons(2, labels)).toEqual([3, 4, 2, 1]);
-  expect(idsAcrossSeasons(4, labels, true)).toEqual([4, 3]);
-  expect(idsAcrossSeasons(2, labels, true)).toEqual([]);
-  expect(idsAcrossSeasons(9, labels)).toEqual([]);
+  expect(labelIdsAcrossSeasons(2, labels)).toEqual([3, 4, 2, 1]);
+  expect(labelIdsAcrossSeasons(4, labels, true)).toEqual([4, 3]);
+  expect(labelIdsAcrossSeasons(2, labels, true)).toEqual([]);
+  expect(labelIdsAcrossSeasons(9, labels)).toEqual([]);
   // If the copies lead in a circle, the search ends.
-  expect(idsAcrossSeasons(1, [copied(1, 2, 0), copied(2, 1, 0)])).toEqual([2, 1]);
+  expect(labelIdsAcrossSeasons(1, [copied(1, 2, 0), copied(2, 1, 0)])).toEqual([2, 1]);
 });

@@ -1,80 +1,101 @@
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
-import { cmpStringsWithNumbers, compare } from './natural-order';
+import { cmpStringsWithNumbers, compareValues } from './natural-order';
 
 export interface LabelTree {
+  /** The labels at the top of the tree. */
   roots: ContactLabel[];
   /** False if some labels are below each other in a circle, so that they have no place in the tree. */
-  sound: boolean;
+  hasNoCycle: boolean;
 }
 
 /** Builds a tree from copies of the labels. Everything below a missing label is left out. */
 export function buildLabelTree(labels: readonly ContactLabel[], includeDeleted = false): LabelTree {
-  const nodes = new Map<number, ContactLabel>();
-  for (const label of labels) {
-    if (includeDeleted || isLive(label)) {
-      nodes.set(label.contactLabelId, { ...label, childLabels: [] });
-    }
-  }
+  const includedLabels = includeDeleted ? labels : labels.filter(isLive);
+  const copies = includedLabels.map((label) => ({ ...label, childLabels: [] as ContactLabel[] }));
+  const nodes = new Map(copies.map((node) => [node.contactLabelId, node]));
   const roots: ContactLabel[] = [];
   for (const node of nodes.values()) {
-    if (node.parentContactLabelId > 0) {
-      nodes.get(node.parentContactLabelId)?.childLabels?.push(node);
+    const hasParent = node.parentContactLabelId > 0;
+    if (hasParent) {
+      nodes.get(node.parentContactLabelId)?.childLabels.push(node);
     } else {
       roots.push(node);
     }
   }
   for (const { childLabels } of nodes.values()) {
-    childLabels?.sort(bySibling);
+    childLabels.sort(compareSiblings);
   }
-  return { roots: roots.sort(byPlace), sound: ![...nodes.values()].some((node) => isInRing(node, nodes)) };
+  roots.sort(compareRoots);
+  const hasNoCycle = ![...nodes.values()].some((node) => isInCycle(node, nodes));
+  return { roots, hasNoCycle };
 }
 
 /** Returns each label, followed by those below it. */
-export function flatten(nodes: readonly ContactLabel[]): ContactLabel[] {
-  return nodes.flatMap((node) => [node, ...flatten(node.childLabels ?? [])]);
+export function flattenLabels(nodes: readonly ContactLabel[]): ContactLabel[] {
+  return nodes.flatMap((node) => [node, ...flattenLabels(node.childLabels ?? [])]);
 }
 
-const byPlace = (a: ContactLabel, b: ContactLabel) =>
-  compare(a.orderIndex, b.orderIndex) || cmpStringsWithNumbers(a.name, b.name);
+const compareRoots = (a: ContactLabel, b: ContactLabel) =>
+  compareValues(a.orderIndex, b.orderIndex) || cmpStringsWithNumbers(a.name, b.name);
 
-const bySibling = (a: ContactLabel, b: ContactLabel) =>
-  compare(a.orderIndex, b.orderIndex) || compare(a.name, b.name);
+const compareSiblings = (a: ContactLabel, b: ContactLabel) =>
+  compareValues(a.orderIndex, b.orderIndex) || compareValues(a.name, b.name);
 
-function isInRing(label: ContactLabel, nodes: ReadonlyMap<number, ContactLabel>): boolean {
-  const climbed = new Set<number>();
-  let node: ContactLabel | undefined = label;
-  while (node && !climbed.has(node.contactLabelId)) {
-    climbed.add(node.contactLabelId);
-    node = nodes.get(node.parentContactLabelId);
+/** Whether the path from a label to the top of the tree never ends. */
+function isInCycle(label: ContactLabel, labels: ReadonlyMap<number, ContactLabel>): boolean {
+  const visitedIds = new Set<number>();
+  let current: ContactLabel | undefined = label;
+  while (current && !visitedIds.has(current.contactLabelId)) {
+    visitedIds.add(current.contactLabelId);
+    current = labels.get(current.parentContactLabelId);
   }
-  return !!node;
+  const hasReachedTop = !current;
+  return !hasReachedTop;
 }
 
 /**
- * The ids of the same label in other seasons: its later copies, the label itself, and then those from which it was
- * copied. With `currentOnly`, these are only a current label and the one from which it was copied.
+ * Returns the ids of the same label in other seasons: its later copies, the label itself, and then those from which it
+ * was copied. With `currentOnly`, these are only a current label and the one from which it was copied.
  */
-export function idsAcrossSeasons(
+export function labelIdsAcrossSeasons(
   contactLabelId: number,
   labels: readonly ContactLabel[],
   currentOnly = false,
 ): number[] {
-  const byId = new Map(labels.map((label) => [label.contactLabelId, label]));
-  const copiedFrom = new Map(labels.map((label) => [label.newSeasonId, label]));
-  const label = byId.get(contactLabelId);
-  if (!label || (currentOnly && label.archiveSeasonId > 0)) return [];
+  const labelMap = new Map(labels.map((label) => [label.contactLabelId, label]));
+  const label = labelMap.get(contactLabelId);
+  if (!label) return [];
 
-  const met = new Set([contactLabelId]);
-  const follow = (next: (from: ContactLabel) => ContactLabel | undefined) => {
-    const ids: number[] = [];
-    for (let at = next(label); at && !met.has(at.contactLabelId); at = next(at)) {
-      met.add(at.contactLabelId);
-      ids.push(at.contactLabelId);
-    }
-    return ids;
-  };
-  const later = currentOnly ? [] : follow(({ newSeasonId }) => byId.get(newSeasonId ?? 0));
-  const earlier = follow((from) => copiedFrom.get(from.contactLabelId));
-  return [...later, contactLabelId, ...(currentOnly ? earlier.slice(0, 1) : earlier)];
+  // `newSeasonId` is the id of a label's copy in the next season.
+  const originalsByCopyId = new Map(labels.map((original) => [original.newSeasonId, original]));
+  const findOriginal = (copy: ContactLabel) => originalsByCopyId.get(copy.contactLabelId);
+  const findCopy = (original: ContactLabel) => labelMap.get(original.newSeasonId ?? 0);
+
+  const visitedIds = new Set([contactLabelId]);
+  if (currentOnly) {
+    const isFromPastSeason = label.archiveSeasonId > 0;
+    if (isFromPastSeason) return [];
+    const [previousId] = followLabels(label, findOriginal, visitedIds);
+    return previousId === undefined ? [contactLabelId] : [contactLabelId, previousId];
+  }
+  const laterIds = followLabels(label, findCopy, visitedIds);
+  const earlierIds = followLabels(label, findOriginal, visitedIds);
+  return [...laterIds, contactLabelId, ...earlierIds];
+}
+
+/** Returns the ids of the labels to which `findNext` leads one after another, until one of them was visited before. */
+function followLabels(
+  label: ContactLabel,
+  findNext: (label: ContactLabel) => ContactLabel | undefined,
+  visitedIds: Set<number>,
+): number[] {
+  const ids: number[] = [];
+  let next = findNext(label);
+  while (next && !visitedIds.has(next.contactLabelId)) {
+    visitedIds.add(next.contactLabelId);
+    ids.push(next.contactLabelId);
+    next = findNext(next);
+  }
+  return ids;
 }

@@ -2,7 +2,7 @@ import { HOUR_MS } from '@common/time';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
 import { defaultContactsFilter } from './contacts-filter';
-import { filterMembers, joinedDays, memberSearch } from './member-list';
+import { createMemberSearch, filterMembers, joinedDays } from './member-list';
 
 const ago = (time: number) => ({ createdTimestamp: Date.now() - time, contactAccount: false });
 const on = (...roles: string[]) => roles.map((name) => ({ deletedTimestamp: -1, clubRole: { name } }));
@@ -44,7 +44,7 @@ it('counts parts of the first day, and finds members by name, team or id', () =>
   expect([6, 92].map((time) => joinedDays({ address: ago(time * HOUR_MS) as Contact['address'] }))).toEqual([
     0.25, 4,
   ]);
-  const search = memberSearch(({ teams = '' }) => teams).find;
+  const search = createMemberSearch(({ teams = '' }) => teams).find;
   const found = (term: string) => search(members, term).map(({ firstName }) => firstName);
   expect(found('   ')).toHaveLength(3);
   expect([found('o mo'), found('7'), found('ZÉD')]).toEqual([['Bo'], ['ann', 'Bo'], ['ann']]);

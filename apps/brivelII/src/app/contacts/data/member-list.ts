@@ -7,17 +7,19 @@ import type { Contact, ContactsFilter } from '@common/wire/contacts';
 
 const collator = new Intl.Collator();
 /** How many members are prepared at once, without a visible delay. */
-const SLICE = 500;
+const MEMBERS_PER_SLICE = 500;
 
-/** How many days somebody has been in the club, as a whole number, or as a fraction on the first day. */
+/** Returns how many days somebody has been in the club, as a whole number, or as a fraction on the first day. */
 export function joinedDays({ address }: Pick<Contact, 'address'>, now = Date.now()): number | undefined {
   if (address.createdTimestamp <= 0) return undefined;
+
   const days = (now - address.createdTimestamp) / DAY_MS;
-  return Math.round(days) >= 1 ? Math.round(days) : Math.round(days * 100) / 100;
+  const wholeDays = Math.round(days);
+  return wholeDays >= 1 ? wholeDays : Math.round(days * 100) / 100;
 }
 
 /** The last result for each list of members, with the settings that led to it. */
-const lastLists = new WeakMap<readonly Contact[], { how: string; listed: Contact[] }>();
+const filteredLists = new WeakMap<readonly Contact[], { settingsKey: string; members: Contact[] }>();
 
 /**
  * Filters and sorts members by the person's settings. The result is cached, because sorting thousands of names takes
@@ -25,97 +27,119 @@ const lastLists = new WeakMap<readonly Contact[], { how: string; listed: Contact
  */
 export function filterMembers(contacts: readonly Contact[], filter: ContactsFilter): Contact[] {
   // The result also depends on the date, because somebody may turn 18 overnight.
-  const how = JSON.stringify([filter, new Date().toDateString()]);
-  const last = lastLists.get(contacts);
-  if (last?.how === how) return last.listed;
+  const settingsKey = JSON.stringify([filter, new Date().toDateString()]);
+  const lastResult = filteredLists.get(contacts);
+  if (lastResult?.settingsKey === settingsKey) return lastResult.members;
 
-  const listed = filterAndSort(contacts, filter);
-  lastLists.set(contacts, { how, listed });
-  return listed;
+  const members = filterAndSort(contacts, filter);
+  filteredLists.set(contacts, { settingsKey, members });
+  return members;
 }
 
 function filterAndSort(contacts: readonly Contact[], filter: ContactsFilter): Contact[] {
-  const name = ({ firstName, lastName }: Contact) =>
-    (filter.defaultSort === 'firstLast'
-      ? fullName({ firstName, lastName })
-      : `${lastName} ${firstName}`
-    ).toLowerCase();
-  const kept = contacts
-    .filter((contact) => passes(contact, filter))
-    .map((contact) => ({ contact, name: name(contact) }))
-    .sort((a, b) => collator.compare(a.name, b.name))
-    .map(({ contact }) => contact);
-  if (filter.sortBy === 'Name') return kept;
-  return kept.sort((a, b) => (joinedDays(a) ?? 0) - (joinedDays(b) ?? 0));
+  const matchingContacts = contacts.filter((contact) => matchesFilter(contact, filter));
+  // The names are prepared first, because sorting compares each of them many times.
+  const contactsWithName = matchingContacts.map((contact) => ({ contact, name: sortName(contact, filter) }));
+  contactsWithName.sort((a, b) => collator.compare(a.name, b.name));
+  const sortedContacts = contactsWithName.map(({ contact }) => contact);
+  if (filter.sortBy === 'Name') return sortedContacts;
+  return sortedContacts.sort((a, b) => (joinedDays(a) ?? 0) - (joinedDays(b) ?? 0));
 }
 
-function passes(contact: Contact, { filterAge, showInvited, showGuardians }: ContactsFilter): boolean {
-  if (filterAge !== 'All' && (ageGroupOf(contact) !== 'under18') !== (filterAge === 'Over18')) return false;
-  if (!showInvited && contact.address.contactAccount) return false;
-  const places = contact.addressLabels.filter(isLive);
-  // Without `showGuardians`, people who are only guardians are left out.
-  return showGuardians || !places.length || places.some(({ clubRole }) => clubRole.name !== 'Guardian');
+function sortName({ firstName, lastName }: Contact, filter: ContactsFilter): string {
+  const startsWithFirstName = filter.defaultSort === 'firstLast';
+  const name = startsWithFirstName ? fullName({ firstName, lastName }) : `${lastName} ${firstName}`;
+  return name.toLowerCase();
 }
 
-/** The digits of a phone number without leading zeros, to compare numbers with and without the country code. */
+function matchesFilter(contact: Contact, filter: ContactsFilter): boolean {
+  const isUnder18 = ageGroupOf(contact) === 'under18';
+  if (filter.filterAge === 'Under18' && !isUnder18) return false;
+  if (filter.filterAge === 'Over18' && isUnder18) return false;
+
+  const hasNeverOpenedClub = contact.address.contactAccount;
+  if (!filter.showInvited && hasNeverOpenedClub) return false;
+
+  const currentRoles = contact.addressLabels.filter(isLive);
+  const isOnlyGuardian =
+    currentRoles.length > 0 && currentRoles.every(({ clubRole }) => clubRole.name === 'Guardian');
+  return filter.showGuardians || !isOnlyGuardian;
+}
+
+/** Returns the digits of a phone number without leading zeros, to compare numbers with and without the country code. */
 const digitsOf = (number: string) => number.replace(/\D/g, '').replace(/^0+/, '');
 
 export type SupportSort = 'clubCreated' | 'lastActive';
 
 /** Sorts people for support staff: by the newest club, or by the latest activity. */
-export function sortForSupport(contacts: readonly Contact[], by: SupportSort): Contact[] {
-  const time = ({ dravoVouchers, lastActiveTimestamp }: Contact) =>
-    by === 'clubCreated' ? (dravoVouchers?.[0]?.createdDateTimestamp ?? -1) : lastActiveTimestamp;
-  return [...contacts].sort((a, b) => time(b) - time(a));
+export function sortForSupport(contacts: readonly Contact[], sortBy: SupportSort): Contact[] {
+  const sortTime = (contact: Contact) => {
+    if (sortBy === 'lastActive') return contact.lastActiveTimestamp;
+    const [firstClub] = contact.dravoVouchers ?? [];
+    return firstClub?.createdDateTimestamp ?? -1;
+  };
+  return [...contacts].sort((a, b) => sortTime(b) - sortTime(a));
 }
+
+/** With fewer digits, a search for a phone number would find too many members. */
+const MIN_PHONE_DIGITS = 6;
 
 /**
  * Finds members by the words of their name, team or email address in any order, by their phone number, or by their id.
- * Support staff also find them by their clubs. `teams` returns a member's teams as HTML. The text of each member is
+ * Support staff also find them by their clubs. `formatTeams` returns a member's teams as HTML. The text of each member is
  * cached, because every typed letter searches through thousands.
  */
-export function memberSearch(teams: (contact: Contact) => string) {
-  const texts = new WeakMap<Contact, string>();
-  const textOf = (contact: Contact) => {
-    let text = texts.get(contact);
-    if (text === undefined) {
-      const { firstName, lastName, email, dravoVouchers = [] } = contact;
-      const titles = dravoVouchers.map(({ title = '' }) => title);
-      text = normaliseForSearch(
-        [
-          fullName({ firstName, lastName }),
-          // Some languages write the surname first, without a space.
-          `${lastName}${firstName}`,
-          unescapeMarkup(teams(contact)),
-          email ?? '',
-          ...titles,
-        ].join('\n'),
-      );
-      texts.set(contact, text);
-    }
+export function createMemberSearch(formatTeams: (contact: Contact) => string) {
+  const cachedTexts = new WeakMap<Contact, string>();
+  const searchTextOf = (contact: Contact) => {
+    const cachedText = cachedTexts.get(contact);
+    if (cachedText !== undefined) return cachedText;
+    const text = createSearchText(contact, formatTeams(contact));
+    cachedTexts.set(contact, text);
     return text;
   };
-  return {
-    find: (contacts: Contact[], term: string): Contact[] => {
-      if (!term.trim()) return contacts;
-      const words = normaliseForSearch(term).split(/\s+/).filter(Boolean);
-      const id = Number(term);
-      const digits = /^[+\d\s()-]+$/.test(term) ? digitsOf(term) : '';
-      return contacts.filter(
-        (contact) =>
-          contact.userAccountId === id ||
-          words.every((word) => textOf(contact).includes(word)) ||
-          (digits.length > 5 && contact.mobiles?.some(({ number }) => digitsOf(number).includes(digits))),
-      );
-    },
-    /** Prepares the texts of all members before the first letter is typed. */
-    prepare: async (contacts: readonly Contact[]): Promise<void> => {
-      for (let start = 0; start < contacts.length; start += SLICE) {
-        await yieldToBrowser();
-        for (const contact of contacts.slice(start, start + SLICE)) {
-          textOf(contact);
-        }
-      }
-    },
+
+  const find = (contacts: Contact[], term: string): Contact[] => {
+    if (!term.trim()) return contacts;
+
+    const words = normaliseForSearch(term).split(/\s+/).filter(Boolean);
+    const id = Number(term);
+    const isPhoneNumber = /^[+\d\s()-]+$/.test(term);
+    const digits = isPhoneNumber ? digitsOf(term) : '';
+    return contacts.filter(
+      (contact) =>
+        contact.userAccountId === id ||
+        words.every((word) => searchTextOf(contact).includes(word)) ||
+        (digits.length >= MIN_PHONE_DIGITS && hasPhoneNumber(contact, digits)),
+    );
   };
+
+  /** Prepares the texts of all members before the first letter is typed. */
+  const prepare = async (contacts: readonly Contact[]): Promise<void> => {
+    for (let start = 0; start < contacts.length; start += MEMBERS_PER_SLICE) {
+      await yieldToBrowser();
+      contacts.slice(start, start + MEMBERS_PER_SLICE).forEach(searchTextOf);
+    }
+  };
+
+  return { find, prepare };
 }
+
+/** Joins everything by which a member can be found. */
+function createSearchText(contact: Contact, teamsHtml: string): string {
+  const { firstName, lastName, email, dravoVouchers = [] } = contact;
+  const clubTitles = dravoVouchers.map(({ title = '' }) => title);
+  // Some languages write the surname first, without a space.
+  const surnameFirst = `${lastName}${firstName}`;
+  const texts = [
+    fullName({ firstName, lastName }),
+    surnameFirst,
+    unescapeMarkup(teamsHtml),
+    email ?? '',
+    ...clubTitles,
+  ];
+  return normaliseForSearch(texts.join('\n'));
+}
+
+const hasPhoneNumber = (contact: Contact, digits: string) =>
+  contact.mobiles?.some(({ number }) => digitsOf(number).includes(digits));

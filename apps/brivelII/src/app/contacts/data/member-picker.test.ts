@@ -2,7 +2,13 @@ import { roleInTeam } from '@common/role-in-team';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { expect, it } from 'vitest';
-import { type Asking, hasComms, type PickerEntry, reachable, search } from './member-picker';
+import {
+  type PickerContext,
+  type PickerEntry,
+  canContactMembers,
+  findReachableMembers,
+  searchMembers,
+} from './member-picker';
 
 const [quiet, team, joining] = [1, 2, 3];
 const labels = [
@@ -25,14 +31,14 @@ const member = (userAccountId: number, fullName: string, more: Partial<Contact> 
   return { userAccountId, firstName, lastName, ...base, ...more } as unknown as Contact;
 };
 
-const asking = (more: Partial<Asking> = {}, ...places: AddressLabel[]): Asking => ({
+const asking = (more: Partial<PickerContext> = {}, ...places: AddressLabel[]): PickerContext => ({
   action: 'newGroup',
   user: { userAccountId: 100, addressLabels: places } as CurrentUser,
   club: {} as ClubRecord,
   labels,
-  administrator: false,
-  excluded: new Set(),
-  manages: () => false,
+  isAdministrator: false,
+  excludedIds: new Set(),
+  isManagerOf: () => false,
   ...more,
 });
 
@@ -53,16 +59,20 @@ it('offers only members whom the person may contact', () => {
     member(6, 'Waits Still', { addressLabels: [on(team)], address: waiting }),
     member(7, 'Gone Away', { addressLabels: [on(team)], deleted: 5 }),
   ];
-  const ids = (asked: Asking) => reachable(contacts, asked).map(({ userAccountId }) => userAccountId);
+  const ids = (asked: PickerContext) =>
+    findReachableMembers(contacts, asked).map(({ userAccountId }) => userAccountId);
 
   expect(ids(asking({}, on(team)))).toEqual([1]);
   expect(ids(asking({}, on(quiet)))).toEqual([3]);
-  expect(ids(asking({ manages: () => true }, on(quiet, 'Manager')))).toEqual([2, 3]);
+  expect(ids(asking({ isManagerOf: () => true }, on(quiet, 'Manager')))).toEqual([2, 3]);
   // Somebody who has only registered can contact nobody, except the administrators in a chat.
   expect(ids(asking({}, on(joining)))).toEqual([]);
   expect(ids(asking({ action: 'newChat' }, on(joining)))).toEqual([5]);
-  expect([team, joining].map((id) => hasComms(asking({}, on(id)).user, labels))).toEqual([true, false]);
-  expect(ids(asking({ administrator: true, excluded: new Set([1]) }))).toEqual([2, 3, 4, 5]);
+  expect([team, joining].map((id) => canContactMembers(asking({}, on(id)).user, labels))).toEqual([
+    true,
+    false,
+  ]);
+  expect(ids(asking({ isAdministrator: true, excludedIds: new Set([1]) }))).toEqual([2, 3, 4, 5]);
 });
 
 it('searches the section and then the club, and lists people last who are already there', () => {
@@ -74,14 +84,20 @@ it('searches the section and then the club, and lists people last who are alread
       'contact' in entry ? entry.contact.firstName + (entry.present ? '!' : '') : entry.heading,
     );
 
-  expect(shown(search('sm', [ann], club))).toEqual(['Ann', 'restofclub', 'Cy', 'alreadyInEvent', 'Bo!']);
-  expect(shown(search('  ', [ann], club))).toEqual(['Ann']);
-  expect(shown(search('colt', [ann]))).toEqual(['Ann']);
-  expect(shown(search('smith a', [ann]))).toEqual(['Ann']);
+  expect(shown(searchMembers('sm', [ann], club))).toEqual([
+    'Ann',
+    'restofclub',
+    'Cy',
+    'alreadyInEvent',
+    'Bo!',
+  ]);
+  expect(shown(searchMembers('  ', [ann], club))).toEqual(['Ann']);
+  expect(shown(searchMembers('colt', [ann]))).toEqual(['Ann']);
+  expect(shown(searchMembers('smith a', [ann]))).toEqual(['Ann']);
   const tom = member(5, 'Tom Lee', { teams: 'Men&#39;s 1sts' });
-  expect(shown(search("men's", [ann, tom]))).toEqual(['Tom']);
-  expect(shown(search('44', elsewhere))).toEqual(['Di']);
-  expect(shown(search('isAdmin', [member(9, 'Ed Min', { isAdmin: true }), ann]))).toEqual(['Ed']);
+  expect(shown(searchMembers("men's", [ann, tom]))).toEqual(['Tom']);
+  expect(shown(searchMembers('44', elsewhere))).toEqual(['Di']);
+  expect(shown(searchMembers('isAdmin', [member(9, 'Ed Min', { isAdmin: true }), ann]))).toEqual(['Ed']);
 });
 
 it('says which role a member has in a team, and whose guardian they are', () => {

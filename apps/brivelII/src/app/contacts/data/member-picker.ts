@@ -8,69 +8,80 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 /** What the members are chosen for. */
 export type PickerAction = 'newChat' | 'newGroup' | 'addToConversation' | 'inviteToEvent' | 'addToTeam';
 
-export interface Asking {
+/** Who chooses members, and for what. */
+export interface PickerContext {
   action: PickerAction;
   user: CurrentUser;
   club: ClubRecord;
   labels: ContactLabel[];
-  administrator: boolean;
-  excluded: ReadonlySet<number>;
+  isAdministrator: boolean;
+  excludedIds: ReadonlySet<number>;
   /** Whether the person manages a team or group. */
-  manages: (contactLabelId: number) => boolean;
+  isManagerOf: (contactLabelId: number) => boolean;
 }
 
 /**
- * The members whom a person may contact: those of their teams that allow messages, the managers of all their teams, and
- * the members of teams that they manage.
+ * Returns the members whom a person may contact: those of their teams that allow messages, the managers of all their
+ * teams, and the members of teams that they manage.
  */
-export function reachable(contacts: readonly Contact[], asking: Asking): Contact[] {
-  const { action, user, club, administrator, excluded, manages } = asking;
-  const labels = labelsById(asking.labels.filter(isLive));
-  const mine = new Map<number, { talks: boolean; managed: boolean }>();
-  for (const place of usablePlaces(user.addressLabels, labels)) {
-    const { contactLabelId } = place;
-    const talks = !!labels.get(contactLabelId)?.displayCommunications;
-    mine.set(contactLabelId, { talks, managed: manages(contactLabelId) });
+export function findReachableMembers(contacts: readonly Contact[], context: PickerContext): Contact[] {
+  const { action, user, club, isAdministrator, excludedIds, isManagerOf } = context;
+  const liveLabels = labelsById(context.labels.filter(isLive));
+  const ownLabelIds = new Set<number>();
+  /** The teams whose members can all be contacted, and not only their managers. */
+  const openLabelIds = new Set<number>();
+  for (const { contactLabelId } of activeRoles(user.addressLabels, liveLabels)) {
+    ownLabelIds.add(contactLabelId);
+    const allowsMessages = !!liveLabels.get(contactLabelId)?.displayCommunications;
+    if (allowsMessages || isManagerOf(contactLabelId)) {
+      openLabelIds.add(contactLabelId);
+    }
   }
-  const reaches = ({ contactLabelId, clubRole }: AddressLabel) => {
-    const label = mine.get(contactLabelId);
-    return !!label && (label.talks || clubRole.isManager || label.managed);
+  const isReachableThrough = (addressLabel: AddressLabel) => {
+    const { contactLabelId, clubRole } = addressLabel;
+    const isManagerOfOwnTeam = clubRole.isManager && ownLabelIds.has(contactLabelId);
+    return isLive(addressLabel) && (openLabelIds.has(contactLabelId) || isManagerOfOwnTeam);
   };
+  const isReachable = (contact: Contact) =>
+    isAdministrator ||
+    (action === 'newChat' && contact.voucherAdministrator) ||
+    contact.addressLabels.some(isReachableThrough);
+
   return contacts.filter(
     (contact) =>
       contact.userAccountId !== user.userAccountId &&
-      !excluded.has(contact.userAccountId) &&
+      !excludedIds.has(contact.userAccountId) &&
       !isDeletedMember(contact) &&
-      isListed(contact, club) &&
-      (administrator ||
-        (action === 'newChat' && contact.voucherAdministrator) ||
-        contact.addressLabels.some((place) => isLive(place) && reaches(place))),
+      isActiveMember(contact, club) &&
+      isReachable(contact),
   );
 }
 
 /** Whether the person can write to any members at all. */
-export function hasComms({ addressLabels = [] }: CurrentUser, labels: readonly ContactLabel[]): boolean {
-  const live = labelsById(labels.filter(isLive));
-  return usablePlaces(addressLabels, live).some(
-    (place) => place.clubRole.isManager || live.get(place.contactLabelId)?.displayCommunications,
-  );
+export function canContactMembers(user: CurrentUser, labels: readonly ContactLabel[]): boolean {
+  const liveLabels = labelsById(labels.filter(isLive));
+  return activeRoles(user.addressLabels, liveLabels).some(({ clubRole, contactLabelId }) => {
+    const allowsMessages = liveLabels.get(contactLabelId)?.displayCommunications;
+    return clubRole.isManager || allowsMessages;
+  });
 }
 
 /** Whether a member has been accepted and, if the club distinguishes this, is active. */
-export function isListed(contact: Contact, { registrationSettings }: ClubRecord): boolean {
-  const active = !registrationSettings?.newMembersInactive || contact.address.inactive === -1;
-  return active && !isWaiting(contact);
+export function isActiveMember(contact: Contact, { registrationSettings }: ClubRecord): boolean {
+  const isActive = !registrationSettings?.newMembersInactive || contact.address.inactive === -1;
+  return isActive && !isWaiting(contact);
 }
 
-/** The person's current roles, without groups in which they have only registered. */
-function usablePlaces(
-  places: AddressLabel[] = [],
+/** Returns the person's current roles, without groups in which they have only registered. */
+function activeRoles(
+  addressLabels: AddressLabel[] = [],
   labels: ReadonlyMap<number, ContactLabel>,
 ): AddressLabel[] {
-  return places.filter((place) => {
-    const label = labels.get(place.contactLabelId);
-    const onlyRegistered = label?.displayRegistration && !label.displayTeam && !place.clubRole.isManager;
-    return isLive(place) && label && !onlyRegistered;
+  return addressLabels.filter((addressLabel) => {
+    const label = labels.get(addressLabel.contactLabelId);
+    if (!label || !isLive(addressLabel)) return false;
+    const isRegistrationGroup = label.displayRegistration && !label.displayTeam;
+    return !isRegistrationGroup || addressLabel.clubRole.isManager;
   });
 }
 
@@ -78,8 +89,11 @@ function usablePlaces(
 export type PickerEntry =
   { contact: Contact; present?: boolean } | { heading: 'restofclub' | 'alreadyInEvent' };
 
+/** If a search finds fewer members, it continues in the whole club. */
+const MIN_RESULTS = 5;
+
 /** Finds members by name, team, club or id. If a section has few results, the search continues in the whole club. */
-export function search(
+export function searchMembers(
   text: string,
   contacts: readonly Contact[],
   {
@@ -87,48 +101,55 @@ export function search(
     excluded = new Set(),
   }: { allMembers?: readonly Contact[]; excluded?: ReadonlySet<number> } = {},
 ): PickerEntry[] {
-  const wanted = text.trim();
-  const found = wanted ? contacts.filter(matches(wanted)) : contacts;
-  const entries: PickerEntry[] = found.map((contact) => ({ contact }));
-  if (!wanted || found.length >= 5 || !allMembers.length) return entries;
+  const searchText = text.trim();
+  const matchingContacts = searchText ? contacts.filter(createMemberMatcher(searchText)) : contacts;
+  const entries: PickerEntry[] = matchingContacts.map((contact) => ({ contact }));
+  if (!searchText || matchingContacts.length >= MIN_RESULTS) return entries;
 
-  const listed = new Set(found.map(({ userAccountId }) => userAccountId));
-  const elsewhere = allMembers.filter(
-    (contact) => !listed.has(contact.userAccountId) && nameHas(contact, normaliseForSearch(wanted)),
+  const listedIds = new Set(matchingContacts.map(({ userAccountId }) => userAccountId));
+  const normalisedText = normaliseForSearch(searchText);
+  const otherMembers = allMembers.filter(
+    (contact) => !listedIds.has(contact.userAccountId) && nameContains(contact, normalisedText),
   );
-  const present = elsewhere.filter(({ userAccountId }) => excluded.has(userAccountId));
-  const others = elsewhere.filter(({ userAccountId }) => !excluded.has(userAccountId));
-  return [
-    ...entries,
-    ...(others.length ? [{ heading: 'restofclub' } as const] : []),
-    ...others.map((contact) => ({ contact })),
-    ...(present.length ? [{ heading: 'alreadyInEvent' } as const] : []),
-    ...present.map((contact) => ({ contact, present: true })),
-  ];
+  const selectableMembers = otherMembers.filter(({ userAccountId }) => !excluded.has(userAccountId));
+  if (selectableMembers.length) {
+    entries.push({ heading: 'restofclub' }, ...selectableMembers.map((contact) => ({ contact })));
+  }
+  const presentMembers = otherMembers.filter(({ userAccountId }) => excluded.has(userAccountId));
+  if (presentMembers.length) {
+    const presentEntries = presentMembers.map((contact) => ({ contact, present: true }));
+    entries.push({ heading: 'alreadyInEvent' }, ...presentEntries);
+  }
+  return entries;
 }
 
 /** Returns a function that compares a member's name, team, club and id with the text. */
-export function matches(
+export function createMemberMatcher(
   text: string,
   teamsOf = ({ teams = '' }: Contact) => unescapeMarkup(teams),
 ): (contact: Contact) => boolean {
+  // Support staff type these words to find administrators.
   if (text === 'isAdmin') return ({ isAdmin }) => !!isAdmin;
-  if (text === 'isAdminDemoClub') {
-    const { demoClub } = Environment;
-    return ({ isAdmin, dravoVouchers = [] }) =>
-      !!isAdmin && !!demoClub && dravoVouchers.some(({ club }) => club.includes(demoClub));
-  }
-  const wanted = normaliseForSearch(text);
+  if (text === 'isAdminDemoClub') return isDemoClubAdministrator;
+
+  const searchText = normaliseForSearch(text);
   const id = Number(text);
   return (contact) =>
     contact.userAccountId === id ||
-    nameHas(contact, wanted) ||
-    normaliseForSearch(teamsOf(contact)).includes(wanted) ||
-    !!contact.dravoVouchers?.some(({ club }) => club.toLowerCase().includes(wanted));
+    nameContains(contact, searchText) ||
+    normaliseForSearch(teamsOf(contact)).includes(searchText) ||
+    !!contact.dravoVouchers?.some(({ club }) => club.toLowerCase().includes(searchText));
 }
 
-export function nameHas({ firstName, lastName }: Contact, wanted: string): boolean {
+function isDemoClubAdministrator({ isAdmin, dravoVouchers = [] }: Contact): boolean {
+  const { demoClub } = Environment;
+  if (!isAdmin || !demoClub) return false;
+  return dravoVouchers.some(({ club }) => club.includes(demoClub));
+}
+
+/** Whether a name contains each word of the search text. */
+export function nameContains({ firstName, lastName }: Contact, searchText: string): boolean {
   const name = normaliseForSearch(fullName({ firstName, lastName }));
   // Lists may show the surname first, so the order of the words doesn't matter.
-  return wanted.split(/\s+/).every((word) => name.includes(word));
+  return searchText.split(/\s+/).every((word) => name.includes(word));
 }

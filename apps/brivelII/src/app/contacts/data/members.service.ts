@@ -12,15 +12,19 @@ import { isInCurrentSeason, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
-import { withAddress } from './with-address';
+import { ensureAddress } from './with-address';
 
-/**
- * The time limits in milliseconds. After them, a request must not be sent any more, because the person may have tried
- * again.
- */
-const PATIENCE = 15_000;
-const PATIENCE_FOR_MAIL = 55_000;
-const INVITATION = '/vel/templates/brivel/registration/inviteUser/multipleEmail/emailInvite';
+/** After this time, a request must not be sent any more, because the person may have tried again. */
+const MESSAGE_TIMEOUT_MS = 15_000;
+const EMAIL_TIMEOUT_MS = 55_000;
+const INVITATION_TEMPLATE_PATH = '/vel/templates/brivel/registration/inviteUser/multipleEmail/emailInvite';
+
+/** The club's own texts for the email that invites people. */
+interface InvitationTexts {
+  first: string;
+  second: string;
+  action: string;
+}
 
 /** Loads all members of the club from the server, including those who aren't in the address book. */
 @Injectable({ providedIn: 'root' })
@@ -36,7 +40,7 @@ export class MembersService {
     const { addressBookId } = this.clubs.getCurrentClub();
     const request = this.wss.request('getMembers', { addressBookId }, { noDuplicates: true });
     const answer = await toastOnError(this.toasts, request);
-    return answer && answer.contacts.map(withAddress);
+    return answer ? answer.contacts.map(ensureAddress) : false;
   }
 
   /** Sends a push notification to members' phones. It opens a page of the app. */
@@ -44,50 +48,55 @@ export class MembersService {
     message: Omit<Request<'sendDirectMessage'>, 'userAccountIds'>,
     userAccountIds: number[],
   ): Promise<boolean> {
-    const sent = { ...message, userAccountIds };
-    const request = this.wss.request('sendDirectMessage', sent, { timeLimit: PATIENCE });
-    return !!(await toastOnError(this.toasts, request));
+    const fields = { ...message, userAccountIds };
+    const request = this.wss.request('sendDirectMessage', fields, { timeLimit: MESSAGE_TIMEOUT_MS });
+    const answer = await toastOnError(this.toasts, request);
+    return !!answer;
   }
 
   /** Emails a prepared page to members. Returns the ids of those who got it, or false if nobody did. */
   async sendEmailTemplate(mail: Request<'sendEmailTemplate'>): Promise<number[] | false> {
-    const request = this.wss.request('sendEmailTemplate', mail, { timeLimit: PATIENCE_FOR_MAIL });
+    const request = this.wss.request('sendEmailTemplate', mail, { timeLimit: EMAIL_TIMEOUT_MS });
     const answer = await toastOnError(this.toasts, request);
-    return (answer && answer.emailedUserAccountIds) || false;
+    if (!answer) return false;
+    return answer.emailedUserAccountIds || false;
   }
 
   /**
    * Returns all members, and those in the given sections. An empty list stands for all sections. Without a network, it
-   * uses the members whom the device knows.
+   * uses `knownMembers`.
    */
   async getMembersInSections(
     sectionIds: number[],
     labels: ContactLabel[],
-    known?: Contact[],
+    knownMembers?: Contact[],
   ): Promise<{ allMembers: Contact[]; membersInSection: Contact[] } | false> {
-    const asked = this.getMembers();
-    const found = known?.length
-      ? await resultUnlessOffline(asked, () => this.loader.isConnected())
-      : await asked;
-    const allMembers = found === 'waits' ? known : found;
+    const allMembers = await this.getMembersOr(knownMembers);
     if (!allMembers) return false;
     if (!sectionIds.length) return { allMembers, membersInSection: allMembers };
 
-    const within = labelsById(
-      labels.filter(
-        (label) =>
-          isLive(label) &&
-          isInCurrentSeason(label) &&
-          [label.contactLabelId, label.parentSectionContactLabelId].some((id) => sectionIds.includes(id)),
+    const isInSections = (label: ContactLabel) =>
+      sectionIds.includes(label.contactLabelId) || sectionIds.includes(label.parentSectionContactLabelId);
+    const currentLabels = labels.filter((label) => isLive(label) && isInCurrentSeason(label));
+    const labelsInSections = labelsById(currentLabels.filter(isInSections));
+    const membersInSection = allMembers.filter((member) =>
+      member.addressLabels.some(
+        (addressLabel) => isLive(addressLabel) && labelsInSections.has(addressLabel.contactLabelId),
       ),
-    );
-    const membersInSection = allMembers.filter(({ addressLabels }) =>
-      addressLabels.some((place) => isLive(place) && within.has(place.contactLabelId)),
     );
     return { allMembers, membersInSection };
   }
 
-  /** The HTML of one of the server's emails. Returns false if it can't be loaded, and tells the person. */
+  /** Loads all members. Without a network, it returns `knownMembers` if there are any. */
+  private async getMembersOr(knownMembers?: Contact[]): Promise<Contact[] | false | undefined> {
+    const request = this.getMembers();
+    if (!knownMembers?.length) return request;
+
+    const members = await resultUnlessOffline(request, () => this.loader.isConnected());
+    return members === 'waits' ? knownMembers : members;
+  }
+
+  /** Returns the HTML of one of the server's emails. Returns false if it can't be loaded, and tells the person. */
   async getMessageTemplate(path: string): Promise<string | false> {
     try {
       return await firstValueFrom(this.http.absoluteGetText(`${Environment.webHost}${path}`));
@@ -98,28 +107,32 @@ export class MembersService {
     }
   }
 
-  /** The email that invites somebody to the club, as they will see it. */
-  async getInvitation(
+  /** Returns the email that invites somebody to the club, as they will see it, or false if it can't be loaded. */
+  async createInvitationPreview(
     club: string,
     firstName: string,
-    text?: { first: string; second: string; action: string },
+    texts?: InvitationTexts,
   ): Promise<string | false> {
-    const page = await this.getMessageTemplate(INVITATION);
+    const page = await this.getMessageTemplate(INVITATION_TEMPLATE_PATH);
     if (!page) return false;
 
-    const [, body = ''] = /<body[^>]*>([^]*)<\/body>/.exec(page) ?? [];
-    const [first, second] = text ? [text.first, text.second].map(paragraph) : [];
+    const [, template = ''] = /<body[^>]*>([^]*)<\/body>/.exec(page) ?? [];
+    const body = texts ? replaceInvitationTexts(template, texts) : template;
     const fields: Record<string, string> = {
       clubName: escapeMarkup(club),
       firstName: escapeMarkup(firstName),
     };
-    return body
-      .replace(/<p id="first"[^>]*>[^]*?<\/p>/, (own) => first ?? own)
-      .replace(/<p id="second"[^>]*>[^]*?<\/p>/, (own) => second ?? own)
-      .replace(/<strong id="action">[^<]*/, (own) => (text ? `<strong>${escapeMarkup(text.action)}` : own))
-      .replace(/!\{(\w+)\}/g, (merge, name: string) => fields[name] ?? merge);
+    // The template contains placeholders such as "!{clubName}".
+    return body.replace(/!\{(\w+)\}/g, (placeholder, name: string) => fields[name] ?? placeholder);
   }
 }
 
-const paragraph = (text: string) =>
+function replaceInvitationTexts(template: string, texts: InvitationTexts): string {
+  return template
+    .replace(/<p id="first"[^>]*>[^]*?<\/p>/, () => paragraphHtml(texts.first))
+    .replace(/<p id="second"[^>]*>[^]*?<\/p>/, () => paragraphHtml(texts.second))
+    .replace(/<strong id="action">[^<]*/, () => `<strong>${escapeMarkup(texts.action)}`);
+}
+
+const paragraphHtml = (text: string) =>
   `<p style="margin-bottom:16px">${escapeMarkup(text).replaceAll('\n', '<br>')}</p>`;

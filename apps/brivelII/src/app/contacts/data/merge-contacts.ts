@@ -1,39 +1,44 @@
 import type { Contact } from '@common/wire/contacts';
 
 /** A contact with the fields that the database adds. */
-type Kept = Contact & { rowId?: number; meta?: unknown };
+type StoredContact = Contact & { rowId?: number; meta?: unknown };
 
 /**
  * Replaces stored contacts with the new ones, and adds new members at the end. If a portrait hasn't changed, its copy
  * on the device is kept.
  */
-export function mergeContacts(stored: readonly Kept[], incoming: readonly Kept[]): Contact[] {
-  const arrived = new Map<number, Kept>();
+export function mergeContacts(
+  stored: readonly StoredContact[],
+  incoming: readonly StoredContact[],
+): Contact[] {
+  const incomingById = new Map<number, StoredContact>();
   for (const contact of incoming) {
-    if (contact && !arrived.has(contact.userAccountId)) {
-      arrived.set(contact.userAccountId, contact);
+    if (contact && !incomingById.has(contact.userAccountId)) {
+      incomingById.set(contact.userAccountId, contact);
     }
   }
-  const known = new Set<number>();
-  const merged: Contact[] = [];
-  for (const contact of stored) {
-    if (!contact) continue;
-    known.add(contact.userAccountId);
-    const fresh = arrived.get(contact.userAccountId);
-    merged.push(fresh ? inPlaceOf(contact, fresh) : contact);
-  }
-  return merged.concat(incoming.filter((contact) => contact && !known.has(contact.userAccountId)));
+
+  const existingContacts = stored.filter(Boolean);
+  const updatedContacts = existingContacts.map((contact) => {
+    const newContact = incomingById.get(contact.userAccountId);
+    return newContact ? withStoredFields(newContact, contact) : contact;
+  });
+  const storedIds = new Set(existingContacts.map(({ userAccountId }) => userAccountId));
+  const newMembers = incoming.filter((contact) => contact && !storedIds.has(contact.userAccountId));
+  return [...updatedContacts, ...newMembers];
 }
 
-function inPlaceOf({ rowId, meta, portraitSource, localPortraitSource }: Kept, fresh: Kept): Contact {
-  const merged: Kept = { ...fresh };
+/** Adds the fields that only the device knows to a new record. */
+function withStoredFields(newContact: StoredContact, storedContact: StoredContact): Contact {
+  const { rowId, meta, portraitSource, localPortraitSource } = storedContact;
+  const merged: StoredContact = { ...newContact };
   if (rowId !== undefined) {
     merged.rowId = rowId;
   }
   if (meta !== undefined) {
     merged.meta = meta;
   }
-  if (localPortraitSource && portraitSource === fresh.portraitSource) {
+  if (localPortraitSource && portraitSource === newContact.portraitSource) {
     merged.localPortraitSource = localPortraitSource;
   }
   return merged;

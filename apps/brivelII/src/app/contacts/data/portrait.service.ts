@@ -6,6 +6,8 @@ import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';
 
+const PORTRAIT_SIZE = 300;
+
 /** Changes the portrait of the signed-in person, or of somebody whom they look after. */
 @Injectable({ providedIn: 'root' })
 export class PortraitService {
@@ -19,60 +21,70 @@ export class PortraitService {
     fileSelect: HTMLInputElement,
     member: Contact | CurrentUser = this.account.getCurrentUser(),
   ): Promise<boolean> {
-    const answer = await this.cropper.getImage(
+    const canRemove = !!member.portraitSource && member.hasProfileImage;
+    const result = await this.cropper.getImage(
       fileSelect,
       member.userAccountId,
       'New Profile image',
-      300,
-      300,
+      PORTRAIT_SIZE,
+      PORTRAIT_SIZE,
       'profile',
       true,
       false,
       undefined,
       undefined,
       'brivel',
-      !!member.portraitSource && member.hasProfileImage,
+      canRemove,
     );
-    if (answer === 'removeImage') {
-      await this.remove(member);
-    } else if (answer && 'data' in answer && answer.data) {
-      await this.show(member, answer.data, true);
-      return true;
+    if (result === 'removeImage') {
+      await this.removePortrait(member);
+      return false;
     }
-    return false;
+    if (!result || !('data' in result) || !result.data) return false;
+
+    await this.showPortrait(member, result.data);
+    return true;
   }
 
   /** Removes the portrait. It stays visible until the server has deleted it. */
-  private async remove(member: Contact | CurrentUser): Promise<void> {
+  private async removePortrait(member: Contact | CurrentUser): Promise<void> {
     const { address, userAccountId } = member;
     if (!address) return;
-    const save = () =>
-      this.addressBook.updateProfileFields({
-        addressId: address.addressId,
-        addressBookId: address.addressBookId,
-        updateFields: { portraitSource: '' },
-        targetUserAccountId: userAccountId,
-        sendConfirmationEmail: false,
-      });
-    if (await this.loader.withLoader(save, 5000)) {
-      await this.show(member, '', false);
+
+    const update = {
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      updateFields: { portraitSource: '' },
+      targetUserAccountId: userAccountId,
+      sendConfirmationEmail: false,
+    };
+    const isRemoved = await this.loader.withLoader(() => this.addressBook.updateProfileFields(update), 5000);
+    if (isRemoved) {
+      this.showOwnPortrait(member, '');
     }
   }
 
-  private async show(
-    { userAccountId }: Contact | CurrentUser,
-    portraitSource: string,
-    hasProfileImage: boolean,
-  ): Promise<void> {
-    const user = this.account.getCurrentUser();
-    if (userAccountId === user.userAccountId) {
-      const own = { ...user, portraitSource, hasProfileImage, lastEdited: Date.now() };
-      delete own.localPortraitSource;
-      this.account.updateContactIsMe(own, true);
-    }
-    const contact = hasProfileImage && this.addressBook.getContactSync(userAccountId);
+  private async showPortrait(member: Contact | CurrentUser, portraitSource: string): Promise<void> {
+    this.showOwnPortrait(member, portraitSource);
+    const contact = this.addressBook.getContactSync(member.userAccountId);
     if (contact) {
       await this.addressBook.profilePictureUpdate({ ...contact, portraitSource });
     }
+  }
+
+  /** Updates the signed-in person, if this is their portrait. An empty `portraitSource` means that they have none. */
+  private showOwnPortrait(member: Contact | CurrentUser, portraitSource: string): void {
+    const user = this.account.getCurrentUser();
+    if (member.userAccountId !== user.userAccountId) return;
+
+    const updatedUser = {
+      ...user,
+      portraitSource,
+      hasProfileImage: !!portraitSource,
+      lastEdited: Date.now(),
+    };
+    delete updatedUser.localPortraitSource;
+    const hasNewPortrait = true;
+    this.account.updateContactIsMe(updatedUser, hasNewPortrait);
   }
 }

@@ -10,18 +10,17 @@ import { ContactLabelService } from './contact-label.service';
 @Injectable({ providedIn: 'root' })
 export class SectionTreasurersService {
   constructor() {
-    const utils = inject(GeneralUtilsService);
-    const members = inject(AddressBookService).viewAddressBook;
-    const labels = inject(ContactLabelService).currentContactLabels;
-    combineLatest([members, labels]).subscribe(([contacts = [], known = []]) => {
-      utils.sectionTreasurers = treasurers(contacts, known);
+    const generalUtils = inject(GeneralUtilsService);
+    const memberChanges = inject(AddressBookService).viewAddressBook;
+    const labelChanges = inject(ContactLabelService).currentContactLabels;
+    combineLatest([memberChanges, labelChanges]).subscribe(([members = [], labels = []]) => {
+      generalUtils.sectionTreasurers = findTreasurerIds(members, labels);
     });
   }
 }
 
-function treasurers(members: Contact[], labels: ContactLabel[]): Set<number> {
-  const known = labelsById(labels);
-  return new Set(
-    members.filter((member) => isSectionTreasurer(member, known)).map(({ userAccountId }) => userAccountId),
-  );
+function findTreasurerIds(members: Contact[], labels: ContactLabel[]): Set<number> {
+  const labelMap = labelsById(labels);
+  const treasurers = members.filter((member) => isSectionTreasurer(member, labelMap));
+  return new Set(treasurers.map(({ userAccountId }) => userAccountId));
 }

@@ -32,12 +32,12 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { Subject } from 'rxjs';
 import { AddressBookMergeService } from './address-book-merge.service';
-import { withAddress } from './with-address';
+import { ensureAddress } from './with-address';
 
-/** For managers, the device stores the teams of the last three years. This is their length in milliseconds. */
-const KEPT_FOR = 94_670_000_000;
+/** For managers, the device stores the teams of the last three years. */
+const MANAGER_HISTORY_MS = 94_670_000_000;
 /** How many rows can be written at once without a visible delay. */
-const BATCH = 250;
+const ROWS_PER_WRITE = 250;
 
 /** The club's members as the device stores them. It only stores what the signed-in person may see. */
 @Injectable({ providedIn: 'root' })
@@ -45,21 +45,21 @@ export class StoredContactsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
-  private readonly merging = inject(AddressBookMergeService);
+  private readonly contactMerger = inject(AddressBookMergeService);
   private readonly labels = inject(StoredLabelsService);
-  private readonly headless = inject(EventPublishService).showPuppet();
+  private readonly isPuppet = inject(EventPublishService).showPuppet();
 
-  private readonly held = this.clubs.createClubState<Contact[]>();
+  private readonly loadedContacts = this.clubs.createClubState<Contact[]>();
   private readonly changedRights = new Subject<void>();
   private readonly changedTeams = new Subject<void>();
-  private index?: { list: Contact[]; byId: Map<number, Contact> };
+  private contactIndex?: { list: Contact[]; contactsById: Map<number, Contact> };
   private lastWrite: Promise<unknown> = Promise.resolve();
-  private reloaded = false;
+  private hasReinitialised = false;
 
-  readonly contacts = this.held.asObservable();
+  readonly contacts = this.loadedContacts.asObservable();
   /**
-   * Emits when the person's rights have changed. All members are then loaded again, because they may contain more or
-   * less.
+   * Emits when the person's rights have changed. All members are then loaded again, because their records may contain
+   * more or less than before.
    */
   readonly rightsChanged = this.changedRights.asObservable();
   /**
@@ -68,239 +68,280 @@ export class StoredContactsService {
   readonly teamsChanged = this.changedTeams.asObservable();
 
   get list(): Contact[] {
-    return this.held.value ?? [];
+    return this.loadedContacts.value ?? [];
   }
 
   get(userAccountId: number): Contact | undefined {
     const { list } = this;
-    if (this.index?.list !== list) {
-      this.index = { list, byId: new Map(list.map((contact) => [contact.userAccountId, contact])) };
+    if (this.contactIndex?.list !== list) {
+      const contactsById = new Map(list.map((contact) => [contact.userAccountId, contact]));
+      this.contactIndex = { list, contactsById };
     }
-    return this.index.byId.get(userAccountId);
-  }
-
-  /** Whether all members have to be loaded again for a treasurer. An older version didn't store who pays by AutoPay. */
-  async lacksMoney(): Promise<boolean> {
-    const viewer = this.viewer([]);
-    const isTold = canManagePayments(viewer) || keepsBooks(viewer);
-    if (!isTold || canSeeAllDetails(viewer)) return false;
-    return !(await this.store.getClubSyncTime(SyncTimeKey.wholeAddressBookTime));
-  }
-
-  /** Reads a single member of the current club, before all are loaded. */
-  async read(userAccountId: number): Promise<Contact | undefined> {
-    if (this.headless) return undefined;
-    const contact = await this.store.getCollectionRowPk(StoreCollection.CONTACTS, userAccountId);
-    return contact?.addressBookId === this.clubs.getCurrentClub().addressBookId
-      ? withAddress(contact)
-      : undefined;
+    return this.contactIndex.contactsById.get(userAccountId);
   }
 
   /**
-   * Loads the current club's members from the device. Returns false if there are none. With `isMeKnown`, the person's
+   * Whether all members have to be loaded again for a treasurer. An older version of the app didn't store which members
+   * pay every month.
+   */
+  async lacksPaymentDetails(): Promise<boolean> {
+    const viewer = this.findViewer([]);
+    const isPaymentManager = canManagePayments(viewer) || isClubOrSectionTreasurer(viewer);
+    if (!isPaymentManager || canSeeAllDetails(viewer)) return false;
+
+    const lastCompleteSync = await this.store.getClubSyncTime(SyncTimeKey.wholeAddressBookTime);
+    return !lastCompleteSync;
+  }
+
+  /** Reads a single member of the current club, before all members are loaded. */
+  async readContact(userAccountId: number): Promise<Contact | undefined> {
+    if (this.isPuppet) return undefined;
+
+    const contact = await this.store.getCollectionRowPk(StoreCollection.CONTACTS, userAccountId);
+    const isInCurrentClub = contact?.addressBookId === this.clubs.getCurrentClub().addressBookId;
+    return contact && isInCurrentClub ? ensureAddress(contact) : undefined;
+  }
+
+  /**
+   * Loads the current club's members from the device. Returns false if there are none. With `isOwnRecordLoaded`, the person's
    * own record has already been read.
    */
-  async load(isMeKnown = false): Promise<boolean> {
+  async loadContacts(isOwnRecordLoaded = false): Promise<boolean> {
     const { addressBookId } = this.clubs.getCurrentClub();
-    const rows = this.headless ? [] : await this.store.getCollectionData(StoreCollection.CONTACTS);
-    const stored = rows.map(withAddress);
-    if (stored.some((contact) => contact.addressBookId === addressBookId)) {
-      if (!isMeKnown) {
-        this.account.processContactIsMe(stored);
+    const rows = this.isPuppet ? [] : await this.store.getCollectionData(StoreCollection.CONTACTS);
+    const storedContacts = rows.map(ensureAddress);
+    const areFromCurrentClub = storedContacts.some((contact) => contact.addressBookId === addressBookId);
+    if (areFromCurrentClub) {
+      if (!isOwnRecordLoaded) {
+        this.account.processContactIsMe(storedContacts);
       }
-      this.held.next(stored);
+      this.loadedContacts.next(storedContacts);
       return true;
     }
 
-    if (stored.length) {
+    if (storedContacts.length) {
       await this.store.rmColl(StoreCollection.CONTACTS);
     }
     return false;
   }
 
   /** Merges new records into the stored ones. Resolves when they are visible and stored. */
-  merge(incoming: readonly Contact[]): Promise<void> {
-    return this.inTurn(async () => {
+  mergeContacts(incoming: readonly Contact[]): Promise<void> {
+    return this.queueChange(async () => {
       const { club } = this.clubs.getCurrentClub();
-      const isLong = incoming.length > BATCH;
-      // Such a long answer has already kept the browser busy.
-      if (isLong) {
+      const isLongList = incoming.length > ROWS_PER_WRITE;
+      // Reading a long answer has already kept the browser busy.
+      if (isLongList) {
         await yieldToBrowser();
       }
-      this.stayIn(club);
-      const known = this.list;
-      const { userAccountId } = this.account.getCurrentUser();
-      const isViewerKnown = [...known, ...incoming].some(
-        (contact) => contact.userAccountId === userAccountId,
-      );
-      // Until the person's own record is known, nothing is removed from what the server has sent.
-      const sight = { ...this.sightOf(this.viewer(incoming)), ...(!isViewerKnown && { everything: true }) };
+      this.throwIfClubChanged(club);
+
+      const previousContacts = this.list;
+      const access = this.accessOf(this.findViewer(incoming));
+      if (!this.isSignedInPersonIn([...previousContacts, ...incoming])) {
+        // Until the person's own record is known, nothing is removed from what the server has sent.
+        access.seesEverything = true;
+      }
       // Support staff get an administrator of several clubs once for each club.
-      const latest = new Map(incoming.map((contact) => [contact.userAccountId, contact]));
-      const arriving = [...latest.values()].map((contact) => prepared(contact, sight));
-      const merged = await this.merging.cpStoreAndImage(known, arriving);
-      if (isLong) {
+      const incomingById = new Map(incoming.map((contact) => [contact.userAccountId, contact]));
+      const preparedContacts = [...incomingById.values()].map((contact) => prepareForViewer(contact, access));
+      const mergedContacts = await this.contactMerger.cpStoreAndImage(previousContacts, preparedContacts);
+      if (isLongList) {
         await yieldToBrowser();
       }
-      this.stayIn(club);
-      await this.keep(merged, known);
+      this.throwIfClubChanged(club);
+      await this.showAndStore(mergedContacts, previousContacts);
     });
   }
 
-  /** Replaces the stored record of a contact. */
-  replace(contact: Contact): Promise<void> {
-    return this.inTurn(() => {
-      const known = this.list;
-      const found = known.some(({ userAccountId }) => userAccountId === contact.userAccountId);
-      if (!found) return this.keep([...known, contact], known);
-      return this.keep(
-        known.map((other) => (other.userAccountId === contact.userAccountId ? contact : other)),
-        known,
-      );
+  private isSignedInPersonIn(contacts: readonly Contact[]): boolean {
+    const { userAccountId } = this.account.getCurrentUser();
+    return contacts.some((contact) => contact.userAccountId === userAccountId);
+  }
+
+  /** Replaces the stored record of a contact, or adds it. */
+  replaceContact(newContact: Contact): Promise<void> {
+    return this.queueChange(() => {
+      const previousContacts = this.list;
+      const isSamePerson = (contact: Contact) => contact.userAccountId === newContact.userAccountId;
+      const contacts = previousContacts.some(isSamePerson)
+        ? previousContacts.map((contact) => (isSamePerson(contact) ? newContact : contact))
+        : [...previousContacts, newContact];
+      return this.showAndStore(contacts, previousContacts);
     });
   }
 
   /** Changes the latest record of a contact, so that several quick changes don't overwrite each other. */
-  change(userAccountId: number, change: (contact: Contact) => Contact): Promise<void> {
-    return this.inTurn(async () => {
-      const known = this.list;
+  changeContact(userAccountId: number, change: (contact: Contact) => Contact): Promise<void> {
+    return this.queueChange(async () => {
+      const previousContacts = this.list;
       if (!this.get(userAccountId)) return;
-      const changed = known.map((contact) =>
+
+      const contacts = previousContacts.map((contact) =>
         contact.userAccountId === userAccountId ? change(contact) : contact,
       );
-      await this.keep(changed, known);
+      await this.showAndStore(contacts, previousContacts);
     });
   }
 
-  /** Shows changes without storing them. */
-  show(change: (contact: Contact) => Contact): void {
-    this.held.next(this.list.map(change));
+  showWithoutStoring(change: (contact: Contact) => Contact): void {
+    this.loadedContacts.next(this.list.map(change));
   }
 
   /** Runs changes one after another, so that each builds on the previous one. If one fails, the next still runs. */
-  private inTurn(write: () => Promise<void>): Promise<void> {
+  private queueChange(applyChange: () => Promise<void>): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    const done = this.lastWrite.then(() => {
-      this.stayIn(club);
-      return write();
+    const currentWrite = this.lastWrite.then(() => {
+      this.throwIfClubChanged(club);
+      return applyChange();
     });
-    this.lastWrite = done.catch(() => undefined);
-    return done;
+    this.lastWrite = currentWrite.catch(() => undefined);
+    return currentWrite;
   }
 
-  private stayIn(club: string): void {
-    if (club !== this.clubs.getCurrentClub().club)
+  private throwIfClubChanged(club: string): void {
+    if (club !== this.clubs.getCurrentClub().club) {
       throw new RequestError('The club was changed meanwhile', 'club');
+    }
   }
 
-  private async keep(merged: Contact[], known: Contact[]): Promise<void> {
-    const before = this.get(this.account.getCurrentUser().userAccountId);
-    const viewer = this.viewer(merged);
-    const rightsDiffer = !!before && rightsOf(before) !== rightsOf(viewer);
+  /** Shows and stores those contacts, and those of their details, that the signed-in person may see. */
+  private async showAndStore(contacts: Contact[], previousContacts: Contact[]): Promise<void> {
+    const previousRecord = this.get(this.account.getCurrentUser().userAccountId);
+    const viewer = this.findViewer(contacts);
+    const haveRightsChanged =
+      !!previousRecord && rightsFingerprint(previousRecord) !== rightsFingerprint(viewer);
     const { userAccountId, addressBookId = 0, dependants } = viewer;
-    // People who have only just been loaded haven't joined a team now.
-    const players = [userAccountId, ...relativeIds(dependants, addressBookId)].filter((id) => this.get(id));
-    const teams = this.teamsOf(players);
-    const sight = this.sightOf(viewer);
-    const seen = rightsDiffer ? merged.map((contact) => prepared(contact, sight)) : merged;
-    const kept = this.trim(seen, sight);
-    this.held.next(kept);
+    // People who have only just been loaded haven't joined a team now, so they are left out.
+    const knownFamilyIds = [userAccountId, ...relativeIds(dependants, addressBookId)].filter((id) =>
+      this.get(id),
+    );
+    const previousTeams = this.teamsFingerprint(knownFamilyIds);
 
-    const own = this.get(viewer.userAccountId);
-    if (own && own !== before) {
-      this.account.updateContactIsMe(own, !!before && own.portraitSource !== before.portraitSource);
-    }
-    if (rightsDiffer) {
+    const access = this.accessOf(viewer);
+    const preparedContacts = haveRightsChanged
+      ? contacts.map((contact) => prepareForViewer(contact, access))
+      : contacts;
+    const visibleContacts = this.selectVisibleContacts(preparedContacts, access);
+    this.loadedContacts.next(visibleContacts);
+    this.updateSignedInPerson(userAccountId, previousRecord);
+
+    if (haveRightsChanged) {
       // This comes before the rows are written, so that a restart in between also loads all members again.
       await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, true);
       this.changedRights.next();
-    } else if (teams !== this.teamsOf(players)) {
+    } else if (previousTeams !== this.teamsFingerprint(knownFamilyIds)) {
       this.changedTeams.next();
     }
-    await this.write(kept, known);
+    await this.storeChanges(visibleContacts, previousContacts);
   }
 
-  private teamsOf(people: readonly number[]): string {
+  private updateSignedInPerson(userAccountId: number, previousRecord: Contact | undefined): void {
+    const record = this.get(userAccountId);
+    if (!record || record === previousRecord) return;
+
+    const hasNewPortrait = !!previousRecord && record.portraitSource !== previousRecord.portraitSource;
+    this.account.updateContactIsMe(record, hasNewPortrait);
+  }
+
+  /** Lists the ids of these people's teams in a text that can be compared. */
+  private teamsFingerprint(userAccountIds: readonly number[]): string {
+    const contacts = userAccountIds.map((id) => this.get(id)).filter((contact) => contact !== undefined);
     // Until the club accepts somebody, they aren't really in their team.
-    const known = people.flatMap((id) => this.get(id) ?? []).filter((contact) => !isWaiting(contact));
-    return known
-      .flatMap(({ addressLabels }) => addressLabels.filter(isLive))
-      .map(({ contactLabelId }) => contactLabelId)
-      .sort((a, b) => a - b)
-      .join();
+    const members = contacts.filter((contact) => !isWaiting(contact));
+    const addressLabels = members.flatMap((contact) => contact.addressLabels.filter(isLive));
+    const teamIds = addressLabels.map(({ contactLabelId }) => contactLabelId);
+    return teamIds.sort((a, b) => a - b).join();
   }
 
-  private async write(kept: Contact[], known: Contact[]): Promise<void> {
-    const unchanged = new Set(known);
-    const changed = kept.filter((contact) => !unchanged.has(contact));
-    if (changed.length > BATCH) {
+  /** Stores the contacts that differ from the previous ones, and deletes those that are gone. */
+  private async storeChanges(contacts: Contact[], previousContacts: Contact[]): Promise<void> {
+    const previousRecords = new Set(previousContacts);
+    const changedContacts = contacts.filter((contact) => !previousRecords.has(contact));
+    if (changedContacts.length > ROWS_PER_WRITE) {
       const { club } = this.clubs.getCurrentClub();
       await yieldToBrowser();
-      this.stayIn(club);
+      this.throwIfClubChanged(club);
     }
-    const ids = new Set(kept.map(({ userAccountId }) => userAccountId));
-    const gone = known.map(({ userAccountId }) => userAccountId).filter((id) => !ids.has(id));
+    const ids = new Set(contacts.map(({ userAccountId }) => userAccountId));
+    const previousIds = previousContacts.map(({ userAccountId }) => userAccountId);
+    const removedIds = previousIds.filter((id) => !ids.has(id));
     try {
-      for (let start = 0; start < changed.length; start += BATCH) {
-        const row = changed.slice(start, start + BATCH);
+      for (let start = 0; start < changedContacts.length; start += ROWS_PER_WRITE) {
+        const row = changedContacts.slice(start, start + ROWS_PER_WRITE);
         await this.store.updateStore({ collectionName: StoreCollection.CONTACTS, row });
       }
-      if (gone.length) {
-        await this.store.removeRows(StoreCollection.CONTACTS, gone);
+      if (removedIds.length) {
+        await this.store.removeRows(StoreCollection.CONTACTS, removedIds);
       }
     } catch (error) {
       if (error instanceof RequestError) throw error;
       console.error('The address book was not stored', error);
-      if (!this.reloaded) {
-        this.reloaded = true;
-        void this.account.reinit();
-      }
+      this.reinitialiseOnce();
     }
   }
 
-  /** The person's own record decides what they may see. It may be among the records that are just arriving. */
-  private viewer(arriving: readonly Contact[]): Contact | CurrentUser {
+  private reinitialiseOnce(): void {
+    if (this.hasReinitialised) return;
+    this.hasReinitialised = true;
+    void this.account.reinit();
+  }
+
+  /**
+   * Returns the signed-in person's own record, which decides what they may see. It may be among the contacts that are just
+   * arriving.
+   */
+  private findViewer(arrivingContacts: readonly Contact[]): Contact | CurrentUser {
     const user = this.account.getCurrentUser();
-    return (
-      arriving.find(({ userAccountId }) => userAccountId === user.userAccountId) ??
-      this.get(user.userAccountId) ??
-      user
-    );
+    const arrivingRecord = arrivingContacts.find((contact) => contact.userAccountId === user.userAccountId);
+    return arrivingRecord ?? this.get(user.userAccountId) ?? user;
   }
 
-  private sightOf(viewer: Contact | CurrentUser): Sight {
+  private accessOf(viewer: Contact | CurrentUser): ViewerAccess {
     // A child whom the person has just added is in their account earlier than in their record as a member.
-    const near = new Set([...family(viewer), ...family(this.account.getCurrentUser())]);
-    return { everything: this.seesAll(), manager: this.isManager(viewer), money: keepsBooks(viewer), near };
+    const familyIds = [...familyIdsOf(viewer), ...familyIdsOf(this.account.getCurrentUser())];
+    return {
+      seesEverything: this.canSeeEverything(),
+      isManager: this.isManager(viewer),
+      seesPayments: isClubOrSectionTreasurer(viewer),
+      familyIds: new Set(familyIds),
+    };
   }
 
-  private trim(contacts: Contact[], { everything, manager, near }: Sight): Contact[] {
-    if (everything) return contacts;
-    const past = this.pastLabels(manager ? Date.now() - KEPT_FOR : Infinity);
+  /** Leaves out contacts and past teams that don't concern the person. */
+  private selectVisibleContacts(contacts: Contact[], access: ViewerAccess): Contact[] {
+    if (access.seesEverything) return contacts;
+
+    const historyStart = access.isManager ? Date.now() - MANAGER_HISTORY_MS : Infinity;
+    const pastLabelIds = this.findPastLabelIds(historyStart);
     return contacts.flatMap((contact) => {
-      const shown = withoutLabels(contact, past);
-      return near.has(contact.userAccountId) || belongs(contact, shown, manager) ? shown : [];
+      const currentContact = withoutPastTeams(contact, pastLabelIds);
+      const isFamily = access.familyIds.has(contact.userAccountId);
+      const isVisible = isFamily || isKeptOnDevice(contact, currentContact, access.isManager);
+      return isVisible ? currentContact : [];
     });
   }
 
-  private pastLabels(createdBefore: number): Set<number> {
-    const past = (this.labels.currentLabels ?? []).filter(
-      (label: ContactLabel) => !isInCurrentSeason(label) && label.createdDateTimestamp < createdBefore,
+  /** Finds the teams, groups and sections of past seasons that were created before a time. */
+  private findPastLabelIds(createdBefore: number): Set<number> {
+    const labels: ContactLabel[] = this.labels.currentLabels ?? [];
+    const pastLabels = labels.filter(
+      (label) => !isInCurrentSeason(label) && label.createdDateTimestamp < createdBefore,
     );
-    return new Set(past.map(({ contactLabelId }) => contactLabelId));
+    return new Set(pastLabels.map(({ contactLabelId }) => contactLabelId));
   }
 
   private isManager(viewer: Contact | CurrentUser): boolean {
     if (viewer.voucherAdministrator) return true;
-    const managed = managerLabelIds(viewer.addressLabels);
-    for (const contactLabelId of this.pastLabels(Infinity)) {
-      managed.delete(contactLabelId);
-    }
-    return managed.size > 0;
+
+    const pastLabelIds = this.findPastLabelIds(Infinity);
+    const managedIds = [...managerLabelIds(viewer.addressLabels)];
+    return managedIds.some((id) => !pastLabelIds.has(id));
   }
 
-  private seesAll(): boolean {
-    return this.headless || this.account.isSupportUser() || location.href.includes('teamPayments');
+  private canSeeEverything(): boolean {
+    const isPaymentsPage = location.href.includes('teamPayments');
+    return this.isPuppet || this.account.isSupportUser() || isPaymentsPage;
   }
 }
 
@@ -308,50 +349,60 @@ export class StoredContactsService {
  * Whether the person is a treasurer of the club or of a section. The name of the role decides, because the sections may
  * load after the members.
  */
-const keepsBooks = (viewer: Contact | CurrentUser): boolean =>
+const isClubOrSectionTreasurer = (viewer: Contact | CurrentUser): boolean =>
   isTreasurer(viewer) ||
-  !!viewer.addressLabels?.some((place) => isLive(place) && /treasurer/i.test(place.clubRole.name));
+  !!viewer.addressLabels?.some(
+    (addressLabel) => isLive(addressLabel) && /treasurer/i.test(addressLabel.clubRole.name),
+  );
 
 /** What the signed-in person may see. */
-interface Sight {
-  everything: boolean;
-  manager: boolean;
-  money: boolean;
-  /** The ids of the person's own family. */
-  near: ReadonlySet<number>;
+interface ViewerAccess {
+  seesEverything: boolean;
+  isManager: boolean;
+  seesPayments: boolean;
+  familyIds: ReadonlySet<number>;
 }
 
-function prepared(contact: Contact, { everything, manager, money, near }: Sight): Contact {
-  let named = contact.fullName ? contact : { ...contact, fullName: fullName(contact) };
+/** Completes a contact, and removes the details that the signed-in person may not see. */
+function prepareForViewer(contact: Contact, access: ViewerAccess): Contact {
+  const completeContact = withParsedPosition(withFullName(contact));
+  const isFamily = access.familyIds.has(contact.userAccountId);
+  if (access.seesEverything || access.isManager || isFamily) return completeContact;
+  return visibleContact({ ...NOTHING_VISIBLE, monthlyPayments: access.seesPayments }, completeContact);
+}
+
+const withFullName = (contact: Contact): Contact =>
+  contact.fullName ? contact : { ...contact, fullName: fullName(contact) };
+
+function withParsedPosition(contact: Contact): Contact {
   const { address } = contact;
-  if (typeof address.position === 'string') {
-    named = { ...named, address: { ...address, position: parsePosition(address.position) } };
-  }
-  return everything || manager || near.has(contact.userAccountId)
-    ? named
-    : visibleContact({ ...NOTHING_VISIBLE, monthlyPayments: money }, named);
+  if (typeof address.position !== 'string') return contact;
+  return { ...contact, address: { ...address, position: parsePosition(address.position) } };
 }
 
 /**
  * Whether a member is stored on the device. Somebody who only played in past seasons isn't. Somebody who never had a
- * team is, so that others can find them and give them one.
+ * team is, so that others can find them and add them to a team.
  */
-function belongs(sent: Contact, shown: Contact, manager: boolean): boolean {
-  if (isDeletedMember(sent)) return manager && shown.addressLabels.length > 0;
-  const waitsForTeam = !sent.addressLabels.length && !isWaiting(sent);
-  return shown.addressLabels.length > 0 || waitsForTeam || isOfficer(sent);
+function isKeptOnDevice(contact: Contact, withoutPastTeams: Contact, isManager: boolean): boolean {
+  const hasCurrentTeam = withoutPastTeams.addressLabels.length > 0;
+  if (isDeletedMember(contact)) return isManager && hasCurrentTeam;
+
+  const neverHadTeam = !contact.addressLabels.length && !isWaiting(contact);
+  return hasCurrentTeam || neverHadTeam || isOfficer(contact);
 }
 
-function withoutLabels(contact: Contact, past: ReadonlySet<number>): Contact {
-  if (!past.size || !contact.addressLabels.some(({ contactLabelId }) => past.has(contactLabelId))) {
-    return contact;
-  }
-  const addressLabels = contact.addressLabels.filter(({ contactLabelId }) => !past.has(contactLabelId));
-  return { ...contact, addressLabels };
+function withoutPastTeams(contact: Contact, pastLabelIds: ReadonlySet<number>): Contact {
+  const addressLabels = contact.addressLabels.filter(
+    ({ contactLabelId }) => !pastLabelIds.has(contactLabelId),
+  );
+  const hasPastTeams = addressLabels.length < contact.addressLabels.length;
+  // Unchanged contacts have to stay the same objects, because changed ones are stored again.
+  return hasPastTeams ? { ...contact, addressLabels } : contact;
 }
 
-/** The ids of the person, their dependants and their guardians. */
-function family(viewer: Contact | CurrentUser): Set<number> {
+/** Returns the ids of the person, their dependants and their guardians. */
+function familyIdsOf(viewer: Contact | CurrentUser): Set<number> {
   const { userAccountId, addressBookId = 0 } = viewer;
   return new Set([
     userAccountId,
@@ -360,16 +411,17 @@ function family(viewer: Contact | CurrentUser): Set<number> {
   ]);
 }
 
-function rightsOf(viewer: Contact | CurrentUser): string {
-  const managed = [...managerLabelIds(viewer.addressLabels)].sort();
+/** Lists everything that decides what the person may see, in a text that can be compared. */
+function rightsFingerprint(viewer: Contact | CurrentUser): string {
+  const managedLabelIds = [...managerLabelIds(viewer.addressLabels)].sort();
   return JSON.stringify([
     isWaiting(viewer),
     canSeeAllDetails(viewer),
-    keepsBooks(viewer),
+    isClubOrSectionTreasurer(viewer),
     canManagePayments(viewer),
     canManageAllEvents(viewer),
     canSeeAllFixtures(viewer),
-    managed,
-    [...family(viewer)].sort(),
+    managedLabelIds,
+    [...familyIdsOf(viewer)].sort(),
   ]);
 }

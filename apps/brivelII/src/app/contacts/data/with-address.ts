@@ -1,7 +1,7 @@
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 
-/** The address of somebody who has no record in the club's address book. */
-export const noAddress = (addressBookId: number): ContactAddress => ({
+/** Creates the address of somebody who has no record in the club's address book. */
+export const createEmptyAddress = (addressBookId: number): ContactAddress => ({
   addressId: -1,
   addressBookId,
   deleted: -1,
@@ -13,5 +13,8 @@ export const noAddress = (addressBookId: number): ContactAddress => ({
 });
 
 /** Adds an empty address if it is missing. Some servers leave it out, and devices may have stored such contacts. */
-export const withAddress = (contact: Contact): Contact =>
-  (contact as Partial<Contact>).address ? contact : { ...contact, address: noAddress(contact.addressBookId) };
+export function ensureAddress(contact: Contact): Contact {
+  const hasAddress = !!(contact as Partial<Contact>).address;
+  if (hasAddress) return contact;
+  return { ...contact, address: createEmptyAddress(contact.addressBookId) };
+}

@@ -32,7 +32,7 @@ import { JoinLinkService } from '../data/join-link.service';
             </ion-label>
           </ion-item>
         }
-        <ion-item button [detail]="false" (click)="individual()">
+        <ion-item button [detail]="false" (click)="addIndividual()">
           <ion-icon slot="start" name="person-add-outline" aria-hidden="true" />
           <ion-label>
             <h3>{{ 'addMember.individual' | translate }}</h3>
@@ -56,13 +56,13 @@ import { JoinLinkService } from '../data/join-link.service';
   `,
 })
 export class AddMemberOptionsComponent extends ModalScreen<'fromContacts' | 'individual'> {
-  private readonly links = inject(JoinLinkService);
+  private readonly joinLinks = inject(JoinLinkService);
   protected readonly rights = inject(RightsService).rights;
 
   readonly contactLabel = input<ContactLabel>();
 
   protected async shareUrl(): Promise<void> {
-    await this.links.shareClubLink(this.contactLabel());
+    await this.joinLinks.shareClubLink(this.contactLabel());
     await this.close();
   }
 
@@ -70,12 +70,12 @@ export class AddMemberOptionsComponent extends ModalScreen<'fromContacts' | 'ind
     await this.close('fromContacts');
   }
 
-  protected async individual(): Promise<void> {
+  protected async addIndividual(): Promise<void> {
     await this.close('individual');
   }
 
   protected async copyLink(): Promise<void> {
-    await this.links.copyLink(this.contactLabel());
+    await this.joinLinks.copyLink(this.contactLabel());
     await this.close();
   }
 }

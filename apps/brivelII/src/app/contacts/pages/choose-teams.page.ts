@@ -4,11 +4,12 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { normaliseForSearch } from '@app/shared/data/search-text';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Up to this number of teams, there is no search field. */
-const FEW = 8;
+const MAX_TEAMS_WITHOUT_SEARCH = 8;
 
 @Component({
   selector: 'app-choose-teams',
@@ -16,30 +17,30 @@ const FEW = 8;
   template: `
     <app-modal-head [title]="title() | translate" />
     <ion-content>
-      @if (myTeams().length > few) {
+      @if (myTeams().length > maxTeamsWithoutSearch) {
         <ion-searchbar
           [placeholder]="'chooseTeam.search' | translate"
-          (ionInput)="typed.set($event.detail.value ?? '')"
+          (ionInput)="searchText.set($event.detail.value ?? '')"
         />
       }
       <ion-list>
-        @for (team of shown(); track team.contactLabelId) {
+        @for (team of visibleTeams(); track team.contactLabelId) {
           <ion-item
-            [button]="isPickable(team) && !selectMultiple()"
-            [style.--padding-start.px]="16 + 20 * (depths().get(team.contactLabelId) ?? 0)"
-            [detail]="isPickable(team) && !selectMultiple()"
-            (click)="pick(team)"
+            [button]="isSelectable(team) && !selectMultiple()"
+            [style.--padding-start.px]="16 + 20 * (indentLevels().get(team.contactLabelId) ?? 0)"
+            [detail]="isSelectable(team) && !selectMultiple()"
+            (click)="selectTeam(team)"
           >
             <app-contact-label-icon slot="start" [contactLabel]="team" />
-            @if (selectMultiple() && isPickable(team)) {
+            @if (selectMultiple() && isSelectable(team)) {
               <ion-checkbox
-                [checked]="chosen().has(team.contactLabelId)"
+                [checked]="selectedTeamIds().has(team.contactLabelId)"
                 (click)="$event.stopPropagation()"
-                (ionChange)="pick(team)"
+                (ionChange)="selectTeam(team)"
                 >{{ team.name }}</ion-checkbox
               >
             } @else {
-              <ion-label class="clip" [class.soft]="!isPickable(team)">{{ team.name }}</ion-label>
+              <ion-label class="clip" [class.soft]="!isSelectable(team)">{{ team.name }}</ion-label>
             }
           </ion-item>
         }
@@ -53,7 +54,7 @@ const FEW = 8;
           }
           <ion-button
             expand="block"
-            [disabled]="(!chosen().size && !allowNone()) || hasOldDeletedGroups()"
+            [disabled]="(!selectedTeamIds().size && !allowNone()) || hasOldDeletedGroups()"
             (click)="done()"
           >
             {{ 'chooseTeam.done' | translate }}
@@ -83,50 +84,67 @@ export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
   readonly hasOldDeletedGroups = input(false);
   readonly title = input('chooseTeam.title');
 
-  protected readonly few = FEW;
-  protected readonly typed = signal('');
-  /** How deep each team is indented. */
-  protected readonly depths = computed(() => {
-    const depths = new Map<number, number>();
+  protected readonly maxTeamsWithoutSearch = MAX_TEAMS_WITHOUT_SEARCH;
+  protected readonly searchText = signal('');
+  /** How many steps each team is indented, by its id. */
+  protected readonly indentLevels = computed(() => {
+    const levels = new Map<number, number>();
     for (const { contactLabelId, parentContactLabelId } of this.myTeams()) {
-      depths.set(contactLabelId, (depths.get(parentContactLabelId) ?? -1) + 1);
+      const parentLevel = levels.get(parentContactLabelId) ?? -1;
+      levels.set(contactLabelId, parentLevel + 1);
     }
-    return depths;
+    return levels;
   });
-  protected readonly chosen = linkedSignal(() => new Set(this.selectedTeams()));
-  /** The list without groups that can't be chosen and contain nothing that can. */
-  private readonly offered = computed(() => {
+  protected readonly selectedTeamIds = linkedSignal(() => new Set(this.selectedTeams()));
+  /** The teams that can be chosen, and the groups above them. */
+  private readonly selectableTeams = computed(() => {
     const teams = this.myTeams();
-    const parents = new Set<number>();
-    for (const team of teams.filter((one) => this.isPickable(one))) {
-      let above = team.parentContactLabelId;
-      while (above > 0 && !parents.has(above)) {
-        parents.add(above);
-        above = teams.find(({ contactLabelId }) => contactLabelId === above)?.parentContactLabelId ?? 0;
-      }
-    }
-    return teams.filter((team) => this.isPickable(team) || parents.has(team.contactLabelId));
+    const parentIds = this.findParentIds(teams);
+    return teams.filter((team) => this.isSelectable(team) || parentIds.has(team.contactLabelId));
   });
-  protected readonly shown = computed(() => {
-    const wanted = normaliseForSearch(this.typed().trim());
-    return this.offered().filter(({ name }) => normaliseForSearch(name).includes(wanted));
+  protected readonly visibleTeams = computed(() => {
+    const searchText = normaliseForSearch(this.searchText().trim());
+    return this.selectableTeams().filter(({ name }) => normaliseForSearch(name).includes(searchText));
   });
 
-  protected isPickable({ displayTeam }: ContactLabel): boolean {
+  /** Returns the ids of all groups above a team that can be chosen. */
+  private findParentIds(teams: ContactLabel[]): Set<number> {
+    const teamsById = labelsById(teams);
+    const parentIds = new Set<number>();
+    for (const team of teams) {
+      if (!this.isSelectable(team)) continue;
+
+      let parentId = team.parentContactLabelId;
+      while (parentId > 0 && !parentIds.has(parentId)) {
+        parentIds.add(parentId);
+        parentId = teamsById.get(parentId)?.parentContactLabelId ?? 0;
+      }
+    }
+    return parentIds;
+  }
+
+  protected isSelectable({ displayTeam }: ContactLabel): boolean {
     return this.allSections() || !!displayTeam;
   }
 
-  protected pick(team: ContactLabel): void {
-    if (!this.isPickable(team)) return;
-    if (!this.selectMultiple()) return void this.close([team]);
-    const chosen = new Set(this.chosen());
-    if (!chosen.delete(team.contactLabelId)) {
-      chosen.add(team.contactLabelId);
+  /** Returns the team. If several can be chosen, it is only selected, or deselected. */
+  protected selectTeam(team: ContactLabel): void {
+    if (!this.isSelectable(team)) return;
+    if (!this.selectMultiple()) {
+      void this.close([team]);
+      return;
     }
-    this.chosen.set(chosen);
+
+    const ids = new Set(this.selectedTeamIds());
+    const wasSelected = ids.delete(team.contactLabelId);
+    if (!wasSelected) {
+      ids.add(team.contactLabelId);
+    }
+    this.selectedTeamIds.set(ids);
   }
 
   protected done(): void {
-    void this.close(this.myTeams().filter(({ contactLabelId }) => this.chosen().has(contactLabelId)));
+    const selectedIds = this.selectedTeamIds();
+    void this.close(this.myTeams().filter(({ contactLabelId }) => selectedIds.has(contactLabelId)));
   }
 }

@@ -26,8 +26,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class ContactsFilterPage extends ModalScreen<ContactsFilter> {
   readonly filter = input.required<ContactsFilter>();
 
-  protected readonly chosen = linkedSignal(this.filter);
-  protected readonly choices = {
+  protected readonly selectedFilter = linkedSignal(this.filter);
+  protected readonly options = {
     filterAge: ['All', 'Under18', 'Over18'],
     sortBy: ['Name', 'Joined'],
     defaultSort: ['firstLast', 'lastFirst'],
@@ -35,11 +35,11 @@ export class ContactsFilterPage extends ModalScreen<ContactsFilter> {
   protected readonly groups = ['filterAge', 'sortBy', 'defaultSort'] as const;
   protected readonly switches = ['showInvited', 'showGuardians'] as const;
 
-  protected choose(name: keyof ContactsFilter, value: unknown): void {
-    this.chosen.update((filter) => ({ ...filter, [name]: value }));
+  protected setOption(name: keyof ContactsFilter, value: unknown): void {
+    this.selectedFilter.update((filter) => ({ ...filter, [name]: value }));
   }
 
-  protected done(): void {
-    void this.close(this.chosen());
+  protected saveFilter(): void {
+    void this.close(this.selectedFilter());
   }
 }

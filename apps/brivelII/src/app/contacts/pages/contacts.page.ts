@@ -46,12 +46,13 @@ import { ContactLabelService } from '../data/contact-label.service';
 import { ContactUtilsService } from '../data/contact-utils.service';
 import { ContactsListService } from '../data/contacts-list.service';
 import { GroupMembersService } from '../data/group-members.service';
-import { filterMembers, memberSearch, sortForSupport, type SupportSort } from '../data/member-list';
+import { createMemberSearch, filterMembers, sortForSupport, type SupportSort } from '../data/member-list';
 
-/** How many milliseconds the refresh indicator waits for a sync. */
-const PATIENCE = 10_000;
+/** How long the refresh indicator waits for a sync. */
+const SYNC_TIMEOUT_MS = 10_000;
 /** If the list is pulled down this much further than necessary, all members are loaded again. */
-const BIG_PULL = 1.8;
+const FULL_SYNC_PULL = 1.8;
+const UPDATE_MESSAGE_MS = 2000;
 
 /** Lists the members of the club, of a team or group, or the club's administrators. */
 @Component({
@@ -82,7 +83,7 @@ export class ContactsPage {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly language = inject(LanguageService);
-  private readonly adding = inject(AddContactService);
+  private readonly addContact = inject(AddContactService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
   private readonly resolution = inject(ResolutionService);
@@ -98,7 +99,7 @@ export class ContactsPage {
 
   /** Doesn't change while the page is open, because the addresses that a tap opens depend on it. */
   private readonly isWide = innerWidth > this.resolution.MOBILE_WIDTH;
-  protected readonly hasPanes = computed(() => !this.inline() && this.isWide);
+  protected readonly hasTwoColumns = computed(() => !this.inline() && this.isWide);
   private readonly url = toSignal(
     this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
@@ -108,38 +109,36 @@ export class ContactsPage {
     { initialValue: '' },
   );
   /** The id of the member who is open beside the list, or 0. */
-  protected readonly openId = computed(() => Number(/\/open-md\/(\d+)/.exec(this.url())?.[1] ?? 0));
-  /**
-   * Whether the page has a back button. It needs one if another page has opened it, and on a phone, where it has no
-   * tab.
-   */
-  protected readonly hasWayBack = this.router.url.includes('/s/contacts') || !this.isWide;
+  protected readonly openMemberId = computed(() => {
+    const [, id] = /\/open-md\/(\d+)/.exec(this.url()) ?? [];
+    return Number(id ?? 0);
+  });
+  /** The page needs a back button if another page has opened it, and on a phone, where it has no tab. */
+  protected readonly hasBackButton = this.router.url.includes('/s/contacts') || !this.isWide;
   protected readonly back = createListBackHandler(() =>
     this.isWide || this.groupId() ? '/app/contacts' : '/app/dashboard',
   );
 
   protected readonly isSupportUser = this.account.isSupportUser();
-  /** The rows are higher for support staff, because they have another line. */
+  /** For support staff, each row has another line of text. */
   protected readonly rowHeight = rowHeight(24, this.isSupportUser ? 64 : 44);
   private readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
   private readonly labels = toSignal(this.labelService.currentContactLabels);
-  private readonly everybody = toSignal(inject(ContactsListService).members);
-  private readonly complete = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly listedMembers = toSignal(inject(ContactsListService).members);
+  private readonly areAllMembersLoaded = toSignal(this.addressBook.full2022AddressBookReady);
 
   protected readonly adminsOnly = computed(() => this.groupId() === 'contactAdmins');
   protected readonly group = computed(() => {
     const id = Number(this.groupId());
     return this.labels()?.find((label) => label.contactLabelId === id);
   });
+  /** Whether the person manages the group whose members are listed. */
   protected readonly isManager = computed(() => {
-    const { addressLabels } = this.currentUser();
+    const user = this.currentUser();
     const group = this.group();
-    return (
-      !!group &&
-      isLive(group) &&
-      this.labelService.isContactLabelManager(addressLabels, [group.contactLabelId], this.currentUser())
-    );
+    if (!group || !isLive(group)) return false;
+    return this.labelService.isContactLabelManager(user.addressLabels, [group.contactLabelId], user);
   });
 
   /** Whether the person can add people to the club. Only the list of the whole club offers this. */
@@ -148,88 +147,102 @@ export class ContactsPage {
   private readonly filter = computed(() => this.contactUtils.setFirstContactsFilter(this.currentUser()));
   /** The members of this list in their order, or undefined while they load. */
   protected readonly contacts = computed(() => {
-    const everybody = this.everybody();
-    const labels = this.labels();
-    if (!everybody || !labels) return undefined;
+    const members = this.listedMembers();
+    if (!members || !this.labels()) return undefined;
+    if (this.adminsOnly()) return this.listAdministrators(members);
 
     const group = this.group();
-    // The group belongs to a past season, or doesn't exist.
-    if (!group && this.groupId() && !this.adminsOnly()) return [];
+    if (group) return this.listGroupMembers(members, group);
 
-    const listed = group
-      ? everybody.filter(({ addressLabels }) =>
-          addressLabels.some((place) => isLive(place) && place.contactLabelId === group.contactLabelId),
-        )
-      : this.adminsOnly()
-        ? // People look here for somebody to ask, so the list doesn't contain themselves.
-          everybody.filter(
-            ({ voucherAdministrator, userAccountId }) =>
-              voucherAdministrator && userAccountId !== this.currentUser().userAccountId,
-          )
-        : filterMembers(everybody, this.filter());
-    if (group?.displayTeam) return this.contactUtils.sortPlayers(listed, group.contactLabelId);
-    return group || this.adminsOnly() ? this.contactUtils.sortContacts(listed) : listed;
+    const isGroupUnknown = !!this.groupId();
+    // The group belongs to a past season, or doesn't exist.
+    if (isGroupUnknown) return [];
+    return filterMembers(members, this.filter());
   });
   /** How many members the filter hides. The person may have set it weeks ago, so the page has to tell them. */
-  protected readonly filteredOut = computed(() =>
-    this.groupId() || this.stillLoading() ? 0 : this.everybody()!.length - this.contacts()!.length,
-  );
-  protected readonly withTeams = computed(() =>
-    this.contactUtils.teamsNamer(this.labels() ?? [], this.currentClub().addressBookId, {
-      byPost: this.adminsOnly(),
+  protected readonly hiddenCount = computed(() => {
+    if (this.groupId() || this.stillLoading()) return 0;
+    return this.listedMembers()!.length - this.contacts()!.length;
+  });
+  /** Adds the names of their teams to a member. */
+  protected readonly addTeams = computed(() =>
+    this.contactUtils.createTeamsAdder(this.labels() ?? [], this.currentClub().addressBookId, {
+      showClubPost: this.adminsOnly(),
     }),
   );
-  private readonly finder = computed(() =>
-    memberSearch(this.contactUtils.teamsTeller(this.labels() ?? [], this.currentClub().addressBookId)),
-  );
+  private readonly memberSearch = computed(() => {
+    const { addressBookId } = this.currentClub();
+    return createMemberSearch(this.contactUtils.createTeamsFormatter(this.labels() ?? [], addressBookId));
+  });
   /** All members by their id, to name the family of somebody in a team, such as "Mother of Ann Lee". */
-  protected readonly byId = computed(
-    () =>
-      new Map(
-        this.group() ? this.everybody()?.map((contact) => [contact.userAccountId, contact]) : undefined,
-      ),
+  protected readonly membersById = computed(() => {
+    const members = this.group() ? (this.listedMembers() ?? []) : [];
+    return new Map(members.map((member) => [member.userAccountId, member]));
+  });
+  protected readonly stillLoading = computed(() => !this.contacts() || !this.areAllMembersLoaded());
+  protected readonly isOnlyMember = computed(
+    () => this.canInvite() && !this.stillLoading() && this.listedMembers()!.length < 2,
   );
-  protected readonly stillLoading = computed(() => !this.contacts() || !this.complete());
-  protected readonly alone = computed(
-    () => this.canInvite() && !this.stillLoading() && this.everybody()!.length < 2,
-  );
-  /** The first people may be waiting to be accepted into a new club. */
-  protected readonly waiting = toSignal(
-    toObservable(this.alone).pipe(switchMap((alone) => (alone ? this.labelService.whoWaits : of([])))),
+  /** In a new club, the first people may be waiting to be accepted. */
+  protected readonly waitingMembers = toSignal(
+    toObservable(this.isOnlyMember).pipe(
+      switchMap((isOnlyMember) => (isOnlyMember ? this.labelService.waitingMembers : of([]))),
+    ),
   );
 
   protected readonly currentSearch = signal('');
   protected readonly lastSort = signal<SupportSort>('lastActive');
   protected readonly viewContacts = computed(() => {
     const contacts = this.contacts() ?? [];
-    const sorted = this.isSupportUser ? sortForSupport(contacts, this.lastSort()) : contacts;
-    return this.finder().find(sorted, this.currentSearch());
+    const sortedContacts = this.isSupportUser ? sortForSupport(contacts, this.lastSort()) : contacts;
+    return this.memberSearch().find(sortedContacts, this.currentSearch());
   });
   protected readonly doingBigPull = signal(false);
   protected readonly updateMessage = signal('');
 
   constructor() {
-    const actions = inject(UserActionService);
+    const userActions = inject(UserActionService);
     effect(() => {
       if (this.viewContacts().length >= 5) {
-        actions.recordOnce('hasMembers');
+        userActions.recordOnce('hasMembers');
       }
     });
-    this.addressBook.awaited.next(true);
-    inject(DestroyRef).onDestroy(() => this.addressBook.awaited.next(false));
+    this.addressBook.isMemberListOpen.next(true);
+    inject(DestroyRef).onDestroy(() => this.addressBook.isMemberListOpen.next(false));
   }
 
-  protected readonly byAccount = (_: number, { userAccountId }: Contact) => userAccountId;
-
-  protected willSearch(): void {
-    void this.finder().prepare(this.contacts() ?? []);
+  /** People look here for somebody to ask, so the list doesn't contain themselves. */
+  private listAdministrators(members: Contact[]): Contact[] {
+    const { userAccountId } = this.currentUser();
+    const otherAdministrators = members.filter(
+      (member) => member.voucherAdministrator && member.userAccountId !== userAccountId,
+    );
+    return this.contactUtils.sortContacts(otherAdministrators);
   }
 
-  protected search(text: string): void {
+  private listGroupMembers(members: Contact[], group: ContactLabel): Contact[] {
+    const { contactLabelId, displayTeam } = group;
+    const groupMembers = members.filter((member) =>
+      member.addressLabels.some(
+        (addressLabel) => isLive(addressLabel) && addressLabel.contactLabelId === contactLabelId,
+      ),
+    );
+    if (displayTeam) return this.contactUtils.sortPlayers(groupMembers, contactLabelId);
+    return this.contactUtils.sortContacts(groupMembers);
+  }
+
+  protected readonly trackByAccount = (_: number, { userAccountId }: Contact) => userAccountId;
+
+  protected prepareSearch(): void {
+    void this.memberSearch().prepare(this.contacts() ?? []);
+  }
+
+  protected searchMembers(text: string): void {
     this.currentSearch.set(text);
     const id = text.trim();
+    const isAccountId = /^\d{7,}$/.test(id);
     // Support staff can search for anybody by their id, in any club.
-    if (this.isSupportUser && /^\d{7,}$/.test(id) && !this.viewContacts().length) {
+    if (this.isSupportUser && isAccountId && !this.viewContacts().length) {
       void this.addressBook.getMissingSupportContact(Number(id), true);
     }
   }
@@ -241,47 +254,49 @@ export class ContactsPage {
       await this.modals.open(contactDetail, { contactId: userAccountId });
       return;
     }
-    const list = this.url()
+
+    const listUrl = this.url()
       .replace(/[?#].*$/, '')
       .replace(/\/open(-md)?\/.*$/, '');
     if (this.isWide) {
-      await this.navigation.navigateRoot(`${list}/open-md/${userAccountId}`, {
+      const isMemberOpen = !!this.openMemberId();
+      await this.navigation.navigateRoot(`${listUrl}/open-md/${userAccountId}`, {
         animated: false,
         // The browser's back button leads to the list, however many members were opened.
-        replaceUrl: !!this.openId(),
+        replaceUrl: isMemberOpen,
       });
     } else {
-      await this.navigation.navigateForward(`${list}/open/${userAccountId}`);
+      await this.navigation.navigateForward(`${listUrl}/open/${userAccountId}`);
     }
   }
 
-  protected pulled({ target }: Event): void {
-    void (target as HTMLIonRefresherElement)
-      .getProgress()
-      .then((progress) => this.doingBigPull.set(progress > BIG_PULL));
+  protected async checkPullLength({ target }: Event): Promise<void> {
+    const progress = await (target as HTMLIonRefresherElement).getProgress();
+    this.doingBigPull.set(progress > FULL_SYNC_PULL);
   }
 
   protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
     // A long pull loads all members again, so only those that have really changed are counted.
-    const before = new Map(
-      this.addressBook
-        .getViewAddressBook()
-        .map(({ userAccountId, lastEditedTimestamp }) => [userAccountId, lastEditedTimestamp]),
+    const previousMembers = this.addressBook.getViewAddressBook();
+    const previousEditTimes = new Map(
+      previousMembers.map((member) => [member.userAccountId, member.lastEditedTimestamp]),
     );
-    const changed = await withTimeout(this.addressBook.wsSyncAddressBook(!this.doingBigPull()), PATIENCE);
+    const onlyChanges = !this.doingBigPull();
+    const syncedMembers = await withTimeout(this.addressBook.wsSyncAddressBook(onlyChanges), SYNC_TIMEOUT_MS);
     await target.complete();
     this.doingBigPull.set(false);
-    if (!changed) return;
+    if (!syncedMembers) return;
 
     const { userAccountId } = this.currentUser();
-    const count = changed.filter(
-      (contact) =>
-        contact.userAccountId !== userAccountId &&
-        before.get(contact.userAccountId) !== contact.lastEditedTimestamp,
-    ).length;
+    const changedMembers = syncedMembers.filter(
+      (member) =>
+        member.userAccountId !== userAccountId &&
+        previousEditTimes.get(member.userAccountId) !== member.lastEditedTimestamp,
+    );
+    const count = changedMembers.length;
     const text = count ? 'contactsPage.xNewContacts' : 'contactsPage.noNew';
     this.updateMessage.set(this.language.text(text, { count }));
-    setTimeout(() => this.updateMessage.set(''), 2000);
+    setTimeout(() => this.updateMessage.set(''), UPDATE_MESSAGE_MS);
   }
 
   protected async sortOptions(): Promise<void> {
@@ -292,37 +307,42 @@ export class ContactsPage {
   }
 
   protected async showEverybody(): Promise<void> {
-    const everybody = { filterAge: 'All', showInvited: true, showGuardians: true } as const;
-    await this.addressBook.saveContactsFilter({ ...this.filter(), ...everybody });
+    await this.addressBook.saveContactsFilter({
+      ...this.filter(),
+      filterAge: 'All',
+      showInvited: true,
+      showGuardians: true,
+    });
   }
 
-  private async allocate({ userAccountId }: Contact): Promise<void> {
+  private async openRoles({ userAccountId }: Contact): Promise<void> {
     const { allocateUser } = await import('@app/member/member.screens');
     await this.modals.open(allocateUser, { userAccountId });
   }
 
   protected async moreOptions(contact: Contact): Promise<void> {
-    const user = fullName(contact);
-    const way = await this.sheets.ask(this.language.text('events.detail.userOptions', { user }), {
+    const heading = this.language.text('events.detail.userOptions', { user: fullName(contact) });
+    const option = await this.sheets.ask(heading, {
       view: 'contacts.viewContact',
       roles: 'contacts.editRoles',
       remove: { text: 'contacts.remove', role: 'destructive' },
     });
-    if (way === 'view') {
+    if (option === 'view') {
       await this.openContact(contact);
     }
-    if (way === 'roles') {
-      await this.allocate(contact);
+    if (option === 'roles') {
+      await this.openRoles(contact);
     }
-    if (way === 'remove') {
+    if (option === 'remove') {
       await this.remove(contact);
     }
   }
 
+  /** Removes a member from the team or group whose members are listed. */
   protected async remove(contact: Contact): Promise<void> {
     const group = this.group();
     if (group) {
-      await this.groups.remove(contact, group.contactLabelId);
+      await this.groups.removeMember(contact, group.contactLabelId);
     }
   }
 
@@ -331,31 +351,38 @@ export class ContactsPage {
     if (!group) return;
 
     const { clientSettings } = this.currentClub();
-    if (clientSettings?.['squadsAdminOnly'] && !this.rights().clubAdmin) {
+    const onlyAdminsAddMembers = !!clientSettings?.['squadsAdminOnly'];
+    if (onlyAdminsAddMembers && !this.rights().clubAdmin) {
       void this.toasts.presentToast('contacts.newOnly', 'contacts.squadsDisabled');
-      return this.addNew(group);
+      await this.addNewMember(group);
+      return;
     }
 
-    const picked = await this.modals.open(memberPicker, {
+    const result = await this.modals.open(memberPicker, {
       action: 'addToTeam',
       allowMultiple: true,
       parentSectionContactLabelIds: [group.parentSectionContactLabelId],
       excludedContacts: (this.contacts() ?? []).map(({ userAccountId }) => userAccountId),
     });
-    if (picked === 'selectedNew') return this.addNew(group);
-    if (typeof picked !== 'object') return;
+    if (result === 'selectedNew') {
+      await this.addNewMember(group);
+    } else if (typeof result === 'object') {
+      await this.groups.addMembers(result.contacts, group.contactLabelId);
+      this.emitMemberCount();
+    }
+  }
 
-    await this.groups.add(picked.contacts, group.contactLabelId);
+  private emitMemberCount(): void {
     this.memberCount.emit(this.contacts()?.length ?? 0);
   }
 
-  protected async letIn(): Promise<void> {
+  protected async acceptWaitingMembers(): Promise<void> {
     await this.waitingRoom?.(this.injector);
-    this.labelService.forgetWaiting();
+    this.labelService.reloadWaitingList();
   }
 
   /** Adds somebody who isn't in the club yet. */
-  protected async addNew(group?: ContactLabel): Promise<void> {
-    await this.adding.showOptions(group, () => this.memberCount.emit(this.contacts()?.length ?? 0));
+  protected async addNewMember(group?: ContactLabel): Promise<void> {
+    await this.addContact.showOptions(group, () => this.emitMemberCount());
   }
 }

@@ -25,22 +25,24 @@ import { searchDeviceContacts } from '../data/device-people';
 export class DeviceContactsComponent extends ModalScreen<DeviceContact[]> {
   readonly contacts = input.required<DeviceContact[]>();
 
-  protected readonly typed = signal('');
-  protected readonly shown = computed(() => searchDeviceContacts(this.contacts(), this.typed()));
-  protected readonly checked = signal<ReadonlySet<DeviceContact>>(new Set());
+  protected readonly searchText = signal('');
+  protected readonly visibleContacts = computed(() =>
+    searchDeviceContacts(this.contacts(), this.searchText()),
+  );
+  protected readonly selectedContacts = signal<ReadonlySet<DeviceContact>>(new Set());
 
-  protected check(contact: DeviceContact, isChecked: boolean): void {
-    const checked = new Set(this.checked());
+  protected setSelected(contact: DeviceContact, isChecked: boolean): void {
+    const checked = new Set(this.selectedContacts());
     if (isChecked) {
       checked.add(contact);
     } else {
       checked.delete(contact);
     }
-    this.checked.set(checked);
+    this.selectedContacts.set(checked);
   }
 
   /** Returns all selected contacts, including those that the search hides at the moment. */
   protected async import(): Promise<void> {
-    await this.close(this.contacts().filter((contact) => this.checked().has(contact)));
+    await this.close(this.contacts().filter((contact) => this.selectedContacts().has(contact)));
   }
 }

@@ -14,14 +14,14 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fullName } from '@common/members';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel, NewContact } from '@common/wire/contacts';
 import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { deviceContacts } from '../contacts.screens';
 import { AddressBookService } from '../data/address-book.service';
 import { ClubRolesService } from '../data/club-roles.service';
-import { type PhoneContact, phoneContacts } from '../data/device-people';
+import { type PhoneContact, toPhoneContacts } from '../data/device-people';
 import { JoinLinkService } from '../data/join-link.service';
 
 /** Invites people from the device's address book, or whose details are typed in. Returns the new members. */
@@ -33,9 +33,9 @@ import { JoinLinkService } from '../data/join-link.service';
 })
 export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   private readonly addressBook = inject(AddressBookService);
-  private readonly device = inject(DeviceContactsService);
+  private readonly phoneBook = inject(DeviceContactsService);
   private readonly language = inject(LanguageService);
-  private readonly links = inject(JoinLinkService);
+  private readonly joinLinks = inject(JoinLinkService);
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
   private readonly roles = inject(ClubRolesService);
@@ -45,10 +45,10 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   readonly contactLabel = input<ContactLabel>();
 
   protected readonly country = this.addressBook.currentClub.countryCode;
-  protected readonly canRead = this.device.canReadContacts;
+  protected readonly canReadContacts = this.phoneBook.canReadContacts;
   private readonly content = viewChild(IonContent);
   protected readonly people = signal<PhoneContact[]>([]);
-  protected readonly chosen = computed(() => this.people().filter(({ selected }) => selected));
+  protected readonly selectedPeople = computed(() => this.people().filter(({ selected }) => selected));
 
   protected readonly form = new FormGroup({
     firstName: new FormControl('', { nonNullable: true, validators: Validators.pattern(/\S/) }),
@@ -56,11 +56,13 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     phone: new FormControl<PhoneValue | undefined>(undefined, { nonNullable: true }),
     email: new FormControl('', { nonNullable: true, validators: mailValidator }),
   });
-  protected readonly isComplete = toSignal(
+  protected readonly isFormComplete = toSignal(
     this.form.events.pipe(
       map(() => {
         const { firstName, lastName, phone, email } = this.form.getRawValue();
-        return this.form.valid && !!firstName.trim() && !!lastName.trim() && !!(phone || email.trim());
+        const hasName = !!firstName.trim() && !!lastName.trim();
+        const canBeInvited = !!phone || !!email.trim();
+        return this.form.valid && hasName && canBeInvited;
       }),
     ),
     { initialValue: false },
@@ -69,93 +71,135 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
    * How many people will be invited. This includes the person in the form, who doesn't have to be added to the list
    * first.
    */
-  protected readonly count = computed(() => this.chosen().length + Number(this.isComplete()));
+  protected readonly inviteCount = computed(() => {
+    const selectedCount = this.selectedPeople().length;
+    return this.isFormComplete() ? selectedCount + 1 : selectedCount;
+  });
 
-  private readonly added: Contact[] = [];
-  protected readonly invite = new Task(async () => {
-    this.addTyped();
-    const entrance = await this.links.entrance(this.contactLabel());
-    // Nobody should join a team that wasn't chosen.
-    const label = this.contactLabel() || !entrance?.displayTeam ? entrance : undefined;
-    const player = await this.roles.playerRole();
-    const sent: string[] = [];
-    const others: string[] = [];
-    await this.progress.each('contacts.adding', this.chosen(), async (person) => {
-      const { firstName, lastName, email, number } = person;
-      const said = { message: '', header: '' };
-      const contact = await this.addressBook.inviteUser(
-        { firstName, lastName, email, ...(number && { mobileNumber: number }) },
-        label?.contactLabelId ?? -1,
-        player?.clubRoleId ?? -1,
-        (message, header) => Object.assign(said, { message, header }),
-      );
-      const text = said.message || said.header;
-      // If the refusal is about this person, another attempt would fail, too, so they aren't selected any more.
-      if (!contact) {
-        const refusal = (said.header && this.familyOf(person)) || text;
-        return this.change(person, { refusal, selected: !said.header });
-      }
+  private readonly newMembers: Contact[] = [];
+  protected readonly invite = new Task(() => this.inviteSelectedPeople());
 
-      this.added.push(contact);
-      (contact.address.invitationDateTimestamp > 0 ? sent : others).push(text);
+  private async inviteSelectedPeople(): Promise<void> {
+    this.addPersonFromForm();
+    const labelId = await this.findLabelToJoin();
+    const playerRole = await this.roles.getPlayerRole();
+    const roleId = playerRole?.clubRoleId ?? -1;
+    const sentMessages: string[] = [];
+    const otherMessages: string[] = [];
+    await this.progress.each('contacts.adding', this.selectedPeople(), async (person) => {
+      const { newMember, message } = await this.invitePerson(person, labelId, roleId);
+      if (!newMember) return;
+
+      this.newMembers.push(newMember);
       this.people.update((people) => people.filter((other) => other !== person));
+      const wasInvitationSent = newMember.address.invitationDateTimestamp > 0;
+      if (wasInvitationSent) {
+        sentMessages.push(message);
+      } else {
+        otherMessages.push(message);
+      }
     });
-    // One message for everybody, because each toast would cover the previous one.
-    const count = sent.length;
-    const done = count > 1 ? [this.language.text('addMember.sent', { count })] : sent;
-    if (count || others.length) {
-      void this.toasts.presentToast([...done, ...others].join('. '));
-    }
-    if (this.people().some(({ refusal }) => refusal)) {
+
+    this.showMessages(sentMessages, otherMessages);
+    const hasRefusals = this.people().some(({ refusal }) => refusal);
+    if (hasRefusals) {
       void this.content()?.scrollToTop(200);
     }
     // People who couldn't be invited stay in the list for another attempt, and incomplete details stay in the form.
-    const isLeft = this.people().some(({ selected, refusal }) => selected || refusal);
-    if (!isLeft && !this.form.dirty) {
-      await this.close(this.added);
+    const isAnybodyLeft = hasRefusals || this.selectedPeople().length > 0;
+    if (!isAnybodyLeft && !this.form.dirty) {
+      await this.close(this.newMembers);
     }
-  });
+  }
+
+  /** Returns the id of the team or group that the new members join, or -1 if they join none. */
+  private async findLabelToJoin(): Promise<number> {
+    const label = await this.joinLinks.findGroupToJoin(this.contactLabel());
+    // Nobody should join a team that wasn't chosen.
+    const isOtherTeam = !this.contactLabel() && !!label?.displayTeam;
+    if (!label || isOtherTeam) return -1;
+    return label.contactLabelId;
+  }
+
+  /** Invites a person. If this fails, the reason is shown beside their name in the list. */
+  private async invitePerson(
+    person: PhoneContact,
+    contactLabelId: number,
+    clubRoleId: number,
+  ): Promise<{ newMember: Contact | false; message: string }> {
+    const { firstName, lastName, email, number } = person;
+    const details: NewContact = { firstName, lastName, email };
+    if (number) {
+      details.mobileNumber = number;
+    }
+    const result = { message: '', header: '' };
+    const showResult = (message: string, header: string) => Object.assign(result, { message, header });
+    const newMember = await this.addressBook.inviteUser(details, contactLabelId, clubRoleId, showResult);
+    const message = result.message || result.header;
+    if (!newMember) {
+      // Only a refusal of this person has a header. Another attempt would fail, too, so they aren't selected any more.
+      const isPersonRefused = !!result.header;
+      const familyExplanation = isPersonRefused ? this.explainFamilyAccount(person) : '';
+      this.updatePerson(person, { refusal: familyExplanation || message, selected: !isPersonRefused });
+    }
+    return { newMember, message };
+  }
+
+  /** Shows one message for everybody, because each toast would cover the previous one. */
+  private showMessages(sentMessages: string[], otherMessages: string[]): void {
+    const count = sentMessages.length;
+    const sentSummary = count > 1 ? [this.language.text('addMember.sent', { count })] : sentMessages;
+    const messages = [...sentSummary, ...otherMessages];
+    if (messages.length) {
+      void this.toasts.presentToast(messages.join('. '));
+    }
+  }
 
   /** The app asks before it closes the page, because a long list may have taken a while to write. */
-  protected readonly hasChanges = () => this.count() > 0 || this.isTyped();
+  protected readonly hasChanges = () => this.inviteCount() > 0 || this.hasFormInput();
 
-  private isTyped(): boolean {
-    const { phone, ...texts } = this.form.getRawValue();
-    return !!phone || Object.values(texts).some((text) => text.trim());
+  private hasFormInput(): boolean {
+    const { firstName, lastName, phone, email } = this.form.getRawValue();
+    return !!phone || [firstName, lastName, email].some((text) => text.trim());
   }
 
   protected override confirmDiscard(): Promise<boolean> {
-    this.addTyped();
-    const count = this.chosen().length;
+    this.addPersonFromForm();
+    const count = this.selectedPeople().length;
     if (!count) return super.confirmDiscard();
+
     const text = (key: string) => this.language.text(`addMember.leave.${key}`, { count });
     return this.alerts.confirm(text('header'), text('message'), text('yes'));
   }
 
   protected override resultOnDismiss(): Contact[] {
-    return this.added;
+    return this.newMembers;
   }
 
   /** Adds contacts from the device to the list. */
   protected async addContact(): Promise<void> {
-    const read = await this.device.getContacts();
-    if (!read) return this.alerts.showMessage(undefined, 'addMember.notAllowed');
-    const picked = this.device.isAlreadySelected
-      ? read
-      : await this.modals.open(deviceContacts, { contacts: read }, { backdropDismiss: false });
-    const found = phoneContacts(picked ?? [], this.country);
-    this.people.update((people) => [
-      ...people,
-      ...found.map((person) => ({ ...person, selected: person.validNumber })),
-    ]);
+    const contacts = await this.phoneBook.getContacts();
+    if (!contacts) {
+      await this.alerts.showMessage(undefined, 'addMember.notAllowed');
+      return;
+    }
+    // Browsers have their own contact picker, in which the person has already chosen.
+    const chosenContacts = this.phoneBook.isAlreadySelected
+      ? contacts
+      : await this.modals.open(deviceContacts, { contacts }, { backdropDismiss: false });
+    const newPeople = toPhoneContacts(chosenContacts ?? [], this.country).map((person) => ({
+      ...person,
+      selected: person.validNumber,
+    }));
+    this.people.update((people) => [...people, ...newPeople]);
   }
 
   /** Adds the person in the form to the list, and selects them. */
-  protected addTyped(): void {
-    if (!this.isComplete()) return;
+  protected addPersonFromForm(): void {
+    if (!this.isFormComplete()) return;
 
     const { firstName, lastName, phone, email } = this.form.getRawValue();
-    const person: PhoneContact = {
+    const newPerson: PhoneContact = {
       firstName: firstName.trim(),
       lastName: lastName.trim(),
       number: phone?.e164Number ?? '',
@@ -163,26 +207,34 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
       email: email.trim(),
       selected: true,
     };
-    const isSame = (one: PhoneContact) =>
-      (['firstName', 'lastName', 'number', 'email'] as const).every((field) => one[field] === person[field]);
     // Somebody may have been typed in twice.
-    this.people.update((people) => [...people.filter((one) => !isSame(one)), person]);
+    this.people.update((people) => {
+      const otherPeople = people.filter((person) => !hasSameDetails(person, newPerson));
+      return [...otherPeople, newPerson];
+    });
     this.form.reset();
   }
 
   /** If the address or number belongs to somebody else, such as a parent, explains how to add a child. */
-  private familyOf(person: PhoneContact): string {
+  private explainFamilyAccount(person: PhoneContact): string {
     const { email, number } = person;
-    const owner = this.addressBook.ownerOf({ email, mobileNumber: number });
-    const isOther = owner && fullName(owner) !== fullName(person);
-    return isOther ? this.language.text('addMember.ofFamily', { name: fullName(owner) }) : '';
+    const owner = this.addressBook.findMemberByContactDetails({ email, mobileNumber: number });
+    if (!owner || fullName(owner) === fullName(person)) return '';
+    return this.language.text('addMember.ofFamily', { name: fullName(owner) });
   }
 
   protected checkSelected(person: PhoneContact, selected: boolean): void {
-    this.change(person, { selected });
+    this.updatePerson(person, { selected });
   }
 
-  private change(person: PhoneContact, change: Partial<PhoneContact>): void {
-    this.people.update((people) => people.map((one) => (one === person ? { ...one, ...change } : one)));
+  private updatePerson(person: PhoneContact, changes: Partial<PhoneContact>): void {
+    this.people.update((people) =>
+      people.map((other) => (other === person ? { ...person, ...changes } : other)),
+    );
   }
+}
+
+function hasSameDetails(person: PhoneContact, otherPerson: PhoneContact): boolean {
+  const fields = ['firstName', 'lastName', 'number', 'email'] as const;
+  return fields.every((field) => person[field] === otherPerson[field]);
 }

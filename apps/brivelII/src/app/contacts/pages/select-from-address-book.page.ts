@@ -29,15 +29,21 @@ import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { asyncScheduler, combineLatest, throttleTime } from 'rxjs';
-import type { Picked, PickerHandBack } from '../contacts.screens';
+import type { PickerResult, PickerReturn } from '../contacts.screens';
 import { AddressBookService } from '../data/address-book.service';
 import { ContactLabelService } from '../data/contact-label.service';
 import { ContactUtilsService } from '../data/contact-utils.service';
-import { hasComms, isListed, type PickerAction, reachable, search } from '../data/member-picker';
+import {
+  canContactMembers,
+  findReachableMembers,
+  isActiveMember,
+  type PickerAction,
+  searchMembers,
+} from '../data/member-picker';
 import { MembersService } from '../data/members.service';
 
 /** How many of the chosen members are shown with their portraits. */
-const SHOWN = 30;
+const MAX_PORTRAITS = 30;
 
 /**
  * Lets the person choose members: those whom they may contact, or those of a section, with a search through the whole
@@ -59,14 +65,14 @@ const SHOWN = 30;
   templateUrl: './select-from-address-book.page.html',
   styleUrl: './select-from-address-book.page.css',
 })
-export class SelectFromAddressBookPage extends ModalScreen<Picked> {
+export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly members = inject(MembersService);
   private readonly rights = inject(RightsService).rights;
-  private readonly stack = inject(IonNav, { optional: true });
+  private readonly navigationStack = inject(IonNav, { optional: true });
 
   readonly action = input.required<PickerAction>();
   readonly allowMultiple = input<boolean>();
@@ -76,10 +82,10 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   readonly parentSectionContactLabelIds = input<number[]>();
   readonly next = input<() => Promise<Type<unknown>>>();
 
-  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
+  private readonly selectedStrip = viewChild<ElementRef<HTMLElement>>('strip');
 
   /** During a sync, the members change several times in a row, so they are updated at most once a second. */
-  private readonly known = toSignal(
+  private readonly clubData = toSignal(
     combineLatest({
       contacts: this.addressBook.viewAddressBook,
       labels: this.labels.currentContactLabels,
@@ -89,150 +95,173 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
     { initialValue: { contacts: undefined, labels: undefined, user: noUser, club: noClub } },
   );
 
-  protected readonly row = rowHeight(24, 44);
-  protected readonly bySection = computed(() => ['inviteToEvent', 'addToTeam'].includes(this.action()));
-  private readonly excluded = computed(() => new Set(this.excludedContacts()));
-  private readonly administrator = computed(() => this.rights().clubAdmin);
-  /**
-   * True if the person is in no team yet, so that they can contact nobody. This doesn't matter for events and teams,
-   * where they choose from a section.
-   */
-  protected readonly isAlone = computed(
-    () =>
-      !this.isSupport() &&
-      !this.bySection() &&
-      !!this.known().contacts?.length &&
-      !this.administrator() &&
-      !this.known().user.addressLabels?.some(isLive),
+  protected readonly rowHeight = rowHeight(24, 44);
+  /** Whether the person chooses among the members of a section, and not among those whom they may contact. */
+  protected readonly isSectionPicker = computed(() => ['inviteToEvent', 'addToTeam'].includes(this.action()));
+  private readonly excludedIds = computed(() => new Set(this.excludedContacts()));
+  private readonly isAdministrator = computed(() => this.rights().clubAdmin);
+  /** True if the person is in no team yet, so that they can contact nobody. */
+  protected readonly isWithoutTeam = computed(() => {
+    if (this.isSupport() || this.isSectionPicker() || this.isAdministrator()) return false;
+    const { contacts, user } = this.clubData();
+    const hasTeam = user.addressLabels?.some(isLive);
+    return !!contacts?.length && !hasTeam;
+  });
+
+  /** The members of the section, or false if they couldn't be loaded. */
+  private readonly sectionResource = resource({
+    params: shallowEqualComputed(() => {
+      const needsSection = this.isSectionPicker() && !!this.clubData().labels;
+      return needsSection ? true : undefined;
+    }),
+    loader: () => this.loadSection(),
+  });
+  protected readonly isLoadingSection = this.sectionResource.isLoading;
+  private readonly sectionMembers = computed(() => this.sectionResource.value() || undefined);
+  private readonly hasSectionFailed = computed(
+    () => !this.sectionResource.isLoading() && this.sectionResource.value() === false,
   );
 
-  private readonly section = resource({
-    params: shallowEqualComputed(() => (this.bySection() && this.known().labels ? true : undefined)),
-    loader: async () => {
-      const { labels = [], club, contacts } = untracked(this.known);
-      const sections = (this.parentSectionContactLabelIds() ?? []).filter((id) => id > 0);
-      const found = await this.members.getMembersInSections(sections, labels, contacts);
-      if (!found) return false;
-
-      const offered = (contact: Contact) => isListed(contact, club) && contact.deleted === -1;
-      const allMembers = this.named(found.allMembers.filter(offered));
-      const within = new Set(found.membersInSection.map(({ userAccountId }) => userAccountId));
-      return { allMembers, inSection: allMembers.filter(({ userAccountId }) => within.has(userAccountId)) };
-    },
-  });
-  protected readonly searchesClub = this.section.isLoading;
-  private readonly ofSection = computed(() => this.section.value() || undefined);
-  private readonly hasFailed = computed(() => !this.section.isLoading() && this.section.value() === false);
-
-  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly areAllMembersLoaded = toSignal(this.addressBook.full2022AddressBookReady);
   /** True while a new device only knows a few of the members. */
-  private readonly isSeeking = computed(() => !this.bySection() && !this.isWhole());
+  private readonly isLoadingContacts = computed(() => !this.isSectionPicker() && !this.areAllMembersLoaded());
   /** The members to choose from, undefined while they load, or false if that failed. */
-  protected readonly offer = computed(() => {
-    if (this.hasFailed()) return false;
-    return this.isSeeking() ? undefined : this.contacts();
+  protected readonly loadingState = computed(() => {
+    if (this.hasSectionFailed()) return false;
+    return this.isLoadingContacts() ? undefined : this.contacts();
   });
   /** The members to choose from, or undefined while they load. */
   protected readonly contacts = computed(() => {
     // Somebody who is waiting for a team can still write to the administrators.
-    if (this.isAlone() && this.action() !== 'newChat') return [];
-    if (this.bySection()) {
-      const { inSection } = this.ofSection() ?? {};
-      return inSection?.filter(({ userAccountId }) => !this.excluded().has(userAccountId));
+    if (this.isWithoutTeam() && this.action() !== 'newChat') return [];
+    if (this.isSectionPicker()) {
+      const inSection = this.sectionMembers()?.inSection;
+      return inSection?.filter(({ userAccountId }) => !this.excludedIds().has(userAccountId));
     }
 
-    const { contacts, labels, user, club } = this.known();
+    const { contacts, labels, user, club } = this.clubData();
     if (!contacts?.length || !labels) return undefined;
-    if (this.isSupport()) return this.named(contacts);
-    return this.named(
-      reachable(contacts, {
-        action: this.action(),
-        user,
-        club,
-        labels,
-        administrator: this.administrator(),
-        excluded: this.excluded(),
-        manages: this.labels.managedBy(user),
-      }),
-    );
+    if (this.isSupport()) return this.withTeamsSorted(contacts);
+
+    const reachableMembers = findReachableMembers(contacts, {
+      action: this.action(),
+      user,
+      club,
+      labels,
+      isAdministrator: this.isAdministrator(),
+      excludedIds: this.excludedIds(),
+      isManagerOf: this.labels.createManagerCheck(user),
+    });
+    return this.withTeamsSorted(reachableMembers);
   });
   /** True if the person can contact nobody until a manager adds them to a team. This can't happen to administrators. */
-  protected readonly waits = computed(
-    () =>
-      this.isAlone() || (!this.administrator() && !hasComms(this.known().user, this.known().labels ?? [])),
-  );
+  protected readonly needsTeam = computed(() => {
+    if (this.isWithoutTeam()) return true;
+    const { user, labels } = this.clubData();
+    return !this.isAdministrator() && !canContactMembers(user, labels ?? []);
+  });
   /** True if the club hasn't accepted the person yet. Until then, they can contact nobody. */
-  protected readonly inWaitingRoom = computed(() => !this.isSupport() && isWaiting(this.known().user));
+  protected readonly inWaitingRoom = computed(() => !this.isSupport() && isWaiting(this.clubData().user));
   /**
    * True if an administrator wants to write to somebody. They can contact everybody, so if the list is empty, the club
    * has no other members.
    */
-  protected readonly begins = computed(
-    () => this.administrator() && ['newChat', 'newGroup'].includes(this.action()),
+  protected readonly isStartingChatAsAdmin = computed(
+    () => this.isAdministrator() && ['newChat', 'newGroup'].includes(this.action()),
   );
 
-  protected readonly typed = signal('');
+  protected readonly searchText = signal('');
+  /** The members whom the search finds, with headings between them. */
   protected readonly entries = computed(() =>
-    search(this.typed(), this.contacts() ?? [], {
-      allMembers: this.ofSection()?.allMembers,
-      excluded: this.excluded(),
+    searchMembers(this.searchText(), this.contacts() ?? [], {
+      allMembers: this.sectionMembers()?.allMembers,
+      excluded: this.excludedIds(),
     }),
   );
 
   /** What the person has entered on the next page. */
   private newConversation: unknown;
-  protected readonly selected = signal<ReadonlySet<number>>(new Set());
+  protected readonly selectedIds = signal<ReadonlySet<number>>(new Set());
   protected readonly selectedUsers = computed(() => {
-    const source = this.ofSection()?.allMembers ?? this.contacts() ?? [];
-    return source.filter(({ userAccountId }) => this.selected().has(userAccountId));
+    const members = this.sectionMembers()?.allMembers ?? this.contacts() ?? [];
+    return members.filter(({ userAccountId }) => this.selectedIds().has(userAccountId));
   });
-  protected readonly shownUsers = computed(() => this.selectedUsers().slice(0, SHOWN));
-  protected readonly continues = computed(() => this.action() === 'newGroup' && !this.isSupport());
-  protected readonly offersNew = computed(
-    () => this.action() === 'addToTeam' || (this.action() === 'newChat' && this.isManager()),
-  );
+  protected readonly usersWithPortrait = computed(() => this.selectedUsers().slice(0, MAX_PORTRAITS));
+  protected readonly hasNextStep = computed(() => this.action() === 'newGroup' && !this.isSupport());
+  protected readonly canAddNewMember = computed(() => {
+    const canStartChatWithNewMember = this.action() === 'newChat' && this.isManager();
+    return this.action() === 'addToTeam' || canStartChatWithNewMember;
+  });
 
   constructor() {
     super();
-    void this.addressBook.whole();
+    void this.addressBook.waitForAllMembers();
   }
 
-  protected askAgain(): void {
-    this.section.reload();
+  private async loadSection(): Promise<{ allMembers: Contact[]; inSection: Contact[] } | false> {
+    const { labels = [], club, contacts } = untracked(this.clubData);
+    const sectionIds = (this.parentSectionContactLabelIds() ?? []).filter((id) => id > 0);
+    const result = await this.members.getMembersInSections(sectionIds, labels, contacts);
+    if (!result) return false;
+
+    const activeMembers = result.allMembers.filter(
+      (contact) => isActiveMember(contact, club) && contact.deleted === -1,
+    );
+    const allMembers = this.withTeamsSorted(activeMembers);
+    const idsInSection = new Set(result.membersInSection.map(({ userAccountId }) => userAccountId));
+    const inSection = allMembers.filter(({ userAccountId }) => idsInSection.has(userAccountId));
+    return { allMembers, inSection };
   }
 
-  protected pick(contact: Contact): void {
+  protected reloadSection(): void {
+    this.sectionResource.reload();
+  }
+
+  protected selectMember(contact: Contact): void {
+    const canSelectOne = !this.isSectionPicker() && this.action() !== 'newGroup';
     if (this.allowMultiple()) {
-      this.mark(contact, !this.selected().has(contact.userAccountId));
-    } else if (!this.bySection() && this.action() !== 'newGroup') {
+      const isSelected = this.selectedIds().has(contact.userAccountId);
+      this.setSelected(contact, !isSelected);
+    } else if (canSelectOne) {
       void this.close(contact.userAccountId);
     }
   }
 
-  protected mark({ userAccountId }: Contact, picked: boolean): void {
-    const selected = new Set(this.selected());
-    if (picked) {
-      selected.add(userAccountId);
+  protected setSelected({ userAccountId }: Contact, isSelected: boolean): void {
+    const ids = new Set(this.selectedIds());
+    if (isSelected) {
+      ids.add(userAccountId);
     } else {
-      selected.delete(userAccountId);
+      ids.delete(userAccountId);
     }
-    this.selected.set(selected);
-    if (!picked) return;
+    this.selectedIds.set(ids);
+    if (isSelected) {
+      this.scrollToLastPortrait();
+    }
+  }
+
+  private scrollToLastPortrait(): void {
+    const farRight = 10_000;
     // The new portrait has to be rendered first.
-    setTimeout(() => this.strip()?.nativeElement.scrollTo({ left: 10_000, behavior: 'smooth' }));
+    setTimeout(() => this.selectedStrip()?.nativeElement.scrollTo({ left: farRight, behavior: 'smooth' }));
   }
 
   protected selectAllSupport(): void {
-    const listed = this.entries().flatMap((entry) =>
+    const listedIds = this.entries().flatMap((entry) =>
       'contact' in entry ? [entry.contact.userAccountId] : [],
     );
-    this.selected.set(new Set(listed));
+    this.selectedIds.set(new Set(listedIds));
   }
 
+  /** Returns the selected members, or opens the next page with them. */
   protected async done(): Promise<void> {
-    const next = this.next();
-    if (!next || !this.stack) return this.close({ contacts: this.selectedUsers() });
-    await this.stack.push(await next(), {
+    const loadNextPage = this.next();
+    if (!loadNextPage || !this.navigationStack) {
+      await this.close({ contacts: this.selectedUsers() });
+      return;
+    }
+    const nextPage = await loadNextPage();
+    await this.navigationStack.push(nextPage, {
       selectedUsers: this.selectedUsers(),
       newConversation: this.newConversation,
       callBack: this.myCallbackFunction,
@@ -240,22 +269,19 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   }
 
   /** Called when the person returns from the next page to change their choice. */
-  private readonly myCallbackFunction = async ({
-    newConversation,
-    selectedUsers,
-  }: PickerHandBack): Promise<void> => {
-    this.newConversation = newConversation;
-    this.selected.set(new Set(selectedUsers.map(({ userAccountId }) => userAccountId)));
+  private readonly myCallbackFunction = async (result: PickerReturn): Promise<void> => {
+    this.newConversation = result.newConversation;
+    this.selectedIds.set(new Set(result.selectedUsers.map(({ userAccountId }) => userAccountId)));
   };
 
   protected addNewMember(): void {
     void this.close('selectedNew');
   }
 
-  private named(contacts: Contact[]): Contact[] {
-    const { labels, club } = untracked(this.known);
-    return this.contactUtils.sortContacts(
-      this.contactUtils.calcAllTeams(contacts, labels ?? [], club.addressBookId),
-    );
+  /** Adds the names of their teams to the members, and sorts them by name. */
+  private withTeamsSorted(contacts: Contact[]): Contact[] {
+    const { labels, club } = untracked(this.clubData);
+    const contactsWithTeams = this.contactUtils.calcAllTeams(contacts, labels ?? [], club.addressBookId);
+    return this.contactUtils.sortContacts(contactsWithTeams);
   }
 }

@@ -1,6 +1,6 @@
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import type { MemberRequirements } from '@app/payments/invoices/data/team-requirements.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -32,7 +32,7 @@ export class InviteeRowComponent {
   private readonly user = inject(EventRightsService).currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   /** Whether the hockey association asks the club's members for their consent. */
-  private readonly asksConsent = computed(() => asksHockeyConsent(this.club(), this.user()));
+  private readonly asksConsent = computed(() => needsHockeyConsent(this.club(), this.user()));
 
   readonly row = input.required<InviteeRow>();
   readonly event = input.required<EventFixture>();

@@ -45,7 +45,7 @@ export class AddEditEventService {
 
     const { eventType } = chosen;
     const team =
-      (await this.teamChooser.onlyTeam(user, eventType)) ??
+      (await this.teamChooser.findOnlyTeam(user, eventType)) ??
       (await this.teamChooser.chooseTeam(user, 'event', { eventType }))?.[0];
     if (team) {
       await this.chooseOneOrMany(team);

@@ -234,7 +234,7 @@ export class EventViewService {
     if (!this.isKnown()) {
       const isTold = await this.loader.withLoader(async () => {
         if (!this.summary() && !(await this.askWho(this.eventFixtureId(), false))) return false;
-        await Promise.all([firstDefinedValue(this.summaries), this.addressBook.whole()]);
+        await Promise.all([firstDefinedValue(this.summaries), this.addressBook.waitForAllMembers()]);
         return true;
       });
       if (!isTold) return undefined;

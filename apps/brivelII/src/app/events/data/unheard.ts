@@ -1,4 +1,4 @@
-import { hears } from '@app/contacts/data/hears';
+import { receivesMessages } from '@app/contacts/data/hears';
 import { isLive, labelsById, withDescendantLabels } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -25,7 +25,7 @@ export function unheardOf(
         addressLabels.some((place) => isLive(place) && asked.has(place.contactLabelId))),
   );
   const byId = new Map(members.map((member) => [member.userAccountId, member]));
-  const unheard = invited.filter((member) => !hears(member, (id) => byId.get(id)));
+  const unheard = invited.filter((member) => !receivesMessages(member, (id) => byId.get(id)));
   const isNobody = !invited.length;
   return { count: unheard.length, isAll: !isNobody && unheard.length === invited.length, isNobody };
 }

@@ -6,7 +6,7 @@ import { internalLink, pageLink } from '@app/chats/data/link-targets';
 import { personRecipient } from '@app/chats/data/recipients';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { isListed } from '@app/contacts/data/member-picker';
+import { isActiveMember } from '@app/contacts/data/member-picker';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -87,7 +87,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
       (contact) =>
         contact.userAccountId !== this.currentUser().userAccountId &&
         !isDeletedMember(contact) &&
-        isListed(contact, this.club()) &&
+        isActiveMember(contact, this.club()) &&
         normaliseForSearch(fullName(contact)).includes(term) &&
         (!!term || atHand.has(contact.userAccountId)),
     );
@@ -128,7 +128,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    void this.addressBook.whole();
+    void this.addressBook.waitForAllMembers();
   }
 
   protected select(contact: Contact): void {

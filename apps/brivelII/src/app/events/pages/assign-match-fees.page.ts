@@ -191,7 +191,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     // People whose name isn't loaded yet would pay nothing, and another manager may have changed the team.
     const [isTold] = await Promise.all([
       this.events.getInviteData(this.eventFixtureId(), true),
-      this.addressBook.whole(),
+      this.addressBook.waitForAllMembers(),
     ]);
     this.lacksPeople.set(!isTold || !(await this.setUpView()));
   }

@@ -14,7 +14,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -184,7 +184,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   protected readonly currentUser = this.eventRights.currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly asksConsent = computed(() => asksHockeyConsent(this.club(), this.currentUser()));
+  protected readonly asksConsent = computed(() => needsHockeyConsent(this.club(), this.currentUser()));
   /** Whether people have the memberships that their teams require. Only the teams' managers see this. */
   protected readonly checked = resource({
     params: shallowEqualComputed(() => {
@@ -244,7 +244,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   constructor() {
     super();
     inject(DestroyRef).onDestroy(() => clearTimeout(this.secondLook));
-    void this.addressBook.whole();
+    void this.addressBook.waitForAllMembers();
     effect(() => {
       const id = Number(this.eventFixtureId());
       const ids = this.multiEvents()?.map(({ eventFixtureId }) => eventFixtureId) ?? (id ? [id] : []);

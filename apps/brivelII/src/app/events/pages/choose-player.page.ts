@@ -77,7 +77,7 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
 
   constructor() {
     super();
-    void this.addressBook.whole();
+    void this.addressBook.waitForAllMembers();
   }
 
   private plays({ addressLabels = [] }: Contact): boolean {

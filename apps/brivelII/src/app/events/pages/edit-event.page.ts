@@ -553,7 +553,7 @@ export class EditEventComponent extends FormScreen<void> {
     const { matchTime, meetTime, endDate, eventType, contactLabelIds } = event;
     if (eventType === 'Training' && !contactLabelIds.length) {
       const user = this.eventRights.currentUser();
-      void this.teamChooser.onlyTeam(user, eventType).then((team) => team && this.onlyTeam.set([team]));
+      void this.teamChooser.findOnlyTeam(user, eventType).then((team) => team && this.onlyTeam.set([team]));
     }
     const moved = editsForNewDay(event, event.startDate, this.dates);
     if (Object.keys(moved).length > 1) {

@@ -375,7 +375,10 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
 
     this.hasLookedForMissing = true;
     // On a new device, the members are loaded some seconds after the event.
-    await Promise.all([this.addressBook.whole(), this.events.getInviteData(event.eventFixtureId)]);
+    await Promise.all([
+      this.addressBook.waitForAllMembers(),
+      this.events.getInviteData(event.eventFixtureId),
+    ]);
     const invited = this.peopleOf(event);
     // Try again later if the invited people couldn't be loaded.
     if (!invited.length) {

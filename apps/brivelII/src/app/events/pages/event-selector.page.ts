@@ -141,7 +141,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
     // On a new device, the members are loaded later than the event.
     const [invited] = await Promise.all([
       this.events.loadInvitedOrStored(event.eventFixtureId),
-      this.addressBook.whole(),
+      this.addressBook.waitForAllMembers(),
     ]);
     const played = invited.filter(isSelected);
     const members = (played.length ? played : invited).flatMap(

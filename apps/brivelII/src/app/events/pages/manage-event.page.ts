@@ -13,7 +13,7 @@ import {
 import { Router } from '@angular/router';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
-import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -216,7 +216,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     return checkIns ? new Set(checkIns.map(({ userAccountId }) => userAccountId)) : undefined;
   });
   private readonly asksConsent = computed(() =>
-    asksHockeyConsent(this.view.currentClub(), this.view.currentUser()),
+    needsHockeyConsent(this.view.currentClub(), this.view.currentUser()),
   );
   /** The marks beside the names. The legend explains only these. */
   protected readonly shownMarks = computed(() => {

@@ -383,7 +383,7 @@ export class SelectionManagerPage {
     if (!event) return;
 
     // People whose name isn't loaded yet are missing in the column, and would stay in the draft.
-    await this.everybody.all();
+    await this.everybody.loadAllMembers();
     const team = this.teamOf(id);
     const how = await this.teamsheets.askToSetLive(event, team);
     if (!how) return;
@@ -409,7 +409,7 @@ export class SelectionManagerPage {
 
   protected async matchDayChat({ event, id }: SelectionColumn): Promise<void> {
     if (!event) return;
-    await this.everybody.all();
+    await this.everybody.loadAllMembers();
     await this.messages.matchDayChat(this.teamOf(id), event);
   }
 

@@ -17,11 +17,11 @@ export class WelcomeCardComponent {
   private readonly pageOpener = inject(GotoPageService);
   private readonly labels = inject(ContactLabelService);
 
-  protected readonly waiting = toSignal(this.labels.whoWaits, { initialValue: [] });
+  protected readonly waiting = toSignal(this.labels.waitingMembers, { initialValue: [] });
 
   protected async letIn(): Promise<void> {
     await this.pageOpener.open({ funcName: 'waitingRoom' });
-    this.labels.forgetWaiting();
+    this.labels.reloadWaitingList();
   }
 
   protected async shareClubLink(): Promise<void> {

@@ -38,7 +38,7 @@ export class SeasonQuestionService {
     if (!withoutAnswer(known, currentClub).length) return true;
 
     // Load the answers again, because people may have answered on another device.
-    const fresh = await Promise.all(known.map((one) => this.addressBook.readContact(one.userAccountId)));
+    const fresh = await Promise.all(known.map((one) => this.addressBook.requestContact(one.userAccountId)));
     const people = fresh.filter((one) => !!one);
     if (!withoutAnswer(people, currentClub).length) return true;
 

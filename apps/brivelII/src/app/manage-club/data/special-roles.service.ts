@@ -109,7 +109,7 @@ export class SpecialRolesService {
    * get lost, and the member would have all rights. Fails if the server can't be reached.
    */
   async latest(userAccountId: number): Promise<Contact | undefined> {
-    const contact = await this.loader.withLoader(() => this.addressBook.readContact(userAccountId));
+    const contact = await this.loader.withLoader(() => this.addressBook.requestContact(userAccountId));
     if (contact && !isDeletedMember(contact)) return contact;
     await this.toasts.presentToast('clubTools.roles.gone');
     return undefined;

@@ -58,8 +58,8 @@ export class ClubOfficersPage {
   protected readonly rolesOf = rolesOf;
 
   constructor() {
-    this.addressBook.awaited.next(true);
-    inject(DestroyRef).onDestroy(() => this.addressBook.awaited.next(false));
+    this.addressBook.isMemberListOpen.next(true);
+    inject(DestroyRef).onDestroy(() => this.addressBook.isMemberListOpen.next(false));
   }
 
   /** Loads the members again, because another administrator may have changed somebody's rights. */

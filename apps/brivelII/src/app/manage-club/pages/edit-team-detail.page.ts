@@ -274,7 +274,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
    * the page then says.
    */
   private async changedFields(): Promise<Partial<ContactLabel> | undefined> {
-    if (!(await this.labels.refresh()) || this.isGone()) return undefined;
+    if (!(await this.labels.refreshLabels()) || this.isGone()) return undefined;
     const { name, sitesData, ...edits } = this.edits();
     const { excludeFromClubFixtures } = sitesData ?? {};
     const latest = this.rows()?.find(({ label }) => label.contactLabelId === this.id())?.label;

@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ClubRolesService, playerRoleOf } from '@app/contacts/data/club-roles.service';
+import { ClubRolesService, findPlayerRole } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { GroupMembersService } from '@app/contacts/data/group-members.service';
@@ -130,7 +130,7 @@ export class MemberCardComponent {
   }
 
   protected addLabel(label: ContactLabel): void {
-    const player = playerRoleOf(this.clubRoles());
+    const player = findPlayerRole(this.clubRoles());
     const { userAccountId } = this.member();
     void this.change.run(label, () =>
       this.roles.addLabel(
@@ -155,6 +155,6 @@ export class MemberCardComponent {
 
   protected readonly removeLabel = new Task(async ({ contactLabelId }: ContactLabel) => {
     if (!this.active() || (await this.offlineCheck.checkNow()).offline) return;
-    await this.groups.remove(this.member(), contactLabelId);
+    await this.groups.removeMember(this.member(), contactLabelId);
   });
 }

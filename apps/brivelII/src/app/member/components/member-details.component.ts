@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { asksHockeyConsent, sharesWithCricketBoard } from '@app/contacts/data/governing-bodies';
+import { needsHockeyConsent, sharesWithCricketBoard } from '@app/contacts/data/governing-bodies';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { localisedCountryName } from '@app/shared/data/country-names';
@@ -69,7 +69,7 @@ export class MemberDetailsComponent {
       .join(', ');
   });
   protected readonly showEhParticipation = computed(
-    () => this.administers() && asksHockeyConsent(this.view.currentClub(), this.view.currentUser()),
+    () => this.administers() && needsHockeyConsent(this.view.currentClub(), this.view.currentUser()),
   );
   /** Only shown if the club uses the registration with the sport's governing body. */
   protected readonly showNGBReg = computed(
@@ -136,7 +136,7 @@ export class MemberDetailsComponent {
     }
   });
   protected readonly saveNotes = new Task(async (contact: Contact) => {
-    const latest = await this.addressBook.readContact(contact.userAccountId);
+    const latest = await this.addressBook.requestContact(contact.userAccountId);
     const notes = joinNotes(this.known, this.notes().trim(), latest?.address.notes ?? '');
     if (await this.profiles.saveNotes(contact, notes)) {
       this.editingNotes.set(false);

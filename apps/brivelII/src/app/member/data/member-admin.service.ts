@@ -40,7 +40,7 @@ export class MemberAdminService {
     // On a new device, the member's family may not be loaded yet.
     const isWhole = await firstValueFrom(this.addressBook.full2022AddressBookReady);
     if (!isWhole) {
-      await this.working(() => this.addressBook.whole());
+      await this.working(() => this.addressBook.waitForAllMembers());
     }
     if (leftAlone(contact, (id) => this.addressBook.getContactSync(id)).length) {
       await this.say('contactDetail.deleteMem.dependants', 'contactDetail.deleteMem.leftAlone');
@@ -87,7 +87,7 @@ export class MemberAdminService {
    * the member.
    */
   async loginLink(userAccountId: number): Promise<string | undefined> {
-    const userHash = await this.addressBook.credentialFor(userAccountId, 'link');
+    const userHash = await this.addressBook.createSignInCredential(userAccountId, 'link');
     return userHash && `${Environment.webHost}/doQR/${userAccountId}/${userHash}`;
   }
 
@@ -100,7 +100,7 @@ export class MemberAdminService {
 
   /** Opens the app as this member in a second window. */
   async assume({ userAccountId }: Contact): Promise<void> {
-    const userHash = await this.addressBook.credentialFor(userAccountId, 'assume');
+    const userHash = await this.addressBook.createSignInCredential(userAccountId, 'assume');
     if (!userHash) return this.toasts.presentToast('contactDetail.assume.noToken');
 
     const lastClubCode = this.addressBook.currentClub.club;

@@ -49,7 +49,7 @@ export class MemberProfileService {
     const brivelSettings: BrivelSettings = { ...latest.brivelSettings, ehParticipation };
     if (!(await this.settings.saveUpdateTargetUser(brivelSettings, contact.userAccountId))) return false;
 
-    await this.clubMembers.edit(contact.userAccountId, (member) => ({
+    await this.clubMembers.editMember(contact.userAccountId, (member) => ({
       ...member,
       brivelSettings: { ...member.brivelSettings, ehParticipation },
     }));
@@ -61,7 +61,7 @@ export class MemberProfileService {
    * the member. If loading fails, this throws an error and nothing is saved.
    */
   private async latest(contact: Contact): Promise<Contact> {
-    return (await this.addressBook.readContact(contact.userAccountId)) ?? contact;
+    return (await this.addressBook.requestContact(contact.userAccountId)) ?? contact;
   }
 
   saveNotes(contact: Contact, notes: string): Promise<boolean> {
@@ -74,7 +74,7 @@ export class MemberProfileService {
     waitingData: WaitingData = { registered: Date.now() },
   ): Promise<boolean> {
     const isDone = await this.update(contact, { waitingData, acceptedById: 0 });
-    this.labels.forgetWaiting();
+    this.labels.reloadWaitingList();
     return isDone;
   }
 

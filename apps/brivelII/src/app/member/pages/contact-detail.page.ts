@@ -342,7 +342,7 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   protected async load(id = this.view.contactId()): Promise<void> {
     this.loaded.set(undefined);
-    const asked = this.addressBook.getContactSync(id, true) ?? this.addressBook.readContact(id);
+    const asked = this.addressBook.getContactSync(id, true) ?? this.addressBook.requestContact(id);
     const member = await Promise.resolve(asked).catch((error) => {
       if (!(error instanceof RequestError)) throw error;
       return false as const;

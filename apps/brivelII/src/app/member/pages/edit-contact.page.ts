@@ -171,7 +171,7 @@ export class EditContactComponent extends FormScreen<void> {
    * values.
    */
   private async latest(opened: Contact): Promise<Contact> {
-    const contact = await this.addressBook.readContact(opened.userAccountId);
+    const contact = await this.addressBook.requestContact(opened.userAccountId);
     if (!contact || isDeletedMember(contact)) {
       throw new RequestError(this.language.text('editContact.gone', { name: opened.firstName }));
     }

@@ -45,7 +45,7 @@ export class FormPreviewService {
 
   async previewForm(data: PreviewData): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
-    const userHash = await this.addressBook.credentialFor(userAccountId, 'registration');
+    const userHash = await this.addressBook.createSignInCredential(userAccountId, 'registration');
     if (!userHash) return this.toasts.presentToast('regForms.noPreview');
 
     const { club } = this.account.clubService.getCurrentClub();

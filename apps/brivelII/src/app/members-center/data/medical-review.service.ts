@@ -39,7 +39,7 @@ export class MedicalReviewService {
       }
     }
     // Shortly after the start, not all members are loaded yet.
-    await this.loader.withLoader(() => this.addressBook.whole());
+    await this.loader.withLoader(() => this.addressBook.waitForAllMembers());
     const unmarked = this.addressBook
       .getViewAddressBook()
       .filter(({ userAccountId, address }) => told.has(userAccountId) && !address.hasMedicalData);

@@ -191,7 +191,7 @@ export class MembersTableService {
   readonly fieldsOf = computed(() => {
     const { addressBookId } = this.currentClub();
     const byId = this.byId();
-    const teams = this.contactUtils.teamsTeller(this.contactLabels(), addressBookId);
+    const teams = this.contactUtils.createTeamsFormatter(this.contactLabels(), addressBookId);
     const known = new WeakMap<Contact, TableMember>();
     return (member: Contact) => {
       const fields =

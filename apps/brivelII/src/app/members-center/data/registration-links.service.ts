@@ -35,7 +35,7 @@ export class RegistrationLinksService {
    * Creates the link for a member. Returns undefined if the person isn't allowed to do this, or if the request fails.
    */
   async linkFor(userAccountId: number): Promise<string | undefined> {
-    const userHash = await this.addressBook.credentialFor(userAccountId, 'registration');
+    const userHash = await this.addressBook.createSignInCredential(userAccountId, 'registration');
     if (!userHash) return undefined;
     const { club } = this.addressBook.currentClub;
     return Environment.webAppBaseAddress + registrationLinkFor({ club, userAccountId, userHash });

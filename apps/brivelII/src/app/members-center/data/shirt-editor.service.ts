@@ -93,7 +93,7 @@ export class ShirtEditorService {
   private async save(known: Contact, mode: ShirtField): Promise<void> {
     // Shirt number and position are saved together, so the other value has to be up to date. If the member has left the
     // club, the server refuses the request below.
-    const member = (await this.addressBook.readContact(known.userAccountId)) ?? known;
+    const member = (await this.addressBook.requestContact(known.userAccountId)) ?? known;
     const { userAccountId, address } = member;
     const value = (field: ShirtField) =>
       field === mode ? (this.typed().get(userAccountId) ?? '') : this.known(member, field);

@@ -24,7 +24,7 @@ it('saves the other members if one has left the club, and keeps that member’s 
   TestBed.configureTestingModule({
     providers: [
       ShirtEditorService,
-      { provide: AddressBookService, useValue: { readContact, updateProfileFields } },
+      { provide: AddressBookService, useValue: { requestContact: readContact, updateProfileFields } },
       { provide: AlertsService, useValue: { ask: async () => 'shirtNo' } },
       { provide: LoaderService, useValue: { withLoader: (work: () => Promise<unknown>) => work() } },
       { provide: LanguageService, useValue: {} },

@@ -111,7 +111,7 @@ export class SquadsService {
     }
     if (!(await this.ask('add', members.length, name, { along, leading }, names))) return;
 
-    const player = await this.roles.playerRole();
+    const player = await this.roles.getPlayerRole();
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
     await this.each('add', members, name, async ({ userAccountId }) => {
       const place = [userAccountId, contactLabelId, player.clubRoleId, sendNotifications] as const;

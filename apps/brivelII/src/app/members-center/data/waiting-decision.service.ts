@@ -76,7 +76,7 @@ export class WaitingDecisionService {
     for (const parent of isWaiting(member) ? [] : parents.filter(isWaiting)) {
       if (!(await this.save(parent, parent, 'accept'))) return false;
     }
-    this.labels.forgetWaiting();
+    this.labels.reloadWaitingList();
     return parents;
   }
 
@@ -87,7 +87,7 @@ export class WaitingDecisionService {
     if (ageGroupOf(applicant) !== 'under18') return true;
 
     // On a new device, the members may not be loaded yet.
-    await withTimeout(this.addressBook.whole(), PATIENCE);
+    await withTimeout(this.addressBook.waitForAllMembers(), PATIENCE);
     const member = sameChild(applicant, this.addressBook.getViewAddressBook());
     if (!member) return true;
 
@@ -131,7 +131,7 @@ export class WaitingDecisionService {
       },
       ...(decision === 'accept' && { sendConfirmationEmail: person === applicant }),
     });
-    this.labels.forgetWaiting();
+    this.labels.reloadWaitingList();
     return saved && (saved.find((one) => one.userAccountId === userAccountId) ?? person);
   }
 }

@@ -150,7 +150,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
 
   protected readonly preview = new Task(async () => {
     const { title = '' } = this.currentClub();
-    const html = await this.members.getInvitation(title, this.currentUser().firstName);
+    const html = await this.members.createInvitationPreview(title, this.currentUser().firstName);
     const subject = this.language.text('contactsImport.subject', { club: title });
     if (html) {
       await this.modals.open(mailPreview, { subject, html });
@@ -165,7 +165,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     const [label] = chosen ?? [];
     if (!label) return;
 
-    const player = (await this.roles.known()).find(({ name }) => name === 'Player');
+    const player = (await this.roles.getRoles()).find(({ name }) => name === 'Player');
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
 
     const question = this.language.text(
@@ -202,7 +202,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     }
     // On a new device, the members may not be loaded yet. They are needed to recognise people who are already in the
     // club.
-    await withTimeout(this.addressBook.whole(), PATIENCE);
+    await withTimeout(this.addressBook.waitForAllMembers(), PATIENCE);
     await this.checkValid();
   }
 

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, resource, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import type { TableColumns } from '@app/payments/invoices/data/centre-columns';
 import type { TableMember } from '@app/payments/invoices/data/centre-member';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
@@ -134,7 +134,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const ofQuestions = (kind: 'registration' | 'registrationPayee') =>
       this.asked.isLoading() ? undefined : questionFields(this.questions(), kind);
     return {
-      profile: profileFields(this.columns(), asksHockeyConsent(this.club(), this.user())).filter(
+      profile: profileFields(this.columns(), needsHockeyConsent(this.club(), this.user())).filter(
         ({ label }) => label !== 'reFormComplete' || this.rights().clubAdmin,
       ),
       registration: ofQuestions('registration'),

@@ -218,7 +218,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   }
 
   private async simulateLogin({ userAccountId }: Contact): Promise<void> {
-    const userHash = await this.addressBook.credentialFor(userAccountId, 'assume');
+    const userHash = await this.addressBook.createSignInCredential(userAccountId, 'assume');
     if (!userHash) return this.toasts.presentToast('regForms.noPreview');
     const { club } = this.currentClub();
     this.load(createAssumedLoginLink({ userAccountId, userHash, lastClubCode: club }));

@@ -126,7 +126,7 @@ export class InviteEmailComponent implements OnInit {
   private isWritten = false;
 
   protected readonly preview = new Task(async () => {
-    const html = await this.members.getInvitation(
+    const html = await this.members.createInvitationPreview(
       this.currentClub().title ?? '',
       this.selectedUsers()[0]?.firstName ?? this.currentUser().firstName,
       {

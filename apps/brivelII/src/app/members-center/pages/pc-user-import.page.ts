@@ -100,7 +100,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     );
   });
   private readonly teams = computed(() =>
-    this.contactUtils.teamsTeller(this.contactLabels(), this.currentClub().addressBookId),
+    this.contactUtils.createTeamsFormatter(this.contactLabels(), this.currentClub().addressBookId),
   );
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
@@ -229,7 +229,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
    */
   private async keep(known: Contact, row?: MatchRow): Promise<Contact | undefined> {
     // The same field also contains payment settings, which may have changed since the list was loaded.
-    const member = await toastOnError(this.toasts, this.addressBook.readContact(known.userAccountId));
+    const member = await toastOnError(this.toasts, this.addressBook.requestContact(known.userAccountId));
     if (!member) return undefined;
 
     const { address, userAccountId } = member;

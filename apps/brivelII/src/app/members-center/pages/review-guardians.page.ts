@@ -278,7 +278,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   }
 
   private async add({ userAccountId }: Contact, { contactLabelId }: ContactLabel): Promise<boolean> {
-    const role = (await this.roles.known()).find(
+    const role = (await this.roles.getRoles()).find(
       ({ name, isPlayer, isManager }) => name === 'Guardian' && !isPlayer && !isManager,
     );
     const added =

@@ -172,10 +172,10 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly loading = new Task(async () => {
     const user = this.account.getCurrentUser();
     // The address book is needed to find applicants who are already members.
-    const book = this.addressBook.whole();
-    this.labels.forgetWaiting();
+    const book = this.addressBook.waitForAllMembers();
+    this.labels.reloadWaitingList();
     const found = await firstValueFrom(this.labels.getWaitingRoomUsers(user));
-    const isTold = found.length > 0 || (await this.labels.knowsWaiting());
+    const isTold = found.length > 0 || (await this.labels.hasLoadedWaitingList());
     this.hasFailed.set(!isTold);
     // If loading has failed, the previous list stays visible.
     if (!isTold) return;
@@ -306,9 +306,9 @@ export class WaitingRoomPage implements OnDestroy {
   }
 
   private async catchUp(): Promise<void> {
-    this.labels.forgetWaiting();
+    this.labels.reloadWaitingList();
     const waiting = new Map((await this.lookForNewcomers()).map((one) => [one.userAccountId, one]));
-    if (!(await this.labels.knowsWaiting())) return;
+    if (!(await this.labels.hasLoadedWaitingList())) return;
     for (const { userAccountId: id } of this.waiting() ?? []) {
       if (this.decided().has(id)) continue;
       const found = waiting.get(id) ?? (await this.addressBook.getMissingContact(id, true))[0];

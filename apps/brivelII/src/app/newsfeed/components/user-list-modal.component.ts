@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { reachable } from '@app/contacts/data/member-picker';
+import { findReachableMembers } from '@app/contacts/data/member-picker';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
@@ -84,14 +84,14 @@ export class UserListModalComponent {
 
   private readonly members = computed(() => {
     const [user, club, labels] = [this.user(), this.club(), this.labels() ?? []];
-    const members = reachable(this.contacts() ?? [], {
+    const members = findReachableMembers(this.contacts() ?? [], {
       action: 'newChat',
       user,
       club,
       labels,
-      excluded: new Set(),
-      administrator: this.rights().clubAdmin,
-      manages: this.labelService.managedBy(user),
+      excludedIds: new Set(),
+      isAdministrator: this.rights().clubAdmin,
+      isManagerOf: this.labelService.createManagerCheck(user),
     });
     return this.contactUtils.sortContacts(
       this.contactUtils.calcAllTeams(members, labels, club.addressBookId),
@@ -112,7 +112,7 @@ export class UserListModalComponent {
   protected readonly shown = computed(() => this.tagging().found.slice(0, SHOWN));
 
   constructor() {
-    void this.addressBook.whole();
+    void this.addressBook.waitForAllMembers();
   }
 
   protected isTagged({ userAccountId }: Contact): boolean {

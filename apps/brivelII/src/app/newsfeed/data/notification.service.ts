@@ -251,7 +251,7 @@ export class NotificationService {
 
   /** Updates the administrators' notification about the waiting room, after somebody joined or left it. */
   waitingRoomCheck(): Promise<true | undefined> {
-    this.cls.forgetWaiting();
+    this.cls.reloadWaitingList();
     return this.checkWaitingRoom();
   }
 
@@ -262,7 +262,7 @@ export class NotificationService {
     if (!this.rights.rights().canManageMembers || !this.isCurrent(club)) return undefined;
 
     const members = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
-    if (!(await this.cls.knowsWaiting()) || !this.isCurrent(club)) return undefined;
+    if (!(await this.cls.hasLoadedWaitingList()) || !this.isCurrent(club)) return undefined;
 
     const waiting = members.filter(
       (member) =>

@@ -23,7 +23,7 @@ it('keeps one parent’s refusal of photos if the other parent has only looked a
   say(true, Date.now() - 1000);
   enter('saltmarsh');
   const book = TestBed.inject(AddressBookService);
-  await book.whole();
+  await book.waitForAllMembers();
   const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
   const ros = TestBed.inject(ClubRegistrationOptionsService);
   const questions = (await ros.getClubRegistrationOptions(club, true, sami)) || [];

@@ -107,7 +107,7 @@ export class AskForPlaceService {
 
   /** The id of the team's manager, or of an administrator if the team has none. */
   private async managerOf(contactLabelId: number): Promise<number | undefined> {
-    await this.addressBook.whole();
+    await this.addressBook.waitForAllMembers();
     const contacts = await firstDefinedValue(this.lists.viewContacts);
     const others = contacts.filter(
       ({ userAccountId }) => userAccountId !== this.account.getCurrentUser().userAccountId,

@@ -129,7 +129,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const isCurrent = () => this.clubs.getCurrentClub().club === club.club;
     // People who have just registered need the answer at once, so the address book isn't left to load by itself.
     if (edited > 0 && this.account.justRegistered) {
-      await this.addressBook.whole();
+      await this.addressBook.waitForAllMembers();
     } else if (edited > 0) {
       await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
     }
@@ -157,7 +157,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const find = async (id: number) => {
       const [known] = await this.addressBook.getMissingContact(id);
       // The address book also finds nobody if the request fails. In that case `readContact()` throws an error.
-      return known ?? this.addressBook.readContact(id);
+      return known ?? this.addressBook.requestContact(id);
     };
     const member = await find(userAccountId);
     if (!member) return [];
@@ -238,7 +238,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     if (!this.regFormRequired.value?.length) {
       // Checks again, because the first check may not be finished, or the questions may have been postponed.
       const isDue = await this.loader.withLoader(async () => {
-        await this.addressBook.whole();
+        await this.addressBook.waitForAllMembers();
         return this.checkRegistrationRequired(this.account.getCurrentUser().userAccountId, club);
       });
       // The check has failed, and the person has seen the error.

@@ -39,7 +39,7 @@ it('first asks parents about the child whom they have just registered', async ()
   });
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
-  await TestBed.inject(AddressBookService).whole();
+  await TestBed.inject(AddressBookService).waitForAllMembers();
   const register = TestBed.inject(ClubRegisterService);
   for (const name of ['Laila Haddad', 'Sami Haddad']) {
     const { userAccountId } = world.personNamed(name);
@@ -58,7 +58,7 @@ it('doesn’t treat the answers as complete if this can’t be checked', async (
   });
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
-  await TestBed.inject(AddressBookService).whole();
+  await TestBed.inject(AddressBookService).waitForAllMembers();
   // This child was added a moment ago.
   const child = world.addAccount({ firstName: 'Amal', lastName: 'Haddad', email: '', dob: '01/02/2018' });
   world.joinClub('saltmarsh', child.userAccountId, {
@@ -77,7 +77,7 @@ it('doesn’t treat a written consent as a refusal of photos', async () => {
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
   const book = TestBed.inject(AddressBookService);
-  await book.whole();
+  await book.waitForAllMembers();
   const { userAccountId } = world.personNamed('Sami Haddad');
   const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
   const [question] = (await ros.getClubRegistrationOptions(club, true, userAccountId)) || [];
@@ -94,7 +94,7 @@ it('asks a newly added child the questions for children', async () => {
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
   const book = TestBed.inject(AddressBookService);
-  await book.whole();
+  await book.waitForAllMembers();
   const dob = `01/02/${new Date().getFullYear() - 9}`;
   const { userAccountId } = world.addAccount({ firstName: 'Leo', lastName: 'Haddad', email: '', dob });
   world.joinClub('saltmarsh', userAccountId, {
@@ -106,7 +106,7 @@ it('asks a newly added child the questions for children', async () => {
   const link = { userAccountId, dependant: true, guardian: true };
   const own = { ...dependants['101'], [userAccountId]: link } as (typeof dependants)[string];
   account.updateContactIsMe({ ...me, dependants: { ...dependants, 101: own } });
-  await book.readContact(userAccountId);
+  await book.requestContact(userAccountId);
   await new Promise((done) => setTimeout(done, 100));
   const leo = book.getContactSync(userAccountId)!;
   const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);

@@ -3,7 +3,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { emailPreferences } from '@app/home/home.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
@@ -292,7 +292,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
     const consent = await this.account.findConsent(HOCKEY_ASSOCIATION, this.user().userAccountId);
     const club = this.account.clubService.getCurrentClub();
-    const isAsked = asksHockeyConsent(club, { ...this.user(), address: member.address });
+    const isAsked = needsHockeyConsent(club, { ...this.user(), address: member.address });
     const hasAgreed = !!consent && this.consentNames.some((name) => consent[name] > 0);
     this.consentData.set(consent && (isAsked || hasAgreed) ? consent : undefined);
   }

@@ -292,7 +292,7 @@ export class ClubCreation {
   private async hasTeams(club: ClubRecord | undefined): Promise<boolean> {
     if (club?.singleTeam) return true;
     // The teams may have been created on another device in the meantime.
-    await withTimeout(this.labels.refresh(), 3000);
+    await withTimeout(this.labels.refreshLabels(), 3000);
     const known = this.labels.currentContactLabels.pipe(timeout({ first: 3000, with: () => of([]) }));
     const labels = await firstDefinedValue(known);
     return labels.some((label) => label.displayTeam && isLive(label));

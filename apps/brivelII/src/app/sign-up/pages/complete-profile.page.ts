@@ -196,7 +196,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     if (!proof && !(await this.isThemselves(user, names.firstName))) return;
 
     // The whole address is sent, so it is loaded again in case another device has changed it.
-    const address = (await this.addressBook.readContact(user.userAccountId))?.address ?? user.address;
+    const address = (await this.addressBook.requestContact(user.userAccountId))?.address ?? user.address;
     const result = await this.addressBook.updateProfile({
       ...names,
       email: email.trim(),

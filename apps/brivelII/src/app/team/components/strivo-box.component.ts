@@ -231,7 +231,7 @@ export class StrivoBoxComponent {
   private async start(label: ContactLabel): Promise<void> {
     const me = this.me();
     // Wait until all members are loaded, so that nobody is left out.
-    await this.loader.withLoader(() => this.addressBook.whole(), 20_000);
+    await this.loader.withLoader(() => this.addressBook.waitForAllMembers(), 20_000);
     const members = leagueMembers(this.contacts() ?? [], label, '').filter(
       ({ userAccountId }) => userAccountId !== me.userAccountId,
     );

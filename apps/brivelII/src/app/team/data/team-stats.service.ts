@@ -189,7 +189,7 @@ export class TeamStatsService {
 
   /** The players of the team, and others who were selected for one of its matches. */
   private async players(team: ContactLabel, invited: readonly EventUser[]): Promise<Contact[]> {
-    await this.addressBook.whole();
+    await this.addressBook.waitForAllMembers();
     const contacts = this.addressBook.getViewAddressBook();
     const picked = new Set(invited.filter(isSelected).map(({ userAccountId }) => userAccountId));
     return this.contactUtils.sortContacts(

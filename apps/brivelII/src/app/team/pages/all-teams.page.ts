@@ -2,7 +2,7 @@ import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TeamPagesService } from '@app/club/data/team-pages.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { buildLabelTree, flatten } from '@app/contacts/data/label-tree';
+import { buildLabelTree, flattenLabels } from '@app/contacts/data/label-tree';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
@@ -78,7 +78,7 @@ export class AllTeamsPage {
       ...(alone.length ? [{ id: 0, name: '', labels: alone }] : []),
       ...roots
         .filter(({ childLabels }) => childLabels?.length)
-        .map((root) => ({ id: root.contactLabelId, name: root.name, labels: flatten([root]) })),
+        .map((root) => ({ id: root.contactLabelId, name: root.name, labels: flattenLabels([root]) })),
     ];
   });
 

@@ -157,7 +157,7 @@ export class AttendanceReportComponent {
   private readonly table = viewChild<ElementRef<HTMLElement>>('table');
 
   constructor() {
-    void this.addressBook.whole();
+    void this.addressBook.waitForAllMembers();
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     // Load the report again when the person returns, because they may have marked attendance. On the club's stack,
     // Ionic sends this event to the page that contains the stack.

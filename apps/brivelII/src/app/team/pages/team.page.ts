@@ -277,7 +277,7 @@ export class TeamPage extends LinkedModalScreen {
 
   constructor() {
     super();
-    void this.addressBook.whole();
+    void this.addressBook.waitForAllMembers();
     inject(SiteNewsService)
       .changed.pipe(takeUntilDestroyed())
       .subscribe(() => this.found.reload());
@@ -364,7 +364,7 @@ export class TeamPage extends LinkedModalScreen {
     const selected = Array.isArray(picked?.selected) ? picked.selected : [];
     const contacts = selected.flatMap(({ contact }) => contact ?? []);
     if (contacts.length) {
-      await this.groups.add(contacts, label.contactLabelId, picked?.roleName);
+      await this.groups.addMembers(contacts, label.contactLabelId, picked?.roleName);
     }
   }
 

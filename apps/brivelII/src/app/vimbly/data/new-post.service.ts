@@ -370,7 +370,7 @@ export class NewPostService {
    * known ones are used.
    */
   private async membersKnown(): Promise<void> {
-    await withTimeout(this.addressBook.whole(), NAMES);
+    await withTimeout(this.addressBook.waitForAllMembers(), NAMES);
   }
 
   /** The players who are picked for a match, or an empty list. */

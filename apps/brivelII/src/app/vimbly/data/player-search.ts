@@ -1,4 +1,4 @@
-import { matches, nameHas } from '@app/contacts/data/member-picker';
+import { createMemberMatcher, nameContains } from '@app/contacts/data/member-picker';
 import { normaliseForSearch } from '@app/shared/data/search-text';
 import { isInCurrentSeason, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -41,14 +41,14 @@ export function searchPlayers(
   const wanted = term.trim();
   if (!wanted) return [...near];
 
-  const found = near.filter(matches(wanted, teamsOf));
+  const found = near.filter(createMemberMatcher(wanted, teamsOf));
   if (found.length >= FEW) return found;
 
   const known = new Set(found.map(({ userAccountId }) => userAccountId));
   return [
     ...found,
     ...all.filter(
-      (contact) => !known.has(contact.userAccountId) && nameHas(contact, normaliseForSearch(wanted)),
+      (contact) => !known.has(contact.userAccountId) && nameContains(contact, normaliseForSearch(wanted)),
     ),
   ];
 }

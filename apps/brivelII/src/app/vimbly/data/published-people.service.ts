@@ -77,7 +77,7 @@ export class PublishedPeopleService {
     const agreed = this.agreed.get(vimblyPostId) ?? new Set<number>();
     if (ids.every((id) => agreed.has(id))) return true;
 
-    await withTimeout(this.addressBook.whole(), PATIENCE);
+    await withTimeout(this.addressBook.waitForAllMembers(), PATIENCE);
     const people = ids.flatMap((id) => (agreed.has(id) ? [] : (this.addressBook.getContactSync(id) ?? [])));
     const text = (key: string, shown: readonly Contact[] = people) => {
       const names = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });

@@ -12,7 +12,7 @@ it('asks once for each post about people who do not want to be published or have
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const book = TestBed.inject(AddressBookService);
-  await book.whole();
+  await book.waitForAllMembers();
   const members = book.getViewAddressBook().filter((contact) => !isDeletedMember(contact));
   const refused = members.find(refuses)!;
   const [gone, other] = members.filter(
@@ -54,7 +54,10 @@ it('asks about people who refuse photos only if a photo shows them', async () =>
   const provide = (service: unknown, useValue: object) => ({ provide: service, useValue });
   TestBed.configureTestingModule({
     providers: [
-      provide(AddressBookService, { whole: async () => undefined, getContactSync: () => contact }),
+      provide(AddressBookService, {
+        waitForAllMembers: async () => undefined,
+        getContactSync: () => contact,
+      }),
       provide(AlertsService, { confirm }),
       provide(LanguageService, { locale: () => 'en', text: (key: string) => key }),
       provide(RightsService, { rights: () => ({ isManager: true }) }),

@@ -14,7 +14,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { isListed } from '@app/contacts/data/member-picker';
+import { isActiveMember } from '@app/contacts/data/member-picker';
 import { MembersService } from '@app/contacts/data/members.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -128,14 +128,14 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   protected readonly mayChooseRole = computed(() => !!this.addingToTeam() && this.rights().clubAdmin);
 
   protected readonly withTeams = computed(() =>
-    this.contactUtils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
+    this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
   );
 
   protected readonly list = computed((): readonly Candidate[] => {
     const { all = [], near = [] } = this.everybody() ?? {};
     const team = this.team();
     if (this.isSearch()) {
-      const teamsOf = this.contactUtils.teamsTeller(this.labels() ?? [], this.club().addressBookId);
+      const teamsOf = this.contactUtils.createTeamsFormatter(this.labels() ?? [], this.club().addressBookId);
       return this.withoutGuardians(searchPlayers(this.term(), near, all, teamsOf));
     }
     if (!team) {
@@ -282,7 +282,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
             !isWaiting(contact) &&
             (mayBeNew
               ? isListedAsActive(contact, club.registrationSettings?.newMembersInactive)
-              : isListed(contact, club)) &&
+              : isActiveMember(contact, club)) &&
             !this.isExcluded(contact),
         ),
       );

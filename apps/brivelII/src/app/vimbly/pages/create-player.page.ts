@@ -324,12 +324,12 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const roles = await firstDefinedValue(this.roles.watchClubRoles());
     const role =
       type === 'Player'
-        ? await this.roles.playerRole()
+        ? await this.roles.getPlayerRole()
         : roles.find(({ name, isManager }) => (type === 'Manager' ? isManager : name === type));
     const [first, ...others] = this.teams();
     const reached = { email: email.trim(), ...(mobile && { mobileNumber: mobile.e164Number }) };
     const name = fullName({ firstName, lastName });
-    const owner = this.addressBook.ownerOf(reached);
+    const owner = this.addressBook.findMemberByContactDetails(reached);
     // Children often use their parents' address, so the address may already belong to somebody else.
     const isOther = owner && fullName(owner) !== name;
     if (isOther && type === 'Guardian' && owner.address.contactAccount) {

@@ -2,7 +2,7 @@ import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } 
 import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
-import { phoneContacts } from '@app/contacts/data/device-people';
+import { toPhoneContacts } from '@app/contacts/data/device-people';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { type DeviceContact, DeviceContactsService } from '@app/platform/data/device-contacts.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -71,12 +71,12 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
 
   /** Imports one person after another, to show the result for each. */
   protected readonly import = new Task(async () => {
-    const role = await this.roles.playerRole();
+    const role = await this.roles.getPlayerRole();
     this.importing.set(true);
     const [first, ...others] = this.teams();
     const people = this.selected();
     for (const [index, person] of people.entries()) {
-      const [known] = phoneContacts([person.contact], this.addressBook.currentClub.countryCode);
+      const [known] = toPhoneContacts([person.contact], this.addressBook.currentClub.countryCode);
       let error = '';
       const contact =
         known &&

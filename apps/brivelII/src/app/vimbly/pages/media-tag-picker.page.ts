@@ -15,7 +15,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { reachable } from '@app/contacts/data/member-picker';
+import { findReachableMembers } from '@app/contacts/data/member-picker';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -132,14 +132,14 @@ export class MediaTagPickerComponent
     if (!labels) return [];
 
     const user = this.user();
-    const near = reachable(book, {
+    const near = findReachableMembers(book, {
       action: 'inviteToEvent',
       user,
       labels,
       club: this.club(),
-      excluded: new Set<number>(),
-      administrator: this.rights().clubAdmin,
-      manages: this.labelService.managedBy(user),
+      excludedIds: new Set<number>(),
+      isAdministrator: this.rights().clubAdmin,
+      isManagerOf: this.labelService.createManagerCheck(user),
     });
     const family = new Set([user.userAccountId, ...relativeIds(user.dependants, this.club().addressBookId)]);
     const shown = this.shown()('USER_ACCOUNT');
@@ -184,11 +184,11 @@ export class MediaTagPickerComponent
     ),
   );
   protected readonly withTeams = computed(() =>
-    this.contactUtils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
+    this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
   );
   protected readonly currentMasterList = computed(() => {
     if (!this.searchTerm().trim()) return [];
-    const teamsOf = this.contactUtils.teamsTeller(this.labels() ?? [], this.club().addressBookId);
+    const teamsOf = this.contactUtils.createTeamsFormatter(this.labels() ?? [], this.club().addressBookId);
     const others = this.isWalkon()
       ? { teams: [], events: [] }
       : { teams: this.teams(), events: this.events() };
@@ -202,7 +202,7 @@ export class MediaTagPickerComponent
   };
 
   ngOnInit(): void {
-    void this.addressBook.whole();
+    void this.addressBook.waitForAllMembers();
     if (!this.fromVimbly()) {
       this.media.updatePage('media-tags');
     }

@@ -162,7 +162,7 @@ export class PublishService {
       this.pages.loadPages(),
       this.menu.editedAt(),
       this.sponsors.editedAt(),
-      this.labels.refresh(),
+      this.labels.refreshLabels(),
     ];
     // Don't wait too long. Without a connection, the list of tasks shows the error.
     await withTimeout(Promise.all(latest), REFRESHES);
@@ -332,7 +332,7 @@ export class PublishService {
     let isSilent = false;
     try {
       if (tasks.some(({ contactLabel }) => contactLabel)) {
-        await this.labels.refresh();
+        await this.labels.refreshLabels();
       }
       for (const [place, task] of tasks.entries()) {
         if (this.clubs.getCurrentClub().club !== club) break;
@@ -466,7 +466,7 @@ export class PublishService {
     // The menu and the sponsors stay marked as unpublished.
     if (!redirected) return notWritten;
 
-    const isLatest = !!task.contactLabel && (await this.labels.refresh());
+    const isLatest = !!task.contactLabel && (await this.labels.refreshLabels());
     const contactLabel = await team();
     if (isLatest && contactLabel?.sitesData) {
       const { contactLabelId, sitesData } = contactLabel;

@@ -43,7 +43,7 @@ function publishing(
       provide(ContactLabelService, {
         allContactLabels: of([]),
         currentContactLabels: of([]),
-        refresh: later,
+        refreshLabels: later,
       }),
       provide(RightsService, { rights: () => ({ canEditWebsite: true }) }),
       provide(WebMenuService, { getViewMenu: () => menu, editedAt: later, isUnsaved: () => false }),

@@ -140,7 +140,7 @@ export class WebDataService {
     cards: Card[],
   ): Promise<Card[]> {
     const texts = cards.flatMap(({ title, description = '' }) => [title, description]);
-    const shown = await this.addressBook.withoutEmails(texts);
+    const shown = await this.addressBook.removeMemberEmails(texts);
     return cards.map((card, place) => ({
       ...card,
       title: shown[place * 2] ?? '',

@@ -53,7 +53,7 @@ function dataOf(loadPages: () => Promise<SitePage[] | false>): WebDataService {
       {
         provide: AddressBookService,
         useValue: {
-          withoutEmails: async (texts: string[]) => texts.map((text) => text.replace('ann@a.b', '')),
+          removeMemberEmails: async (texts: string[]) => texts.map((text) => text.replace('ann@a.b', '')),
         },
       },
       { provide: ClubService, useValue: { getCurrentClub: () => ({}) } },

@@ -174,7 +174,7 @@ export class WebPagesService extends WebPages {
   private async hasLeft(userAccountId: number): Promise<boolean> {
     try {
       // The server also returns former members.
-      const contact = await this.addressBook.readContact(userAccountId);
+      const contact = await this.addressBook.requestContact(userAccountId);
       return !contact || isDeletedMember(contact);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

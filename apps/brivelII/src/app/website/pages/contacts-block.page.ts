@@ -192,7 +192,7 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
 
   protected async add(): Promise<void> {
     const known = new Set(this.contacts().map(({ userAccountId }) => userAccountId));
-    const members = (await this.everybody.all()).filter((one) => !known.has(one.userAccountId));
+    const members = (await this.everybody.loadAllMembers()).filter((one) => !known.has(one.userAccountId));
     const chosen = await this.modals.open(selectContact, { members });
     if (!chosen || chosen === 'none') return;
 

@@ -519,7 +519,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected async editAuthor(): Promise<void> {
-    const members = await this.everybody.all();
+    const members = await this.everybody.loadAllMembers();
     const look = { cssClass: 'editContacts' };
     const chosen = await this.modals.open(selectContact, { members, title: 'Author' }, look);
     if (!chosen) return;

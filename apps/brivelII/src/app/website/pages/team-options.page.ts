@@ -362,7 +362,7 @@ export class TeamOptionsPage {
    * Saves the changes. Anything that was changed during the request, or that the server refused, is saved next time.
    */
   protected readonly save = new Task(async () => {
-    if (!(await this.labels.refresh())) return;
+    if (!(await this.labels.refreshLabels())) return;
 
     const [label, site, squad, marks] = [this.label(), this.site(), this.teamData(), this.marks()];
     if (!label || !site) return;

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { withAddress } from '@app/contacts/data/with-address';
+import { ensureAddress } from '@app/contacts/data/with-address';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { isDeletedMember, isWaiting } from '@common/members';
@@ -28,7 +28,7 @@ export class DrawnMembersService {
       const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
       // The server also returns former members and people in the waiting room.
       const isHere = (contact: Contact) => !isDeletedMember(contact) && !isWaiting(contact);
-      for (const contact of contacts.map(withAddress).filter(isHere)) {
+      for (const contact of contacts.map(ensureAddress).filter(isHere)) {
         found.set(contact.userAccountId, contact);
       }
     }

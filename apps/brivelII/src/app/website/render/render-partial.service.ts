@@ -153,7 +153,7 @@ export class RenderPartialService {
     const currentClub = withoutStockImages(this.draft.club(this.clubs.getCurrentClub()));
     const inputs = { path, currentClub, siteSettings: this.draft.settings(siteSettings) };
     return this.drawing.draw(component, inputs, async (_, drawn) => {
-      await this.addressBook.hideEmails(drawn, this.siteLanguage.messageTo);
+      await this.addressBook.replaceEmailsWithLinks(drawn, this.siteLanguage.messageTo);
       return asTemplate(drawn.innerHTML);
     });
   }

@@ -79,8 +79,8 @@ export class RenderService {
     const isHorizontal = !!menu.settings?.horizontal;
     const { document, extra } = await this.drawing.draw(component, inputs, async (piece, drawn) => {
       // Replace members' email addresses with links to the message form.
-      await this.addressBook.hideEmails(drawn, this.siteLanguage.messageTo);
-      const head = await this.addressBook.withoutEmails([piece.title(), piece.description()]);
+      await this.addressBook.replaceEmailsWithLinks(drawn, this.siteLanguage.messageTo);
+      const head = await this.addressBook.removeMemberEmails([piece.title(), piece.description()]);
       const own = piece.scripts();
       // Links in a text can also open the message form, which needs this key.
       const needsKey = !!drawn.querySelector('a[targetid]') && !own.includes('data-key');

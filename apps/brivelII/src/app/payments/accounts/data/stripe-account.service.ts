@@ -132,7 +132,7 @@ export class StripeAccountService {
   async updateEmailFull(email: string, password?: string): Promise<boolean> {
     // The request contains the whole profile, so it begins with the latest version. It may have changed on another
     // device.
-    const known = (await this.addressBook.readContact(this.user.userAccountId)) ?? this.user;
+    const known = (await this.addressBook.requestContact(this.user.userAccountId)) ?? this.user;
     const { firstName, lastName, gender, dob, occupation, address } = known;
     const profile = {
       firstName,

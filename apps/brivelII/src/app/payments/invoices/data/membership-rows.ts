@@ -1,4 +1,4 @@
-import { noAddress } from '@app/contacts/data/with-address';
+import { createEmptyAddress } from '@app/contacts/data/with-address';
 import {
   chargedAmount,
   firstInstalments,
@@ -252,7 +252,7 @@ export const createFormerMember = (
   ...name,
   deleted: Date.now(),
   addressBookId: -1,
-  address: { ...noAddress(-1), deleted: Date.now() },
+  address: { ...createEmptyAddress(-1), deleted: Date.now() },
   addressLabels: [],
   dependants: {},
   guardians: {},

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { hears } from '@app/contacts/data/hears';
+import { receivesMessages } from '@app/contacts/data/hears';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { type Markup, markup } from '@app/platform/data/markup';
@@ -24,7 +24,7 @@ export class PayerNotificationService {
     const values = { count: people.length, name: fullName(firstPerson) };
     const findContact = (userAccountId: number) => this.addressBook.getContactSync(userAccountId);
     const unreachablePeople = people.filter(
-      ({ userAccountId }) => !hears(findContact(userAccountId), findContact),
+      ({ userAccountId }) => !receivesMessages(findContact(userAccountId), findContact),
     );
     if (unreachablePeople.length === people.length) {
       const message = this.language.text('payments.memberships.notOpened', values);

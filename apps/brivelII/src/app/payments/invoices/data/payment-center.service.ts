@@ -266,7 +266,7 @@ export class PaymentCenterService {
     if (!newMembersInactive || !this.isInCurrentClub(contact) || !isActive(contact)) return;
 
     this.announceNewMember(contact, { textIfListed: 'paymentCenter.memberActivated' });
-    runInBackground(this.clubMembers.admit(contact), 'The payment center');
+    runInBackground(this.clubMembers.updateAcceptedMember(contact), 'The payment center');
   }
 
   /** Adds somebody who has just joined a club that doesn't have to accept or activate new members. */
@@ -276,7 +276,7 @@ export class PaymentCenterService {
     if (mustWait || !this.isInCurrentClub(contact) || !isActive(contact)) return;
 
     this.announceNewMember(contact, { textIfListed: 'paymentCenter.memberRegistered' });
-    runInBackground(this.clubMembers.change(contact), 'The payment center');
+    runInBackground(this.clubMembers.mergeMembers(contact), 'The payment center');
   }
 
   /** Adds somebody whom the club has accepted. */
@@ -286,7 +286,7 @@ export class PaymentCenterService {
 
     const text = 'paymentCenter.memberAccepted';
     this.announceNewMember(contact, { textIfListed: text, textIfNew: text });
-    runInBackground(this.clubMembers.admit(contact), 'The payment center');
+    runInBackground(this.clubMembers.updateAcceptedMember(contact), 'The payment center');
   }
 
   private isInCurrentClub(contact: Contact): boolean {

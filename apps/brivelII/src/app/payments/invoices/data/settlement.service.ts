@@ -55,7 +55,7 @@ export class SettlementService {
     if (memberIds) {
       await this.loadMembersAndPayers(memberIds);
     } else {
-      await this.addressBook.whole();
+      await this.addressBook.waitForAllMembers();
     }
     const consents = await firstDefinedValue(this.attributes.hasAttribute('AUTO_PAY'));
     return (consents || []).some(

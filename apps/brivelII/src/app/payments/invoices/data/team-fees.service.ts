@@ -76,7 +76,7 @@ export class TeamFeesService {
     isIncluded: (role: ClubRole) => boolean = () => true,
   ): Promise<Contact[]> {
     // On a new device, the address book contains only the user at first.
-    await Promise.all([this.addressBook.whole(), firstValueFrom(this.rights.loadedRights)]);
+    await Promise.all([this.addressBook.waitForAllMembers(), firstValueFrom(this.rights.loadedRights)]);
     const contacts = await firstDefinedValue(this.addressBook.viewAddressBook);
     const members = contacts.filter((contact) => !isDeletedMember(contact) && !isWaiting(contact));
     if (this.isWholeClub(contactLabelId)) return members;

@@ -9,7 +9,7 @@ it('requires only her own membership of a player who is also a mother', async ()
   device.enter('saltmarsh');
   const service = TestBed.inject(TeamRequirementsService);
   const book = TestBed.inject(AddressBookService);
-  await book.whole();
+  await book.waitForAllMembers();
   const ids = ['Noor Haddad', 'Sami Haddad'].map((name) => device.world.personNamed(name).userAccountId);
   const family = ids.flatMap((id) => book.getContactSync(id) ?? []);
   const { members } = await service.getRequirements([], family);
@@ -22,7 +22,7 @@ it('requires no junior membership of somebody who only coaches juniors', async (
   device.enter('saltmarsh');
   const service = TestBed.inject(TeamRequirementsService);
   const book = TestBed.inject(AddressBookService);
-  await book.whole();
+  await book.waitForAllMembers();
   const id = device.world.personNamed('Oluwaseun Adébáyò-Fairweather').userAccountId;
   const { members } = await service.getRequirements([], [book.getContactSync(id)!]);
   // This coach plays for the Men’s 1sts.
@@ -34,7 +34,7 @@ it('doesn’t say that a guest from another team owes their membership', async (
   device.enter('saltmarsh');
   const service = TestBed.inject(TeamRequirementsService);
   const book = TestBed.inject(AddressBookService);
-  await book.whole();
+  await book.waitForAllMembers();
   const ids = ['Rosa Tanaka', 'Urszula Castellanos'].map(
     (name) => device.world.personNamed(name).userAccountId,
   );

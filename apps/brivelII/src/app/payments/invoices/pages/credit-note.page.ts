@@ -96,7 +96,7 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
   }
 
   protected async showOptions(): Promise<void> {
-    const members = await this.everybody.all();
+    const members = await this.everybody.loadAllMembers();
     const title = 'teamPayments.selectMember';
     const chosen = await this.modals.open(selectContact, { members, title });
     if (chosen) {

@@ -130,7 +130,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   }
 
   protected async pickAssignee(): Promise<void> {
-    const everybody = await this.everybody.all();
+    const everybody = await this.everybody.loadAllMembers();
     // Coaches can only charge members of their own teams.
     const charged = this.rights().canManagePayments ? undefined : this.teamPayments.chargeableLabelIds();
     const members = charged ? everybody.filter((member) => isOnTeam(member, charged)) : everybody;

@@ -72,7 +72,7 @@ export class PromoFeedComponent extends SitePartComponent {
       .filter(({ feature, page }) => (page ? isPublicPage(page) : hasNoRecord(feature.pageUrl)))
       .slice(0, REEL);
     const reels = shown.map(({ feature, page }) => this.reel(feature, page));
-    const texts = await this.addressBook.withoutEmails(
+    const texts = await this.addressBook.removeMemberEmails(
       reels.flatMap(({ title, subtext }) => [title, subtext]),
     );
     this.reels.set(
