@@ -21,7 +21,7 @@ export const membershipCards: ModalLoader<{ currentClub: ClubRecord; currentUser
   import('./pages/membership-cards.page').then((m) => m.MembershipCardsComponent);
 
 /** The shortcuts for charging members. Open it with `QuickLinksService.open`. */
-export const paymentRequest: ModalLoader<{ productTarget?: ProductType; charged?: FeeKind }, void> = () =>
+export const paymentRequest: ModalLoader<{ productTarget?: ProductType; feeToCharge?: FeeKind }, void> = () =>
   import('./pages/payment-request.page').then((m) => m.PaymentRequestComponent);
 
 // The following pages open within the shortcuts.
@@ -136,7 +136,7 @@ export interface CreditInputs {
   event?: EventFixture;
   fromAdmin?: boolean;
   /** A text with the current amount due. */
-  owes?: Signal<string>;
+  amountDueText?: Signal<string>;
   save: Save<Credit>;
 }
 
@@ -158,9 +158,9 @@ export interface ChangedAmounts {
 export const editInvoiceAmounts: ModalLoader<
   {
     header: string;
-    owes: Signal<string>;
+    amountDueText: Signal<string>;
     invoice: Invoice;
-    latest: Signal<Invoice>;
+    currentInvoice: Signal<Invoice>;
     save: Save<ChangedAmounts>;
   },
   ChangedAmounts
@@ -272,13 +272,13 @@ export interface ReportChoice {
   products: number[];
 }
 
-/** Filters a report. Open it as a popover at the button. `choose` is called after each change. */
+/** Filters a report. Open it as a popover at the button. `applyChoice` is called after each change. */
 export const reportFilter: ModalLoader<
   {
     types: ProductTypeRecord[];
     products: Product[];
-    chosen: ReportChoice;
-    choose: (choice: ReportChoice) => void;
+    initialChoice: ReportChoice;
+    applyChoice: (choice: ReportChoice) => void;
   },
   void
 > = () => import('./pages/report-filter.page').then((m) => m.ReportFilterPage);

@@ -225,7 +225,7 @@ export class InvoiceOptionsService {
       }
       return !!answer;
     };
-    const formInputs = { ...inputs, owes: trackedInvoice?.amountText, save };
+    const formInputs = { ...inputs, amountDueText: trackedInvoice?.amountText, save };
     await this.modals.open(creditNote, formInputs, { backdropDismiss: false });
     const answer = await formRequest.finish();
     return answer ?? false;
@@ -274,9 +274,9 @@ export class InvoiceOptionsService {
       };
       const inputs = {
         header: 'teamPayments.editInvoice',
-        owes: trackedInvoice.amountText,
+        amountDueText: trackedInvoice.amountText,
         invoice,
-        latest: trackedInvoice.invoice,
+        currentInvoice: trackedInvoice.invoice,
         save,
       };
       await this.modals.open(editInvoiceAmounts, inputs, bottomSheet);

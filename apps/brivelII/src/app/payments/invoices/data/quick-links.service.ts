@@ -59,7 +59,7 @@ export class QuickLinksService {
 
   /** Opens the page that charges members for this type of fee. */
   async openChargePage(kind: FeeKind): Promise<void> {
-    await this.modals.open(paymentRequest, { charged: kind }, { ...sidePanel, stack: true });
+    await this.modals.open(paymentRequest, { feeToCharge: kind }, { ...sidePanel, stack: true });
   }
 
   /** Lets the user choose an event. If they have several teams, they first choose a team. */

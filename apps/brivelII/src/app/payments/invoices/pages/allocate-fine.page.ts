@@ -9,7 +9,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { QuickLinksService } from '../data/quick-links.service';
 
-/** Starts a fine: for an event, or for another reason. */
+/** Lets a manager fine members, either for something at an event or for another reason. */
 @Component({
   selector: 'app-allocate-fine',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -17,14 +17,14 @@ import { QuickLinksService } from '../data/quick-links.service';
     <app-modal-head [title]="'quickLinks.allocateFine.title' | translate" />
     <ion-content>
       <ion-list>
-        <ion-item button (click)="matchDay()">
+        <ion-item button (click)="fineAtEvent()">
           <ion-icon slot="start" name="football-outline" aria-hidden="true" />
           <ion-label>
             <h3>{{ 'quickLinks.allocateFine.matchDay' | translate }}</h3>
             <p>{{ 'quickLinks.allocateFine.matchDayText' | translate }}</p>
           </ion-label>
         </ion-item>
-        <ion-item button (click)="general()">
+        <ion-item button (click)="fineMembers()">
           <ion-icon slot="start" name="person-outline" aria-hidden="true" />
           <ion-label>
             <h3>{{ 'quickLinks.allocateFine.general' | translate }}</h3>
@@ -39,11 +39,11 @@ export class AllocateFineComponent extends ModalScreen<void> {
   private readonly links = inject(QuickLinksService);
   private readonly stack = inject(IonNav);
 
-  protected matchDay(): Promise<void> {
+  protected fineAtEvent(): Promise<void> {
     return this.links.chooseEvent(this.stack, 'fine');
   }
 
-  protected async general(): Promise<void> {
+  protected async fineMembers(): Promise<void> {
     const inputs = { productTypeId: ProductType.Fine, callBack: undefined };
     await this.stack.push(await chooseProductMembers(), inputs);
   }

@@ -12,7 +12,9 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { invoiceName, isRemoved } from '../../accounts/data/statements';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 
-/** Selects the invoices of a statement that the member disputes, or another reason. */
+/**
+ * Lets a member choose which invoices of a monthly statement they dispute. They can also dispute it for another reason.
+ */
 @Component({
   selector: 'app-auto-pay-dispute-invoices',
   imports: [ionic, ContactInvoiceComponent, TranslatePipe],
@@ -32,23 +34,25 @@ import { ContactInvoiceComponent } from '../components/contact-invoice.component
     <ion-content>
       <ion-list>
         <ion-item>
-          <ion-checkbox [checked]="selectedAll()" (ionChange)="chooseAll($event.detail.checked)">{{
+          <ion-checkbox [checked]="selectedAll()" (ionChange)="setAllSelected($event.detail.checked)">{{
             'autoPay.dispute.all' | translate
           }}</ion-checkbox>
         </ion-item>
         <ion-item>
-          <ion-checkbox [checked]="selectedAnother()" (ionChange)="chooseAnother($event.detail.checked)">{{
-            'autoPay.dispute.another' | translate
-          }}</ion-checkbox>
+          <ion-checkbox
+            [checked]="selectedAnother()"
+            (ionChange)="setAnotherSelected($event.detail.checked)"
+            >{{ 'autoPay.dispute.another' | translate }}</ion-checkbox
+          >
         </ion-item>
       </ion-list>
-      @for (invoice of lines(); track invoice.stripeInvoiceId) {
+      @for (invoice of disputableInvoices(); track invoice.stripeInvoiceId) {
         <section class="card">
           <ion-checkbox
             [id]="'check-' + invoice.stripeInvoiceId"
-            [checked]="checked().has(invoice.stripeInvoiceId)"
-            [attr.aria-label]="nameOf(invoice)"
-            (ionChange)="choose(invoice.stripeInvoiceId, $event.detail.checked)"
+            [checked]="selectedIds().has(invoice.stripeInvoiceId)"
+            [attr.aria-label]="invoiceName(invoice)"
+            (ionChange)="setInvoiceSelected(invoice.stripeInvoiceId, $event.detail.checked)"
           />
           <app-contact-invoice
             inUpcoming
@@ -59,7 +63,7 @@ import { ContactInvoiceComponent } from '../components/contact-invoice.component
             [contactLabels]="contactLabels()"
             [currentUser]="currentUser()"
             [targetUserAccountId]="targetUserAccountId()"
-            (select)="choose($event, !checked().has($event))"
+            (select)="setInvoiceSelected($event, !selectedIds().has($event))"
           />
         </section>
       }
@@ -88,7 +92,7 @@ import { ContactInvoiceComponent } from '../components/contact-invoice.component
 })
 export class AutoPayDisputeInvoicesComponent {
   private readonly autoPay = inject(AutoPayService);
-  private readonly nav = inject(IonNav);
+  private readonly stack = inject(IonNav);
 
   readonly statement = input.required<AutoPayStatement>();
   readonly currentClub = input.required<ClubRecord>();
@@ -96,57 +100,59 @@ export class AutoPayDisputeInvoicesComponent {
   readonly contactLabels = input<ContactLabel[]>([]);
   readonly clubSeasons = input<ClubSeason[]>([]);
   readonly targetUserAccountId = input<number>();
-  readonly chosen = input.required<DisputeIds>();
+  readonly initialDisputeIds = input.required<DisputeIds>();
 
-  protected readonly lines = computed(() =>
+  protected readonly disputableInvoices = computed(() =>
     this.statement().stripeInvoices.filter((line) => !isRemoved(line)),
   );
-  protected readonly checked = linkedSignal<ReadonlySet<unknown>>(
-    () => new Set<unknown>(this.chosen().filter((id) => id !== 'another')),
+  protected readonly selectedIds = linkedSignal<ReadonlySet<unknown>>(
+    () => new Set<unknown>(this.initialDisputeIds().filter((id) => id !== 'another')),
   );
-  protected readonly selectedAnother = linkedSignal(() => this.chosen()[0] === 'another');
+  protected readonly selectedAnother = linkedSignal(() => this.initialDisputeIds()[0] === 'another');
   protected readonly selectedAll = computed(() =>
-    this.lines().every(({ stripeInvoiceId }) => this.checked().has(stripeInvoiceId)),
+    this.disputableInvoices().every(({ stripeInvoiceId }) => this.selectedIds().has(stripeInvoiceId)),
   );
-  protected readonly somethingIsChecked = computed(() => this.selectedAnother() || this.checked().size > 0);
-  protected readonly nameOf = invoiceName;
+  protected readonly somethingIsChecked = computed(
+    () => this.selectedAnother() || this.selectedIds().size > 0,
+  );
+  protected readonly invoiceName = invoiceName;
 
-  protected choose(id: number, isChosen: boolean): void {
-    if (isChosen === this.checked().has(id)) return;
-    const next = new Set(this.checked());
+  protected setInvoiceSelected(id: number, isChosen: boolean): void {
+    if (isChosen === this.selectedIds().has(id)) return;
+    const next = new Set(this.selectedIds());
     if (isChosen) {
       next.add(id);
     } else {
       next.delete(id);
     }
-    this.checked.set(next);
+    this.selectedIds.set(next);
     this.selectedAnother.set(false);
   }
 
-  protected chooseAll(isChosen: boolean): void {
-    // The checkbox also sends this event when the last invoice was selected.
+  protected setAllSelected(isChosen: boolean): void {
+    // The checkbox also reports a change when the app ticks it because all invoices were selected one by one.
     if (isChosen === this.selectedAll()) return;
-    const ids = this.lines().map(({ stripeInvoiceId }) => stripeInvoiceId);
-    this.checked.set(new Set(isChosen ? ids : []));
+    const ids = this.disputableInvoices().map(({ stripeInvoiceId }) => stripeInvoiceId);
+    this.selectedIds.set(new Set(isChosen ? ids : []));
     this.selectedAnother.set(false);
   }
 
-  protected chooseAnother(isChosen: boolean): void {
+  protected setAnotherSelected(isChosen: boolean): void {
     if (isChosen === this.selectedAnother()) return;
     this.selectedAnother.set(isChosen);
     if (isChosen) {
-      this.checked.set(new Set());
+      this.selectedIds.set(new Set());
     }
   }
 
   protected async submit(): Promise<void> {
     this.autoPay.updateDisputeIds(
-      this.selectedAnother() ? ['another'] : [...this.checked()].map((id) => Number(id)),
+      this.selectedAnother() ? ['another'] : [...this.selectedIds()].map((id) => Number(id)),
     );
     await this.back();
   }
 
   protected async back(): Promise<void> {
-    await this.nav.pop();
+    await this.stack.pop();
   }
 }

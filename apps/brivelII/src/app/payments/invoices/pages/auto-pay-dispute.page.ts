@@ -28,7 +28,7 @@ import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.pag
       @if (selectedAnother()) {
         <p class="card">{{ 'autoPay.dispute.another' | translate }}</p>
       }
-      @for (invoice of shown(); track invoice.stripeInvoiceId) {
+      @for (invoice of disputedInvoices(); track invoice.stripeInvoiceId) {
         <app-contact-invoice
           class="card"
           inUpcoming
@@ -43,7 +43,7 @@ import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.pag
         />
       }
       <ion-button fill="outline" expand="block" (click)="selectInvoice()">{{
-        (isChosen() ? 'autoPay.dispute.change' : 'autoPay.dispute.choose') | translate
+        (hasSelection() ? 'autoPay.dispute.change' : 'autoPay.dispute.choose') | translate
       }}</ion-button>
       <ion-textarea
         labelPlacement="stacked"
@@ -59,7 +59,7 @@ import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.pag
       <ion-toolbar>
         <ion-button
           expand="block"
-          [disabled]="!isChosen() || !statementMessage().trim() || send.running()"
+          [disabled]="!hasSelection() || !statementMessage().trim() || send.running()"
           (click)="send.run()"
           >{{ (send.running() ? 'autoPay.saving' : 'autoPay.dispute.send') | translate }}</ion-button
         >
@@ -70,7 +70,7 @@ import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.pag
 export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'reload'> {
   private readonly autoPay = inject(AutoPayService);
   private readonly chatOpener = inject(OpenChatService);
-  private readonly nav = inject(IonNav);
+  private readonly stack = inject(IonNav);
   private readonly toasts = inject(ToastService);
 
   readonly statement = input.required<AutoPayStatement>();
@@ -80,18 +80,18 @@ export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'rel
   readonly clubSeasons = input<ClubSeason[]>([]);
   readonly targetUserAccountId = input<number>();
 
-  private readonly ids = toSignal(this.autoPay.autoPayDisputeIdsObs, { initialValue: [] });
-  protected readonly selectedAnother = computed(() => this.ids()[0] === 'another');
-  protected readonly shown = computed(() =>
+  private readonly disputeIds = toSignal(this.autoPay.autoPayDisputeIdsObs, { initialValue: [] });
+  protected readonly selectedAnother = computed(() => this.disputeIds()[0] === 'another');
+  protected readonly disputedInvoices = computed(() =>
     this.statement().stripeInvoices.filter(({ stripeInvoiceId }) =>
-      this.ids().some((id) => id === stripeInvoiceId),
+      this.disputeIds().some((id) => id === stripeInvoiceId),
     ),
   );
-  protected readonly isChosen = computed(() => this.ids().length > 0);
+  protected readonly hasSelection = computed(() => this.disputeIds().length > 0);
   protected readonly statementMessage = signal('');
 
   protected readonly send = new Task(async () => {
-    const ids = this.shown().map(({ stripeInvoiceId }) => stripeInvoiceId);
+    const ids = this.disputedInvoices().map(({ stripeInvoiceId }) => stripeInvoiceId);
     const { autoPayStatementId } = this.statement();
     const answer = await this.autoPay.sendDispute(autoPayStatementId, this.statementMessage().trim(), ids);
     if (!answer) return;
@@ -113,14 +113,14 @@ export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'rel
   }
 
   protected async selectInvoice(): Promise<void> {
-    await this.nav.push(AutoPayDisputeInvoicesComponent, {
+    await this.stack.push(AutoPayDisputeInvoicesComponent, {
       statement: this.statement(),
       currentClub: this.currentClub(),
       currentUser: this.currentUser(),
       contactLabels: this.contactLabels(),
       clubSeasons: this.clubSeasons(),
       targetUserAccountId: this.targetUserAccountId(),
-      chosen: this.ids(),
+      initialDisputeIds: this.disputeIds(),
     });
   }
 }

@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClosePaneComponent } from '../components/close-pane.component';
 
-/** Explains the list of disputes and failed payments beside it. */
+/** Explains what disputes and failed payments are. This page is beside the list of them. */
 @Component({
   selector: 'app-auto-pay-disputes-info',
   imports: [ionic, ClosePaneComponent, TranslatePipe],

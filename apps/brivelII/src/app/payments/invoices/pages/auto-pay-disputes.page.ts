@@ -29,8 +29,8 @@ import { hasFailed, hasOpenLines } from '../../accounts/data/statements';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { autoPayDisputesInfo, autoPayStatementReview } from '../invoices.screens';
 
-type Page = 'Disputes' | 'Failed';
-type Filter = 'all' | 'unresolved' | 'resolved';
+type DisputesTab = 'Disputes' | 'Failed';
+type DisputeFilter = 'all' | 'unresolved' | 'resolved';
 
 /** Lists disputed and failed monthly payments. */
 @Component({
@@ -75,24 +75,24 @@ export class AutoPayDisputesPage {
   private readonly chatOpener = inject(OpenChatService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
-  private readonly months = inject(StatementHeadingPipe);
+  private readonly statementHeading = inject(StatementHeadingPipe);
   private readonly pane = inject(RightPaneService);
   private readonly sheets = inject(SheetsService);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly members = toSignal(this.addressBook.viewAddressBook);
-  /** The tab to open first: the failed payments if there are no disputes. */
-  private readonly start = resource({
+  /** The tab that is open at first. It shows the failed payments if there are some but no disputes. */
+  private readonly initialTab = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
-    loader: async (): Promise<Page> => {
+    loader: async (): Promise<DisputesTab> => {
       const known = await withTimeout(this.autoPay.countedSummary(), 10_000);
       return known && !known.hasDisputed && known.hasFailed ? 'Failed' : 'Disputes';
     },
   });
-  protected readonly currentPage = linkedSignal<Page | undefined>(() => this.start.value());
-  protected readonly filter = signal<Filter>('all');
-  protected readonly working = signal(0);
-  /** The id of the statement that is open beside the list. */
+  protected readonly currentPage = linkedSignal<DisputesTab | undefined>(() => this.initialTab.value());
+  protected readonly filter = signal<DisputeFilter>('all');
+  protected readonly busyStatementId = signal(0);
+  /** The id of the statement that is open beside the list, or -1 if none is open. */
   protected readonly openStatementId = signal(-1);
 
   protected readonly loading = resource({
@@ -109,7 +109,7 @@ export class AutoPayDisputesPage {
       }
     },
   });
-  protected readonly rows = computed(() => {
+  protected readonly statementRows = computed(() => {
     this.members();
     return (this.loading.value() || [])
       .filter(({ resolved }) => {
@@ -127,7 +127,7 @@ export class AutoPayDisputesPage {
         void this.pane.setRootPage(autoPayDisputesInfo, { currentPage });
       }
     });
-    // Another treasurer may have resolved a dispute meanwhile.
+    // Load the list again when the user returns to this page, because another treasurer may have resolved a dispute.
     const isHere = (event: unknown) =>
       event instanceof NavigationEnd && event.urlAfterRedirects.includes('/autoPayDisputes');
     const cameBack = inject(Router).events.pipe(filter(isHere));
@@ -141,19 +141,19 @@ export class AutoPayDisputesPage {
           void this.chatOpener.findAndOpenStandardChat(message.autoPayerId);
         }
         if (message.action === 'resolved') {
-          this.replace(message.statement);
+          this.updateStatement(message.statement);
         }
         if (message.action !== 'closeRight') return;
 
         if (message.statement) {
-          this.replace(message.statement);
+          this.updateStatement(message.statement);
         }
         this.openStatementId.set(-1);
         void this.pane.clear();
       });
   }
 
-  protected stateOf(
+  protected statementState(
     statement: AutoPayStatement,
   ): 'relisted' | 'settled' | 'failed' | 'paid' | 'resolved' | 'disputed' {
     if (!statement.stripeInvoices.length) return 'relisted';
@@ -166,16 +166,16 @@ export class AutoPayDisputesPage {
   }
 
   protected async openStatement(statement: AutoPayStatement, contact?: Contact): Promise<void> {
-    if (this.working()) return;
-    if (this.currentPage() === 'Disputes') return this.review(statement, contact);
-    // The statement has nothing left to collect or to move.
-    if (this.stateOf(statement) === 'settled') return this.review(statement, contact, true);
+    if (this.busyStatementId()) return;
+    if (this.currentPage() === 'Disputes') return this.reviewStatement(statement, contact);
+    // Nothing in a settled statement can be collected or moved any more, so the user can only read it.
+    if (this.statementState(statement) === 'settled') return this.reviewStatement(statement, contact, true);
 
     const name = contact ? fullName(contact) : this.language.text('autoPay.disputes.noContact');
     const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
     const isFailed = hasFailed(statement);
     const canTake = isFailed && statement.stripeInvoices.length > 0;
-    const isDisputed = this.stateOf(statement) === 'disputed';
+    const isDisputed = this.statementState(statement) === 'disputed';
     const state = isFailed ? 'failed' : 'paid';
     const way = await this.sheets.ask(
       `autoPay.disputes.${state}Header`,
@@ -188,21 +188,21 @@ export class AutoPayDisputesPage {
       this.language.text(`autoPay.disputes.${state}Text`, {
         name,
         amount,
-        month: this.months.transform(statement.linked),
+        month: this.statementHeading.transform(statement.linked),
       }),
     );
     if (way === 'contact' && contact) {
-      await this.openChatWith(contact);
+      await this.openChatWithPayer(contact);
     }
     if (way === 'view') {
-      await this.review(statement, contact, true);
+      await this.reviewStatement(statement, contact, true);
     }
     if (way === 'relist') {
       await this.act(way, statement);
     }
     if (way !== 'retry') return;
 
-    // This collects the money at once.
+    // Ask first, because a retry collects the money at once.
     const title = this.language.text('autoPay.retry.title', { amount });
     if (await this.alerts.confirm(title, 'autoPay.retry.question', 'autoPay.retry.yes')) {
       await this.act(way, statement);
@@ -210,43 +210,48 @@ export class AutoPayDisputesPage {
   }
 
   /** Opens a chat with the person who pays for the member. */
-  private async openChatWith({ address, userAccountId }: Contact): Promise<void> {
+  private async openChatWithPayer({ address, userAccountId }: Contact): Promise<void> {
     await this.chatOpener.findAndOpenStandardChat(address.autoPayerId || userAccountId);
   }
 
-  private async review(statement: AutoPayStatement, contact?: Contact, fromFailed = false): Promise<void> {
+  private async reviewStatement(
+    statement: AutoPayStatement,
+    contact?: Contact,
+    fromFailed = false,
+  ): Promise<void> {
     this.openStatementId.set(statement.autoPayStatementId);
     await this.pane.show(autoPayStatementReview, { statement, ...(contact && { contact }), fromFailed });
   }
 
-  /** Runs an action on a statement. The statement is blocked meanwhile, so that nothing is collected twice. */
+  /**
+   * Runs an action on a statement. Meanwhile, the user can't open the statement, so that nothing is collected twice.
+   */
   private async act(action: 'relist' | 'retry', statement: AutoPayStatement): Promise<void> {
-    this.working.set(statement.autoPayStatementId);
+    this.busyStatementId.set(statement.autoPayStatementId);
     try {
       if (action === 'retry') {
         const answer = await this.autoPay.reTryPayment(statement);
         if (answer) {
-          this.replace(answer);
+          this.updateStatement(answer);
         } else {
           this.loading.reload();
         }
-        // The payment has failed again.
         if (answer && hasFailed(answer)) {
           void this.alerts.showMessage('autoPay.retry.failed', 'autoPay.retry.later');
         }
         return;
       }
       const taken = new Set((await this.autoPay.relistInvoices(statement)).map((one) => one.stripeInvoiceId));
-      // The server may have done it, and only its answer got lost.
+      // The server may have moved the invoices although its reply got lost.
       if (!taken.size) return void this.loading.reload();
       const stripeInvoices = statement.stripeInvoices.filter((one) => !taken.has(one.stripeInvoiceId));
-      this.replace({ ...statement, stripeInvoices });
+      this.updateStatement({ ...statement, stripeInvoices });
     } finally {
-      this.working.set(0);
+      this.busyStatementId.set(0);
     }
   }
 
-  private replace(changed: AutoPayStatement): void {
+  private updateStatement(changed: AutoPayStatement): void {
     this.loading.update(
       (list) =>
         list &&

@@ -66,9 +66,11 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   readonly statement = input.required<AutoPayStatement>();
   /** The member that the statement is for. */
   readonly contact = input<Person>();
-  /** Whether it was opened from the failed payments, where there is no dispute to resolve. */
+  /** Whether the statement was opened from the list of failed payments. Disputes can't be resolved there. */
   readonly fromFailed = input<boolean>();
-  /** Whether this is a modal. Otherwise, it is beside the list of disputes, which is told about all changes. */
+  /**
+   * Whether this page is in a modal. Otherwise, it is beside the list of disputes, and sends its changes to this list.
+   */
   readonly inModal = input<boolean>();
 
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
@@ -84,41 +86,49 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   /** The date on which the payment will be collected. */
   protected readonly postponeDate = linkedSignal(() => this.statement().paymentDue);
   protected readonly isSaving = signal(false);
-  protected readonly day = computed(() => this.dayOf(this.postponeDate()));
-  /** Whether the user has chosen another date. It is only saved when the dispute is resolved. */
-  protected readonly isMoved = computed(() => this.day() !== this.dayOf(this.statement().paymentDue));
-  protected readonly isPostponed = computed(() => this.day() > this.dayOf(this.statement().paymentDue));
+  protected readonly paymentDay = computed(() => this.formatDay(this.postponeDate()));
+  /** Whether the user has chosen a new date for the payment. It is only saved when the dispute is resolved. */
+  protected readonly hasNewDate = computed(
+    () => this.paymentDay() !== this.formatDay(this.statement().paymentDue),
+  );
+  protected readonly isPostponed = computed(
+    () => this.paymentDay() > this.formatDay(this.statement().paymentDue),
+  );
 
-  /** The statement with the changes that were made here. */
-  protected readonly shown = linkedSignal(() => this.statement());
-  protected readonly isDisputed = computed(() => this.shown().disputed > 0);
-  protected readonly isResolved = computed(() => this.shown().resolved > 0);
+  /** The statement with the changes that the user has made on this page. */
+  protected readonly editedStatement = linkedSignal(() => this.statement());
+  protected readonly isDisputed = computed(() => this.editedStatement().disputed > 0);
+  protected readonly isResolved = computed(() => this.editedStatement().resolved > 0);
   protected readonly canResolve = computed(
     () => this.rights().canManagePayments && this.isDisputed() && !this.isResolved() && !this.fromFailed(),
   );
-  protected readonly canChange = computed(
-    () => this.rights().canManagePayments && !this.isResolved() && this.shown().paid <= 0,
+  protected readonly canEditInvoices = computed(
+    () => this.rights().canManagePayments && !this.isResolved() && this.editedStatement().paid <= 0,
   );
-  protected readonly lines = computed(() =>
-    sortDisputed(this.shown().stripeInvoices, this.shown()).map((invoice) => ({
+  protected readonly markedInvoices = computed(() =>
+    sortDisputed(this.editedStatement().stripeInvoices, this.editedStatement()).map((invoice) => ({
       invoice,
-      mark: isRemoved(invoice) ? 'removed' : isDisputedLine(invoice, this.shown()) ? 'disputed' : 'fine',
+      mark: isRemoved(invoice)
+        ? 'removed'
+        : isDisputedLine(invoice, this.editedStatement())
+          ? 'disputed'
+          : 'fine',
     })),
   );
-  /** Includes the event, because a statement can contain several match fees. */
-  protected readonly nameOf = (invoice: Invoice): string =>
+  /** The name of the invoice with its event, because a statement can contain several match fees. */
+  protected readonly invoiceLabel = (invoice: Invoice): string =>
     [invoiceName(invoice), invoice.invoiceEvent?.title].filter(Boolean).join(', ');
-  protected readonly icons: Record<string, string> = {
+  protected readonly markIcons: Record<string, string> = {
     removed: 'remove-circle-outline',
     disputed: 'alert-circle-outline',
     fine: 'checkmark-circle-outline',
   };
 
-  private dayOf(time: number): string {
+  private formatDay(time: number): string {
     return this.dates.fromMillis(time).toFormat('yyyy-MM-dd');
   }
 
-  protected async postpone(): Promise<void> {
+  protected async choosePaymentDate(): Promise<void> {
     const dates = { paymentDue: this.postponeDate(), earliest: this.statement().paymentDue };
     const time = await this.modals.open(postponePaymentDate, dates, bottomSheet);
     if (time) {
@@ -127,14 +137,14 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   }
 
   /** Opens a chat with the person who pays for the member. */
-  protected contactMember(): void {
+  protected openChatWithPayer(): void {
     const { userAccountId } = this.statement();
     const { address } = this.addressBook.getContactSync(userAccountId) ?? {};
     const autoPayerId = address?.autoPayerId || userAccountId;
     this.paneMessages.rightBarMessages.next({ action: 'openChatWith', autoPayerId });
   }
 
-  protected async leave(statement?: AutoPayStatement): Promise<void> {
+  protected async closeReview(statement?: AutoPayStatement): Promise<void> {
     if (this.inModal()) return this.close(statement);
     this.paneMessages.rightBarMessages.next({ action: 'closeRight', ...(statement && { statement }) });
   }
@@ -142,37 +152,38 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected async editInvoice(invoice: Invoice): Promise<void> {
     const changed = (await this.options.editInvoice(invoice))?.invoice;
     if (changed) {
-      this.replace({ ...invoice, ...changed });
+      this.replaceInvoice({ ...invoice, ...changed });
     }
   }
 
   protected async removeInvoice(invoice: Invoice): Promise<void> {
     if (await this.options.deleteInvoice(invoice)) {
-      this.replace({ ...invoice, deleted: Date.now() });
+      this.replaceInvoice({ ...invoice, deleted: Date.now() });
     }
   }
 
-  private replace(changed: AutoPayStatement['stripeInvoices'][number]): void {
-    const statement = this.shown();
+  private replaceInvoice(changed: AutoPayStatement['stripeInvoices'][number]): void {
+    const statement = this.editedStatement();
     const stripeInvoices = statement.stripeInvoices.map((one) =>
       one.stripeInvoiceId === changed.stripeInvoiceId ? changed : one,
     );
     const live = stripeInvoices.filter(isOpenLine);
     const left = sumAmounts(live.map((one) => (isCredit(one) ? -one.amount : one.amount)));
     const invoiceTotal = toMinorUnits(Math.max(0, left));
-    this.shown.set({ ...statement, stripeInvoices, invoiceTotal });
-    // Updates the total in the list beside this page.
-    this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: this.shown() });
+    this.editedStatement.set({ ...statement, stripeInvoices, invoiceTotal });
+    // Update the total in the list of statements, which is beside this page.
+    this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: this.editedStatement() });
   }
 
-  protected async resolve(): Promise<void> {
+  protected async resolveDispute(): Promise<void> {
     this.isSaving.set(true);
     try {
-      const resolved = await this.autoPay.resolveStatement(this.shown(), this.postponeDate());
-      // Another treasurer may have resolved it, or only the answer got lost.
+      const resolved = await this.autoPay.resolveStatement(this.editedStatement(), this.postponeDate());
+      // Another treasurer may have resolved the dispute already, or the server's reply got lost. So load the list
+      // again.
       if (!resolved) return this.invoices.refreshInvoices();
       this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: resolved });
-      await this.leave(resolved);
+      await this.closeReview(resolved);
     } finally {
       this.isSaving.set(false);
     }

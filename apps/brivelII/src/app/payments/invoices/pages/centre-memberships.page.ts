@@ -67,7 +67,7 @@ import {
   paymentDetails,
 } from '../invoices.screens';
 
-/** The table of memberships in the payment centre: who has one, and what members still owe. */
+/** The table in the payment centre that shows which members have a membership, and how much they still owe. */
 @Component({
   selector: 'app-centre-memberships',
   imports: [
@@ -106,25 +106,25 @@ export class PaymentCentreMembershipsPage {
   protected readonly cells = inject(MembershipCellsService);
   protected readonly table = inject(MembershipsTableService);
 
-  /** Whether the tools cover the table, because the screen is too narrow for both. */
+  /** Whether the pane with the tools covers the table, because the screen is too narrow for both. */
   protected readonly isCramped = toSignal(inject(ResolutionService).isTooNarrowForTables, {
     requireSync: true,
   });
   protected readonly segments = statusFilters;
   protected readonly isKeyword = isMembershipKeyword;
   protected readonly sortKeys = sortKeyOfColumn;
-  protected readonly sums = ['amount', 'total'];
-  protected readonly held = [...this.sums, 'status'];
-  protected readonly idOf = ({ contact }: MembershipRow) => contact.userAccountId;
-  protected readonly nameOf = ({ contact }: MembershipRow) => fullName(contact);
+  protected readonly amountColumns = ['amount', 'total'];
+  protected readonly pinnedColumns = [...this.amountColumns, 'status'];
+  protected readonly rowId = ({ contact }: MembershipRow) => contact.userAccountId;
+  protected readonly rowName = ({ contact }: MembershipRow) => fullName(contact);
   /** Former members can't get messages or memberships. */
-  protected readonly isMember = ({ contact }: MembershipRow) => !isDeletedMember(contact);
+  protected readonly isCurrentMember = ({ contact }: MembershipRow) => !isDeletedMember(contact);
   protected readonly hasNoSeason = signal(false);
-  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  /** The code of the club for which the page was opened. */
-  private entered = '';
+  private readonly hostElement = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  /** The code of the club whose payments this page shows. If the user opens another club, the page closes. */
+  private initialClubCode = '';
 
-  protected readonly leftOut = computed(() => {
+  protected readonly formerMemberTotals = computed(() => {
     const rows = this.table.hiddenFormerMembers();
     const { moneyReceived, moneyDue, moneyInvoicedNotPaid } = membershipSummary(rows);
     const format = (amount: number) => this.money.format(amount, this.table.currency());
@@ -135,12 +135,12 @@ export class PaymentCentreMembershipsPage {
     };
   });
   /** Whether the club has no members yet except the user who created it. */
-  protected readonly isFounderAlone = computed(() => {
+  protected readonly hasOnlyFounder = computed(() => {
     const rows = this.table.rows();
     const { userAccountId } = this.account.getCurrentUser();
     return !!rows?.every(({ contact, status }) => contact.userAccountId === userAccountId && !status);
   });
-  protected readonly visible = computed(() => {
+  protected readonly visibleColumns = computed(() => {
     const columns = this.table.columns();
     return columnDisplayOrder
       .filter((key) => {
@@ -157,43 +157,43 @@ export class PaymentCentreMembershipsPage {
     effect(() => {
       const { club } = table.club();
       if (club) {
-        untracked(() => void this.enter(club));
+        untracked(() => void this.openForClub(club));
       }
     });
     // Members who are no longer in the table are deselected, so that nobody assigns a membership to them by mistake.
     effect(() => {
-      const listed = new Set(table.rows()?.map(this.idOf));
+      const listed = new Set(table.rows()?.map(this.rowId));
       if (table.rows()) {
-        untracked(() => this.forgetOthers(listed));
+        untracked(() => this.deselectMissingMembers(listed));
       }
     });
-    // Payments that are recorded beside the table change its rows.
+    // Load the table again when the user has recorded a payment in the pane beside it.
     inject(ClubInvoicesService)
       .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
       .subscribe(() => void table.refreshInvoices());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
-      // Ignores messages while the page is hidden, because another page may have a table of its own.
-      if (this.isInSight()) {
-        void this.hear(message);
+      // Ignore the messages of the pane while this page is hidden, because they are for the table of another page.
+      if (this.isPageVisible()) {
+        void this.handlePaneMessage(message);
       }
     });
   }
 
   readonly canDeactivate = createUnsavedChangesGuard();
 
-  private isInSight(): boolean {
-    return isElementVisible(this.host.closest('.panes'));
+  private isPageVisible(): boolean {
+    return isElementVisible(this.hostElement.closest('.panes'));
   }
 
-  private async enter(club: string): Promise<void> {
-    if (this.entered) {
-      if (this.entered !== club) {
+  private async openForClub(club: string): Promise<void> {
+    if (this.initialClubCode) {
+      if (this.initialClubCode !== club) {
         await this.navigation.navigateRoot('/app/dashboard');
       }
       return;
     }
 
-    this.entered = club;
+    this.initialClubCode = club;
     await this.table.pane.setRootPage(membershipTools, {});
     if (!(await this.currencies.ensure())) {
       void this.toasts.presentToast('manageClub.editProduct.currencyRequired');
@@ -202,31 +202,29 @@ export class PaymentCentreMembershipsPage {
     }
 
     await this.table.prepareTable();
-    await this.findSeason();
+    await this.openInitialSeason();
   }
 
-  private async findSeason(): Promise<void> {
-    const season = (await this.lastSeason()) ?? (await this.cps.getCurrentClubSeason());
-    if (this.entered !== this.table.club().club) return;
+  private async openInitialSeason(): Promise<void> {
+    const season = (await this.previouslyOpenSeason()) ?? (await this.cps.getCurrentClubSeason());
+    if (this.initialClubCode !== this.table.club().club) return;
 
     this.table.hasLoadingFailed.set(season === false);
     if (season === false) return;
 
     if (!season) {
       await this.seasonRequired();
-    }
-    // If the invoices can't be loaded, the page shows an error, so it asks nothing else.
-    else {
+    } else {
       await this.table.openSeason(season);
     }
-    await this.offerSections();
+    await this.askForSections();
   }
 
   /**
-   * Returns the season that was open before. If the club has archived it meanwhile, the table must not assign its
-   * memberships.
+   * Returns the season that the user opened last, unless the club has archived it since. Nobody may assign memberships
+   * of an archived season by mistake.
    */
-  private async lastSeason(): Promise<ClubSeason | undefined> {
+  private async previouslyOpenSeason(): Promise<ClubSeason | undefined> {
     const last = this.centre.currentSeason;
     if (!last || isArchivedSeason(last)) return last;
     const seasons = (await this.cps.getAllClubSeasons({ remembered: true })) || [];
@@ -234,12 +232,12 @@ export class PaymentCentreMembershipsPage {
     return now && isArchivedSeason(now) ? undefined : last;
   }
 
-  protected async tryAgain(): Promise<void> {
+  protected async retryLoading(): Promise<void> {
     if (!this.table.members()) {
       await this.centre.loadMembers();
     }
     if (!this.table.hasLoadingFailed()) return;
-    await (this.table.season() ? this.table.loadInvoices(true) : this.findSeason());
+    await (this.table.season() ? this.table.loadInvoices(true) : this.openInitialSeason());
   }
 
   /** Offers to create a season, because memberships need one. */
@@ -263,10 +261,10 @@ export class PaymentCentreMembershipsPage {
     this.table.openNewSeason(season);
   }
 
-  /** Asks once for the sections to show. All tables of the payment centre share the selection. */
-  private async offerSections(): Promise<void> {
+  /** Asks which sections the tables of the payment centre should show, unless the user has already chosen some. */
+  private async askForSections(): Promise<void> {
     // The user may have left the page meanwhile.
-    if (this.table.selectedSections() || this.hasNoSeason() || !this.isInSight()) return;
+    if (this.table.selectedSections() || this.hasNoSeason() || !this.isPageVisible()) return;
 
     this.centre.setCurrentClubSection([]);
     if (await this.centre.clubSectionMenu(true)) return;
@@ -281,14 +279,14 @@ export class PaymentCentreMembershipsPage {
     }
   }
 
-  /** The sections that the user can choose from. With a single one, there is no choice. */
-  protected readonly kept = resource({
+  /** The sections whose payments the user manages. If there is only one, the user can't choose. */
+  protected readonly selectableSections = resource({
     params: shallowEqualComputed(() => this.table.club().club || undefined),
     loader: () => this.centre.getClubSectionsAsTreasurer(),
   });
 
-  /** Shows former members, and updates the switch in the tools beside the table. */
-  protected showLeftOut(): void {
+  /** Shows former members in the table, and turns on the switch for them in the tools beside the table. */
+  protected showFormerMembers(): void {
     const change = { by: 'showDeleted', value: true } as const;
     this.table.setMemberFilter(change.by, change.value);
     this.paneMessages.mainWindowEvents.next({ action: 'narrow', ...change });
@@ -304,31 +302,30 @@ export class PaymentCentreMembershipsPage {
     if (!chosen || chosen.clubSeasonId === this.table.season()?.clubSeasonId) return;
 
     this.table.changeSeason(chosen);
-    // The pane still shows a member of the previous season.
     if (this.table.isWritingMessage()) return;
 
     this.table.openMemberId.set(0);
-    this.setTicked([]);
+    this.selectMembers([]);
   }
 
-  private forgetOthers(listed: ReadonlySet<number>): void {
+  private deselectMissingMembers(listed: ReadonlySet<number>): void {
     const { table } = this;
     const kept = [...table.selectedMemberIds()].filter((id) => listed.has(id));
     if (kept.length < table.selectedMemberIds().size && !table.isWritingMessage()) {
-      this.setTicked(kept);
+      this.selectMembers(kept);
     }
   }
 
-  protected optedIn(row: MembershipRow): 'in' | 'out' | undefined {
+  protected optInAnswer(row: MembershipRow): 'in' | 'out' | undefined {
     return seasonAnswerOf(row, this.table.club());
   }
 
-  protected hideHelp(): Promise<void> {
+  protected hideSearchHelp(): Promise<void> {
     return this.centre.updateSavedSearchHelp(false);
   }
 
   /** If the user taps the filter for overdue payments again, the table is sorted by due date. */
-  protected turnRound(segment: StatusFilter): void {
+  protected sortOverdueByDate(segment: StatusFilter): void {
     if (segment === 'overdue' && this.table.statusFilter() === segment) {
       this.table.sortBy('overdueDate');
     }
@@ -338,7 +335,7 @@ export class PaymentCentreMembershipsPage {
     this.table.sortBy(key as MembershipSortKey);
   }
 
-  private async hear(message: RightBarMessage): Promise<void> {
+  private async handlePaneMessage(message: RightBarMessage): Promise<void> {
     const { table } = this;
     if (message.action === 'clearSelection') {
       table.openMemberId.set(0);
@@ -350,18 +347,18 @@ export class PaymentCentreMembershipsPage {
         await this.assignMembership(row);
       }
     } else {
-      await this.use(message.action);
+      await this.runTool(message.action);
     }
   }
 
-  protected async use(action: RightBarMessage['action']): Promise<void> {
+  protected async runTool(action: RightBarMessage['action']): Promise<void> {
     await tools.find((tool) => tool.action === action)?.run(this.table, this.injector);
   }
 
   protected async selectIndividual({ contact, invoices }: MembershipRow): Promise<void> {
     const { table } = this;
     if (table.isWritingMessage()) return;
-    if (isDeletedMember(contact)) return this.showLeft(contact, invoices);
+    if (isDeletedMember(contact)) return this.openFormerMember(contact, invoices);
     if (!(await table.pane.canLeave())) return;
     if (table.openMemberId() === contact.userAccountId) {
       table.openMemberId.set(0);
@@ -378,33 +375,33 @@ export class PaymentCentreMembershipsPage {
     });
   }
 
-  /** Shows the payments of a former member. The device may still know their name. */
-  private async showLeft(contact: Contact, invoices: Invoice[]): Promise<void> {
+  /** Shows the payments of a former member. The table doesn't have their name, but the device may still know it. */
+  private async openFormerMember(contact: Contact, invoices: Invoice[]): Promise<void> {
     const { deleted, userAccountId } = contact;
     const known = { ...contact, ...this.addressBook.getContactSync(userAccountId), deleted };
     await this.modals.open(paymentDetails, { contact: known, invoices, kind: 'memberships' }, sidePanel);
   }
 
-  protected check({ contact }: MembershipRow, isTicked: boolean): void {
+  protected setMemberSelected({ contact }: MembershipRow, isTicked: boolean): void {
     const others = [...this.table.selectedMemberIds()].filter((id) => id !== contact.userAccountId);
-    this.setTicked(isTicked ? [...others, contact.userAccountId] : others);
+    this.selectMembers(isTicked ? [...others, contact.userAccountId] : others);
   }
 
   /** Selects members. The pane beside the table then offers to assign a membership to them. */
-  protected setTicked(ids: number[]): void {
+  protected selectMembers(ids: number[]): void {
     const { table } = this;
     table.selectMembers(ids);
     if (table.isWritingMessage()) return;
     if (!ids.length) return void table.pane.clear();
 
     table.openMemberId.set(0);
-    // If the pane covers the table, it only opens when the user has selected everybody.
+    // On a narrow screen, the pane would cover the table while the user is still selecting members.
     if (!this.isCramped()) {
-      void this.openPurchase();
+      void this.openMembershipPurchase();
     }
   }
 
-  protected async openPurchase(): Promise<void> {
+  protected async openMembershipPurchase(): Promise<void> {
     const { table } = this;
     if (table.pane.shows(membershipPurchase)) return table.pane.isOpen.set(true);
     if (!(await table.pane.canLeave())) return;
@@ -413,11 +410,11 @@ export class PaymentCentreMembershipsPage {
       multiSelect: true,
       adminView: true,
       clubSeason: table.season(),
-      callBack: (outcome: MembershipOutcome) => void this.assigned(outcome),
+      callBack: (outcome: MembershipOutcome) => void this.updateAfterAssignment(outcome),
     });
   }
 
-  /** Assigns a membership to one member, or replaces an unpaid one. */
+  /** Opens the memberships to assign to a member. The new one replaces their unpaid invoices. */
   protected async assignMembership({ contact, invoices }: MembershipRow): Promise<void> {
     this.table.openMemberId.set(contact.userAccountId);
     await this.table.pane.show(membershipPurchase, {
@@ -425,12 +422,12 @@ export class PaymentCentreMembershipsPage {
       adminView: true,
       clubSeason: this.table.season(),
       invoices: invoices.filter(({ paidTimestamp }) => paidTimestamp === -1),
-      callBack: () => void this.assignedTo(contact.userAccountId),
+      callBack: () => void this.openAssignedMember(contact.userAccountId),
     });
   }
 
   /** Updates the table after a membership was assigned. */
-  private async assigned(outcome?: MembershipOutcome): Promise<void> {
+  private async updateAfterAssignment(outcome?: MembershipOutcome): Promise<void> {
     const { table } = this;
     const done = outcome?.byMember ? new Set(outcome.byMember.keys()) : table.selectedMemberIds();
     table.selectMembers([...table.selectedMemberIds()].filter((id) => !done.has(id)));
@@ -439,16 +436,16 @@ export class PaymentCentreMembershipsPage {
     await table.loadInvoices();
   }
 
-  /** Opens the member, so that the treasurer can record a payment. */
-  private async assignedTo(userAccountId: number): Promise<void> {
-    await this.assigned();
+  /** Opens the member who has just got a membership, so that the treasurer can record a payment. */
+  private async openAssignedMember(userAccountId: number): Promise<void> {
+    await this.updateAfterAssignment();
     const row = this.table.rowOf(userAccountId);
     if (row) {
       await this.selectIndividual(row);
     }
   }
 
-  /** Changes a member's monthly limit and payer. */
+  /** Lets the user change how much a member pays monthly at most, and who pays for them. */
   protected async editAutoPay(contact: Contact): Promise<void> {
     await this.autoPay.editAutoPay(this.table.club(), contact);
   }
@@ -465,7 +462,7 @@ export class PaymentCentreMembershipsPage {
     await this.injector.get(AddContactService).showOptions();
   }
 
-  protected async createMembership(): Promise<void> {
+  protected async openProductsPage(): Promise<void> {
     await this.navigation.navigateForward('/app/manage/products');
   }
 }

@@ -70,11 +70,11 @@ import {
 } from '../data/report-rows';
 import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
-const TABLE = 'paymentsReports';
-/** The smallest width of this column, in which a product's name fits on two lines. */
-const NARROW = 180;
+const TABLE_NAME = 'paymentsReports';
+/** The smallest width of the column with the products, in pixels. Most names fit on two lines in it. */
+const MIN_PRODUCT_COLUMN_WIDTH = 180;
 
-const reportColumns = (): TableColumns =>
+const defaultColumns = (): TableColumns =>
   createColumns({
     created: ['optional', 'visible', 84],
     dueDate: ['optional', 'hidden', 96],
@@ -99,8 +99,8 @@ const reportColumns = (): TableColumns =>
     netAmount: ['optional', 'visible', 82],
   });
 
-/** Changes some columns on tablets, so that the type of payment isn't covered by the amount. */
-const onTablets = (columns: TableColumns): TableColumns => {
+/** Hides the column with the date of creation and makes the products narrower, so that the amounts fit on a tablet. */
+const columnsForTablets = (columns: TableColumns): TableColumns => {
   const { created, productDetail } = columns;
   return {
     ...columns,
@@ -109,7 +109,7 @@ const onTablets = (columns: TableColumns): TableColumns => {
   };
 };
 
-const sortKeys: Partial<Record<string, ReportSort>> = {
+const sortKeysByColumn: Partial<Record<string, ReportSort>> = {
   created: 'createdDate',
   dueDate: 'dueDate',
   paidDate: 'paidDate',
@@ -118,19 +118,19 @@ const sortKeys: Partial<Record<string, ReportSort>> = {
   productDetail: 'productTitle',
 };
 /** The columns whose text can wrap to a second line. */
-const wordy = ['productDetail', 'productDescription', 'method', 'notes', 'failNotes'];
-const sums = ['amount', 'transFee', 'brivelFee', 'vatAmount', 'netAmount'];
+const wrappingColumns = ['productDetail', 'productDescription', 'method', 'notes', 'failNotes'];
+const amountColumns = ['amount', 'transFee', 'brivelFee', 'vatAmount', 'netAmount'];
 
-const searches = ['paidDate', 'createdDate', 'dueDate', 'deferred'] as const;
-type SearchType = (typeof searches)[number];
-const fields: Record<SearchType, string> = {
+const searchTypes = ['paidDate', 'createdDate', 'dueDate', 'deferred'] as const;
+type SearchType = (typeof searchTypes)[number];
+const searchFields: Record<SearchType, string> = {
   paidDate: 'PAID',
   createdDate: 'CREATED',
   dueDate: 'DUE',
   deferred: 'CREATED',
 };
 
-/** The reports of the payment centre: invoices and payments in a period, and what the club receives of them. */
+/** Lists the club's invoices and payments in a period, and adds up what the club receives. */
 @Component({
   selector: 'app-centre-reports',
   imports: [
@@ -175,12 +175,12 @@ export class PaymentCentreReportsPage {
   private readonly pane = inject(RightPaneService);
   private readonly toasts = inject(ToastService);
 
-  protected readonly searches = searches;
+  protected readonly searchTypes = searchTypes;
   protected readonly paymentFilters = paymentFilters;
-  protected readonly sortKeys = sortKeys;
-  protected readonly sums = sums;
-  protected readonly wordy = wordy;
-  protected readonly held = ['amount'];
+  protected readonly sortKeysByColumn = sortKeysByColumn;
+  protected readonly amountColumns = amountColumns;
+  protected readonly wrappingColumns = wrappingColumns;
+  protected readonly pinnedColumns = ['amount'];
   protected readonly isSubTotal = isSubTotal;
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -190,42 +190,44 @@ export class PaymentCentreReportsPage {
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
 
   protected readonly searchType = signal<SearchType>('paidDate');
-  protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
-  /** The search whose results are shown, while the user is changing the fields for the next one. */
-  private readonly searched = signal({ type: this.searchType(), range: this.range() });
+  protected readonly dateRange = signal<DateRange>(lastDays(this.dates, 7));
+  /** The search whose results are in the table. The user may already have changed the fields for the next search. */
+  private readonly shownSearch = signal({ type: this.searchType(), range: this.dateRange() });
   protected readonly dateChanges = signal(false);
-  private readonly found = signal<Loadable<Invoice[]>>(undefined);
+  private readonly foundInvoices = signal<Loadable<Invoice[]>>(undefined);
   protected readonly hasFailed = computed(
-    () => this.found() === false || (!this.members() && this.centre.membersFailed()),
+    () => this.foundInvoices() === false || (!this.members() && this.centre.membersFailed()),
   );
 
   protected readonly currentFilter = signal<PaymentFilter>('all');
   protected readonly accountId = signal(0);
-  private readonly accounts = signal<{ accountId: number; displayName: string; way: PaymentFilter }[]>([]);
-  /** The accounts in the filter. With a single one, there is nothing to choose. */
+  private readonly paymentAccounts = signal<{ accountId: number; displayName: string; way: PaymentFilter }[]>(
+    [],
+  );
+  /** The accounts to choose from in the filter. The filter is hidden if there is only one account. */
   protected readonly accountsFilter = computed(() => {
-    const offered = this.accounts().filter(({ way }) => way === this.currentFilter());
+    const offered = this.paymentAccounts().filter(({ way }) => way === this.currentFilter());
     return offered.length > 1 ? offered : [];
   });
-  private readonly choice = signal<ReportChoice>({ types: [], products: [] });
-  protected readonly choiceNames = computed(() => {
-    const { types, products } = this.choice();
+  private readonly productChoice = signal<ReportChoice>({ types: [], products: [] });
+  protected readonly productChoiceNames = computed(() => {
+    const { types, products } = this.productChoice();
     const names = [
       ...this.productTypes()
         .filter(({ stripeProductTypeId }) => types.includes(stripeProductTypeId))
-        .map(({ key }) => this.say(`kinds.${key}`)),
+        .map(({ key }) => this.centreText(`kinds.${key}`)),
       ...this.allProducts()
         .filter(({ stripeProductId }) => products.includes(stripeProductId))
         .map(({ title }) => title),
     ];
-    return names.join(', ') || this.say('allInvoices');
+    return names.join(', ') || this.centreText('allInvoices');
   });
   protected readonly productTypes = signal<ProductTypeRecord[]>([]);
   private readonly allProducts = signal<Product[]>([]);
-  /** The products that occur in the results. */
+  /** The products to choose from in the filter: only those that were sold in the invoices found. */
   protected readonly productsFilter = computed(() => {
     const ids = new Set(
-      (this.found() || []).flatMap(({ invoiceProducts }) =>
+      (this.foundInvoices() || []).flatMap(({ invoiceProducts }) =>
         invoiceProducts.map((line) => line.stripeProductId),
       ),
     );
@@ -237,32 +239,37 @@ export class PaymentCentreReportsPage {
 
   protected readonly currentSort = signal<ReportSort>('createdDate');
   protected readonly sortDirection = signal<1 | -1>(1);
-  protected readonly subTotals = signal<PayoutDays | undefined>(undefined);
-  private readonly knownColumns = signal<TableColumns>(reportColumns());
-  /** If the user has chosen the columns, none are hidden on a tablet, and the table scrolls sideways. */
-  private readonly areChosen = signal(false);
-  private readonly isNarrow = toSignal(inject(ResolutionService).isTooNarrowForLargeText, {
+  protected readonly payoutDays = signal<PayoutDays | undefined>(undefined);
+  private readonly allColumns = signal<TableColumns>(defaultColumns());
+  /**
+   * Whether the user has chosen the columns. If so, they are all shown on a tablet as well, and the table scrolls
+   * sideways.
+   */
+  private readonly hasChosenColumns = signal(false);
+  private readonly isNarrowScreen = toSignal(inject(ResolutionService).isTooNarrowForLargeText, {
     requireSync: true,
   });
   protected readonly columns = computed(() =>
-    this.isNarrow() && !this.areChosen() ? onTablets(this.knownColumns()) : this.knownColumns(),
+    this.isNarrowScreen() && !this.hasChosenColumns()
+      ? columnsForTablets(this.allColumns())
+      : this.allColumns(),
   );
 
-  private readonly byId = computed(
+  private readonly membersById = computed(
     () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
   );
   private readonly invoices = computed<ReportInvoice[] | undefined>(() => {
-    const [members, club] = [this.byId(), this.club()];
-    return (this.found() || undefined)?.map((invoice) => ({
+    const [members, club] = [this.membersById(), this.club()];
+    return (this.foundInvoices() || undefined)?.map((invoice) => ({
       ...invoice,
-      failNotes: this.whyNotDeferred(invoice, club),
+      failNotes: this.deferralProblem(invoice, club),
       contact: members.get(invoice.userAccountId),
       productTitle: invoiceTitle(invoice),
       collectedByContact: members.get(cashCollectorId(invoice)),
     }));
   });
-  protected readonly shown = computed(() => {
-    const { types: productTypeIds, products } = this.choice();
+  protected readonly filteredInvoices = computed(() => {
+    const { types: productTypeIds, products } = this.productChoice();
     return filteredInvoices(this.invoices() ?? [], {
       payment: this.currentFilter(),
       accountId: this.accountsFilter().length ? this.accountId() : 0,
@@ -271,19 +278,21 @@ export class PaymentCentreReportsPage {
     });
   });
   protected readonly totals = computed(() =>
-    this.found()
-      ? reportTotals(this.shown(), (invoice) => this.deferred.isDeferred({ ...invoice }, this.club()))
+    this.foundInvoices()
+      ? reportTotals(this.filteredInvoices(), (invoice) =>
+          this.deferred.isDeferred({ ...invoice }, this.club()),
+        )
       : undefined,
   );
-  protected readonly byKind = computed(() => totalsByProductType(this.shown()));
+  protected readonly incomeByKind = computed(() => totalsByProductType(this.filteredInvoices()));
   protected readonly rows = computed<ReportRow[]>(() => {
-    const days = this.subTotals();
-    if (!days) return sortedReport(this.shown(), this.sortedBy(), this.sortDirection());
-    const invoices: ReportRow[] = sortedReport(this.shown(), 'paidDate', 1);
-    const subTotals = dailySubTotals(this.shown(), this.searched().range, days, this.dates);
+    const days = this.payoutDays();
+    if (!days) return sortedReport(this.filteredInvoices(), this.effectiveSort(), this.sortDirection());
+    const invoices: ReportRow[] = sortedReport(this.filteredInvoices(), 'paidDate', 1);
+    const subTotals = dailySubTotals(this.filteredInvoices(), this.shownSearch().range, days, this.dates);
     return [...invoices, ...subTotals].sort((a, b) => a.paidTimestamp - b.paidTimestamp);
   });
-  protected readonly visible = computed(() => {
+  protected readonly visibleColumns = computed(() => {
     const type = this.searchType();
     const isWanted = (key: string) =>
       (key === 'created' && type === 'createdDate') ||
@@ -291,35 +300,37 @@ export class PaymentCentreReportsPage {
       (key === 'refundedDate' && this.currentFilter() === 'refunded');
     const known = Object.entries(this.columns());
     const added = known.filter(([key, { visible }]) => !visible && isWanted(key));
-    // An additional date column takes its width from the widest column, so that the amounts stay visible.
+    // Make the products narrower for an additional date column, so that the amounts stay visible.
     const spared = added.reduce((sum, [, { width }]) => sum + width, 0);
     const columns = known.flatMap(([key, { visible, width }]) => {
       if (!visible && !isWanted(key)) return [];
-      return [{ key, width: key === 'productDetail' ? Math.max(NARROW, width - spared) : width }];
+      return [
+        { key, width: key === 'productDetail' ? Math.max(MIN_PRODUCT_COLUMN_WIDTH, width - spared) : width },
+      ];
     });
     return this.hasFailNotes() ? [...columns, { key: 'failNotes', width: 260 }] : columns;
   });
-  /** The sort order. The table is never sorted by a date column that is hidden. */
-  protected readonly sortedBy = computed<ReportSort>(() => {
-    const isHidden = !this.visible().some(({ key }) => key === 'created');
-    if (this.subTotals() || (isHidden && this.currentSort() === 'createdDate')) return 'paidDate';
+  /** The column by which the table is sorted. It is never a date column that is hidden. */
+  protected readonly effectiveSort = computed<ReportSort>(() => {
+    const isHidden = !this.visibleColumns().some(({ key }) => key === 'created');
+    if (this.payoutDays() || (isHidden && this.currentSort() === 'createdDate')) return 'paidDate';
     return this.currentSort();
   });
-  private readonly hasFailNotes = computed(() => this.shown().some(({ failNotes }) => failNotes));
-  protected readonly view = computed(() => [this.currentFilter(), this.choiceNames()].join('\n'));
+  private readonly hasFailNotes = computed(() => this.filteredInvoices().some(({ failNotes }) => failNotes));
+  protected readonly filterKey = computed(() => [this.currentFilter(), this.productChoiceNames()].join('\n'));
 
   readonly runLookup = new Task(async () => {
-    this.found.set(undefined);
+    this.foundInvoices.set(undefined);
     this.dateChanges.set(false);
-    this.searched.set({ type: this.searchType(), range: this.range() });
-    const found = await this.look();
-    this.found.set(found);
+    this.shownSearch.set({ type: this.searchType(), range: this.dateRange() });
+    const found = await this.loadReport();
+    this.foundInvoices.set(found);
     if (!found) return;
 
     if (this.invoices()?.some(isForHiddenMember)) {
       void this.toasts.presentToast('paymentCentre.deletedMembers');
     }
-    await this.loadChoices();
+    await this.loadFilterOptions();
   });
 
   constructor() {
@@ -330,22 +341,25 @@ export class PaymentCentreReportsPage {
         untracked(() => void this.runLookup.run());
       }
     });
-    void this.enter();
-    // The results are also updated after a failed request, because somebody else may have recorded the payment.
-    this.clubInvoices.debouncedInvoiceChanges.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
+    void this.prepareTable();
+    // Load the results again after each change of a payment, even if the request failed: somebody else may have
+    // recorded the payment.
+    this.clubInvoices.debouncedInvoiceChanges
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => void this.refreshResults());
     this.paneMessages.rightBarMessages
       .pipe(takeUntilDestroyed())
-      .subscribe((message) => void this.hear(message));
+      .subscribe((message) => void this.handlePaneMessage(message));
   }
 
   protected async search(): Promise<void> {
-    // If the members haven't loaded yet, the search starts when they have.
+    // The search needs the members. If they haven't loaded, it starts by itself as soon as they have.
     await (this.members() ? this.runLookup.run() : this.centre.loadMembers());
   }
 
-  /** The negative ids of totals can't be confused with those of invoices. */
-  protected readonly idOf = (row: ReportRow) => (isSubTotal(row) ? -row.paidTimestamp : row.stripeInvoiceId);
-  protected readonly nameOf = (row: ReportRow) => (isSubTotal(row) ? '' : row.reference);
+  /** Totals get negative ids, which can't be the same as the id of an invoice. */
+  protected readonly rowId = (row: ReportRow) => (isSubTotal(row) ? -row.paidTimestamp : row.stripeInvoiceId);
+  protected readonly rowName = (row: ReportRow) => (isSubTotal(row) ? '' : row.reference);
 
   protected setSearchType(type: SearchType): void {
     if (type === this.searchType()) return;
@@ -353,8 +367,8 @@ export class PaymentCentreReportsPage {
     this.dateChanges.set(true);
   }
 
-  protected setRange(range: DateRange): void {
-    this.range.set(range);
+  protected setDateRange(range: DateRange): void {
+    this.dateRange.set(range);
     this.dateChanges.set(true);
   }
 
@@ -365,20 +379,24 @@ export class PaymentCentreReportsPage {
     if (filter === 'refunded') {
       this.currentSort.set('refundedDate');
     }
-    // The column with the refund date is hidden again, and most other invoices have no such date.
+    // Without this filter, the column with the refund date is hidden, so the table can't be sorted by it.
     else if (before === 'refunded' && this.currentSort() === 'refundedDate') {
       this.currentSort.set('createdDate');
     }
   }
 
   protected async filterProducts(event: Event): Promise<void> {
-    const [types, products, chosen] = [this.productTypes(), this.productsFilter(), this.choice()];
-    const choose = (choice: ReportChoice) => this.choice.set(choice);
-    await this.modals.open(reportFilter, { types, products, chosen, choose }, { at: event });
+    const [types, products, initialChoice] = [
+      this.productTypes(),
+      this.productsFilter(),
+      this.productChoice(),
+    ];
+    const applyChoice = (choice: ReportChoice) => this.productChoice.set(choice);
+    await this.modals.open(reportFilter, { types, products, initialChoice, applyChoice }, { at: event });
   }
 
-  protected async showByKind(): Promise<void> {
-    const inputs = { totals: this.byKind(), types: this.productTypes(), currency: this.currency() };
+  protected async showIncomeByKind(): Promise<void> {
+    const inputs = { totals: this.incomeByKind(), types: this.productTypes(), currency: this.currency() };
     await this.modals.open(kindTotals, inputs);
   }
 
@@ -389,15 +407,16 @@ export class PaymentCentreReportsPage {
     this.currentSort.set(key as ReportSort);
   }
 
-  /** Dates are always sorted in ascending order. */
+  /** The sort direction: 1 for ascending, and -1 for descending. Dates are always ascending. */
   protected readonly direction = computed(() => {
     const isName = ['fullName', 'productTitle'].includes(this.currentSort());
-    return isName && !this.subTotals() ? this.sortDirection() : 1;
+    return isName && !this.payoutDays() ? this.sortDirection() : 1;
   });
 
   protected async editInvoice(row: ReportRow): Promise<void> {
     if (isSubTotal(row)) return;
-    // A payment that the bank refused can still be made in another way.
+    // Paid invoices can only be read. The menu has other ways to pay an invoice, also after the bank has refused a
+    // payment.
     if (row.paidTimestamp > 0 || isPaymentExpected(row)) {
       const inputs = { invoice: row, currentClub: this.club() };
       return void (await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' }));
@@ -405,53 +424,53 @@ export class PaymentCentreReportsPage {
     await this.menu.openMenu(row);
   }
 
-  private look(): Promise<Invoice[] | false> {
-    const { type, range } = this.searched();
+  private loadReport(): Promise<Invoice[] | false> {
+    const { type, range } = this.shownSearch();
     return this.clubInvoices.getInvoiceReport({
       clubSeasonId: -1,
       ...range,
-      invoiceSearchField: fields[type],
+      invoiceSearchField: searchFields[type],
       ...(type === 'deferred' && { deferredCollections: true, startDate: -1, endDate: -1 }),
     });
   }
 
-  /** Repeats the search without resetting the table. */
-  private async refresh(): Promise<void> {
-    const searched = this.searched();
-    if (!this.found()) return;
-    const found = await this.look();
-    if (found && searched === this.searched()) {
-      this.found.set(found);
+  /** Loads the results again. Meanwhile, the table still shows the previous ones. */
+  private async refreshResults(): Promise<void> {
+    const searched = this.shownSearch();
+    if (!this.foundInvoices()) return;
+    const found = await this.loadReport();
+    if (found && searched === this.shownSearch()) {
+      this.foundInvoices.set(found);
     }
   }
 
-  protected text(key: string, row: ReportRow): string {
-    if (isSubTotal(row)) return this.subTotalText(key, row);
+  protected cellText(key: string, row: ReportRow): string {
+    if (isSubTotal(row)) return this.subTotalCellText(key, row);
     const { contact, paymentType } = row;
     switch (key) {
       case 'created':
-        return this.day(row.createdTimestamp);
+        return this.formatDay(row.createdTimestamp);
       case 'dueDate':
-        return this.day(row.paymentDueTimestamp);
+        return this.formatDay(row.paymentDueTimestamp);
       case 'paidDate':
-        return this.day(row.paidTimestamp);
+        return this.formatDay(row.paidTimestamp);
       case 'refundedDate':
-        return this.day(row.refundedTimestamp);
+        return this.formatDay(row.refundedTimestamp);
       case 'reference':
         return row.reference;
       case 'memberId':
         return String(row.userAccountId);
       case 'memberName':
-        return contact ? fullName(contact) : this.say('deletedMember');
+        return contact ? fullName(contact) : this.centreText('deletedMember');
       case 'productDetail':
         return [
-          (row.amendedAmountTimestamp ?? -1) > -1 ? this.say('amended') : '',
+          (row.amendedAmountTimestamp ?? -1) > -1 ? this.centreText('amended') : '',
           row.refundedTimestamp > -1
             ? this.language.text(`payments.status.${row.isMoved ? 'moved' : 'refunded'}`)
             : '',
-          [row.productTitle, this.instalment(row), row.invoiceEvent?.title].filter(Boolean).join(', '),
+          [row.productTitle, this.instalmentText(row), row.invoiceEvent?.title].filter(Boolean).join(', '),
           row.collectedByContact
-            ? this.say('takenBy', {
+            ? this.centreText('takenBy', {
                 name: fullName(row.collectedByContact),
               })
             : '',
@@ -475,23 +494,22 @@ export class PaymentCentreReportsPage {
             : '';
       }
       case 'amount':
-        return this.format(chargedAmount(row));
+        return this.formatAmount(chargedAmount(row));
       case 'transFee':
-        return this.format(row.stripeFee);
+        return this.formatAmount(row.stripeFee);
       case 'brivelFee':
-        return this.format(row.brivelFee);
+        return this.formatAmount(row.brivelFee);
       case 'vatAmount':
-        // Refunds reduce the VAT, as in the total.
-        return this.format(vatOwedFor(row) || row.amountVat);
+        return this.formatAmount(vatOwedFor(row) || row.amountVat);
       case 'netAmount':
-        return this.format(netAmountOf(row));
+        return this.formatAmount(netAmountOf(row));
       default:
-        return this.memberText(key, row);
+        return this.memberCellText(key, row);
     }
   }
 
   /** The number of the instalment, such as "2 of 3". */
-  private instalment(invoice: ReportInvoice): string {
+  private instalmentText(invoice: ReportInvoice): string {
     const count = invoice.invoiceProducts[0]?.instalmentCount ?? 1;
     if (count < 2) return '';
     return this.language.text('payments.invoiceDetail.instalmentOf', {
@@ -504,22 +522,22 @@ export class PaymentCentreReportsPage {
     const totals = this.totals();
     if (!totals) return '';
     const cells: Record<string, string> = {
-      method: this.say('total'),
-      amount: this.format(totals.totalCount),
-      transFee: this.format(totals.totalStripeFee),
-      brivelFee: this.format(totals.totalBrivelFees),
-      vatAmount: this.format(totals.totalVat),
-      netAmount: this.format(totals.moneyReceived),
+      method: this.centreText('total'),
+      amount: this.formatAmount(totals.totalCount),
+      transFee: this.formatAmount(totals.totalStripeFee),
+      brivelFee: this.formatAmount(totals.totalBrivelFees),
+      vatAmount: this.formatAmount(totals.totalVat),
+      netAmount: this.formatAmount(totals.moneyReceived),
     };
     return cells[key] ?? '';
   };
 
-  private memberText(key: string, { contact }: ReportInvoice): string {
+  private memberCellText(key: string, { contact }: ReportInvoice): string {
     if (!contact) return '';
     if (key === 'guardians') {
       return guardianIdsOf(contact, this.club().addressBookId)
         .flatMap((id) => {
-          const guardian = this.byId().get(id);
+          const guardian = this.membersById().get(id);
           return guardian ? fullName(guardian) : [];
         })
         .join(', ');
@@ -531,64 +549,68 @@ export class PaymentCentreReportsPage {
     return key === 'teams' ? teams : key === 'sections' ? sections : age === 'unknown' ? '' : String(age);
   }
 
-  private subTotalText(key: string, row: ReportRow): string {
+  private subTotalCellText(key: string, row: ReportRow): string {
     if (!isSubTotal(row)) return '';
     const cells: Record<string, () => string> = {
-      [this.firstWords()]: () => this.subTotalWords(row),
-      amount: () => this.format(row.totalAmount),
-      transFee: () => this.format(row.totalStripeFee),
-      brivelFee: () => this.format(row.totalBrivelFees),
-      vatAmount: () => this.format(row.totalVatAmount),
-      netAmount: () => this.format(row.totalClubIncome),
+      [this.subTotalTextColumn()]: () => this.subTotalSummary(row),
+      amount: () => this.formatAmount(row.totalAmount),
+      transFee: () => this.formatAmount(row.totalStripeFee),
+      brivelFee: () => this.formatAmount(row.totalBrivelFees),
+      vatAmount: () => this.formatAmount(row.totalVatAmount),
+      netAmount: () => this.formatAmount(row.totalClubIncome),
     };
     return cells[key]?.() ?? '';
   }
 
-  /** The column that begins the text of a total. The text continues over the empty cells up to the amounts. */
-  private readonly firstWords = computed(
-    () => this.visible().find(({ key }) => !sums.includes(key))?.key ?? 'paidDate',
+  /**
+   * The key of the first column without an amount. The text of a total begins there and continues over the next
+   * columns.
+   */
+  private readonly subTotalTextColumn = computed(
+    () => this.visibleColumns().find(({ key }) => !amountColumns.includes(key))?.key ?? 'paidDate',
   );
 
-  private subTotalWords(row: DailySubTotal): string {
+  private subTotalSummary(row: DailySubTotal): string {
     const parts = (['byHand', 'credits', 'refunds'] as const).flatMap((key) =>
-      row[key] ? this.say(`within.${key}`, { amount: this.format(row[key]) }) : [],
+      row[key] ? this.centreText(`within.${key}`, { amount: this.formatAmount(row[key]) }) : [],
     );
     const paidOut = sumAmounts([row.totalAmount, -row.byHand, -row.credits, -row.refunds]);
     return [
-      this.day(row.paidTimestamp),
-      this.say('payments', { count: row.invoicePaidCount }),
-      ...(paidOut > 0 ? [this.say('expected', { day: this.dates.toFormat(row.expected, 'EEE d MMM') })] : []),
-      ...(parts.length ? [this.say('within.all', { parts: parts.join(', ') })] : []),
+      this.formatDay(row.paidTimestamp),
+      this.centreText('payments', { count: row.invoicePaidCount }),
+      ...(paidOut > 0
+        ? [this.centreText('expected', { day: this.dates.toFormat(row.expected, 'EEE d MMM') })]
+        : []),
+      ...(parts.length ? [this.centreText('within.all', { parts: parts.join(', ') })] : []),
     ].join(' · ');
   }
 
-  private whyNotDeferred(invoice: Invoice, club: ClubRecord): string | undefined {
+  private deferralProblem(invoice: Invoice, club: ClubRecord): string | undefined {
     const noted: Invoice & { failNotes?: string } = { ...invoice };
     this.deferred.isDeferred(noted, club);
     return noted.failNotes;
   }
 
-  private async enter(): Promise<void> {
+  private async prepareTable(): Promise<void> {
     await this.pane.setRootPage(reportTools, {});
-    const stored = await this.centre.getStoredColumns(TABLE, this.club());
-    this.knownColumns.set(withStoredVisibility(reportColumns(), stored));
-    this.areChosen.set(!!stored);
+    const stored = await this.centre.getStoredColumns(TABLE_NAME, this.club());
+    this.allColumns.set(withStoredVisibility(defaultColumns(), stored));
+    this.hasChosenColumns.set(!!stored);
   }
 
   /** Loads the products, types and accounts for the filters. */
-  private async loadChoices(): Promise<void> {
-    // Treasurers of a section can't see the club's accounts.
+  private async loadFilterOptions(): Promise<void> {
+    // Only treasurers of the whole club can see its accounts.
     const { canManagePayments } = this.rights();
     const [types, products, cards, debits] = await Promise.all([
       this.cps.getProductTypes(true),
-      // Includes products that are no longer sold.
       this.cps.getProducts(-1, true),
       canManagePayments && this.cardAccounts.getClubConnectedAccounts(),
       canManagePayments && this.debits.getClubConnectedAccounts(),
     ]);
     this.productTypes.set(types || []);
     this.allProducts.set(products || []);
-    this.accounts.set([
+    this.paymentAccounts.set([
       ...(cards || []).map(({ stripeConnectedAccountId: accountId, stripeEmail: displayName }) => ({
         accountId,
         displayName,
@@ -602,12 +624,12 @@ export class PaymentCentreReportsPage {
     ]);
   }
 
-  private async hear(message: RightBarMessage): Promise<void> {
+  private async handlePaneMessage(message: RightBarMessage): Promise<void> {
     if (message.action === 'manageColumns') {
       const setColumns = (columns: TableColumns) => {
-        this.knownColumns.set(columns);
-        this.areChosen.set(true);
-        void this.centre.setStoredColumns(TABLE, columns, this.club());
+        this.allColumns.set(columns);
+        this.hasChosenColumns.set(true);
+        void this.centre.setStoredColumns(TABLE_NAME, columns, this.club());
       };
       await this.centre.manageColumns({ columns: this.columns, setColumns }, 'reportsSegment');
     }
@@ -620,10 +642,10 @@ export class PaymentCentreReportsPage {
   }
 
   private async showSubTotals(isOn: boolean, millis: number): Promise<void> {
-    const { startDate, endDate } = this.searched().range;
+    const { startDate, endDate } = this.shownSearch().range;
     const hasDays =
       this.dates.fromMillis(startDate).startOf('day') < this.dates.fromMillis(endDate).startOf('day');
-    this.subTotals.set(isOn && hasDays ? (millis > 3 * DAY_MS ? 7 : 3) : undefined);
+    this.payoutDays.set(isOn && hasDays ? (millis > 3 * DAY_MS ? 7 : 3) : undefined);
     if (!isOn || hasDays) return;
 
     await this.alerts.showMessage('Dates only showing 1 day');
@@ -631,14 +653,15 @@ export class PaymentCentreReportsPage {
   }
 
   private async prepForDownload(): Promise<void> {
-    const keys = this.visible().map(({ key }) => key);
+    const keys = this.visibleColumns().map(({ key }) => key);
     const header = keys.flatMap((key) => [
       this.language.text(`manageClub.paymentsCenter.reportsSegment.${key}`),
-      ...(key === 'amount' ? [this.say('creditsColumn'), this.say('refundsColumn')] : []),
+      ...(key === 'amount' ? [this.centreText('creditsColumn'), this.centreText('refundsColumn')] : []),
     ]);
     const cells = this.rows().map((row) =>
       keys.flatMap((key) => {
-        if (key !== 'amount') return sums.includes(key) ? this.plainSum(key, row) : this.text(key, row);
+        if (key !== 'amount')
+          return amountColumns.includes(key) ? this.amountForSpreadsheet(key, row) : this.cellText(key, row);
         const { amount, credits, refunds } = spreadsheetAmounts(row);
         return [amount, credits, refunds].map((one) => (one || 0).toFixed(2));
       }),
@@ -646,8 +669,8 @@ export class PaymentCentreReportsPage {
     await this.downloads.makeCVS(header, cells, 'payments_report');
   }
 
-  /** The amount as a number that a spreadsheet can add up. */
-  private plainSum(key: string, row: ReportRow): string {
+  /** Formats an amount without a currency, so that a spreadsheet can add it up. */
+  private amountForSpreadsheet(key: string, row: ReportRow): string {
     const sum: Record<string, number | undefined> = isSubTotal(row)
       ? {
           transFee: row.totalStripeFee,
@@ -664,15 +687,15 @@ export class PaymentCentreReportsPage {
     return (sum[key] ?? 0).toFixed(2);
   }
 
-  private day(time: number): string {
+  private formatDay(time: number): string {
     return time > 0 ? this.dates.toFormat(time, 'dd/MM/yy') : '';
   }
 
-  private format(amount = 0): string {
+  private formatAmount(amount = 0): string {
     return amount ? this.money.format(amount, this.currency()) : '';
   }
 
-  private say(key: string, values?: Record<string, unknown>): string {
+  private centreText(key: string, values?: Record<string, unknown>): string {
     return this.language.text(`paymentCentre.${key}`, values);
   }
 }

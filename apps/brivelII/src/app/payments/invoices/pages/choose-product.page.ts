@@ -15,15 +15,15 @@ import { productEditor, type ProductInput } from '../../products/products.screen
 import { productsForEvent } from '../data/product-choice';
 import { QuickLinksService } from '../data/quick-links.service';
 
-/** With fewer products than this, the page shows no search. */
-const FEW = 8;
+/** If there are more products than this, the page has a search. */
+const MAX_PRODUCTS_WITHOUT_SEARCH = 8;
 
-const titles: Record<number, ProductInput> = {
+const productInputs: Record<number, ProductInput> = {
   [ProductType.MatchFee]: 'matchFee',
   [ProductType.Ticket]: 'ticket',
 };
 
-/** Chooses the products that an event sells. */
+/** Lets the user choose the products that are sold for an event. */
 @Component({
   selector: 'app-choose-product',
   imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe],
@@ -38,32 +38,32 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
 
   readonly products = input.required<Product[]>();
   readonly productTypeId = input.required<number>();
-  /** The event that sells the products. It is empty if there is none. */
+  /** The event for which the products are sold. It is an empty object if there is no certain event. */
   readonly event = input.required<Partial<EventFixture>>();
 
-  protected readonly few = FEW;
-  protected readonly term = signal('');
-  protected readonly kind = computed(() => titles[this.productTypeId()] ?? 'ticket');
+  protected readonly maxProductsWithoutSearch = MAX_PRODUCTS_WITHOUT_SEARCH;
+  protected readonly searchTerm = signal('');
+  protected readonly productInput = computed(() => productInputs[this.productTypeId()] ?? 'ticket');
   protected readonly selectMultiple = computed(() => this.productTypeId() === ProductType.Ticket);
-  private readonly created = signal<Product[]>([]);
-  protected readonly offered = computed(() =>
+  private readonly newProducts = signal<Product[]>([]);
+  protected readonly availableProducts = computed(() =>
     productsForEvent(
-      [...this.created(), ...this.products()],
+      [...this.newProducts(), ...this.products()],
       this.productTypeId(),
       this.event(),
       this.labels.getSeasonContactLabelsById(0),
     ),
   );
   protected readonly showMultipleHeaders = computed(() =>
-    this.offered().some(({ stripeProductTypeId }) => stripeProductTypeId !== this.productTypeId()),
+    this.availableProducts().some(({ stripeProductTypeId }) => stripeProductTypeId !== this.productTypeId()),
   );
-  protected readonly shown = computed(() => {
-    const term = normaliseForSearch(this.term().trim());
-    return this.offered().filter(({ title }) => normaliseForSearch(title).includes(term));
+  protected readonly shownProducts = computed(() => {
+    const term = normaliseForSearch(this.searchTerm().trim());
+    return this.availableProducts().filter(({ title }) => normaliseForSearch(title).includes(term));
   });
-  protected readonly chosen = linkedSignal(() => {
+  protected readonly selectedProductIds = linkedSignal(() => {
     const linked = this.event().stripeProductIds ?? [];
-    return this.offered()
+    return this.availableProducts()
       .map(({ stripeProductId }) => stripeProductId)
       .filter((id) => linked.includes(id));
   });
@@ -76,23 +76,27 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
   });
 
   protected choose(id: number, isChosen: boolean): void {
-    const others = this.selectMultiple() ? this.chosen().filter((other) => other !== id) : [];
-    this.chosen.set(isChosen ? [...others, id] : this.chosen().filter((other) => other !== id));
+    const others = this.selectMultiple() ? this.selectedProductIds().filter((other) => other !== id) : [];
+    this.selectedProductIds.set(
+      isChosen ? [...others, id] : this.selectedProductIds().filter((other) => other !== id),
+    );
   }
 
   protected async createProduct(): Promise<void> {
     if (!this.rights().canManagePayments) return void (await this.links.noAccess('manager-create'));
 
-    const inputs = { productInput: this.kind(), event: this.event() };
+    const inputs = { productInput: this.productInput(), event: this.event() };
     const product = await this.modals.open(productEditor, inputs, sidePanel);
     if (!product) return;
 
-    const chosen = this.chosen();
-    this.created.update((others) => [product, ...others]);
-    this.chosen.set(this.selectMultiple() ? [...chosen, product.stripeProductId] : [product.stripeProductId]);
+    const chosen = this.selectedProductIds();
+    this.newProducts.update((others) => [product, ...others]);
+    this.selectedProductIds.set(
+      this.selectMultiple() ? [...chosen, product.stripeProductId] : [product.stripeProductId],
+    );
   }
 
   protected async save(): Promise<void> {
-    await this.close({ selectedProductIds: this.chosen() });
+    await this.close({ selectedProductIds: this.selectedProductIds() });
   }
 }

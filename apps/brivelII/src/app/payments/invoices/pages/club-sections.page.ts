@@ -7,9 +7,9 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { SectionChoice } from '../invoices.screens';
 
-type Use = 'shown' | 'hidden' | 'excluded';
+type SectionUse = 'shown' | 'hidden' | 'excluded';
 
-/** Chooses the sections that a table shows, and those whose players it excludes. */
+/** Lets the user choose which sections a table shows, and whose players it leaves out. */
 @Component({
   selector: 'app-club-sections',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
@@ -28,10 +28,10 @@ type Use = 'shown' | 'hidden' | 'excluded';
               slot="end"
               interface="popover"
               [attr.aria-label]="section.name"
-              [value]="useOf(section)"
-              (ionChange)="use(section, $event.detail.value)"
+              [value]="useOfSection(section)"
+              (ionChange)="setSectionUse(section, $event.detail.value)"
             >
-              @for (way of ways(); track way) {
+              @for (way of availableUses(); track way) {
                 <ion-select-option [value]="way">{{ 'clubSections.' + way | translate }}</ion-select-option>
               }
             </ion-select>
@@ -41,7 +41,7 @@ type Use = 'shown' | 'hidden' | 'excluded';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="showsNone()" (click)="show()">{{
+        <ion-button expand="block" [disabled]="hidesEverything()" (click)="applySelection()">{{
           'clubSections.show' | translate
         }}</ion-button>
         <ion-button expand="block" fill="clear" (click)="close({ chosen: [], excluded: [] })">{{
@@ -57,36 +57,38 @@ export class ClubSectionsPage extends ModalScreen<SectionChoice> {
   readonly excluded = input.required<ContactLabel[]>();
   readonly canExclude = input(true);
 
-  protected readonly ways = computed((): Use[] =>
+  protected readonly availableUses = computed((): SectionUse[] =>
     this.canExclude() ? ['shown', 'hidden', 'excluded'] : ['shown', 'hidden'],
   );
-  private readonly uses = linkedSignal(() => {
+  private readonly usesById = linkedSignal(() => {
     const ids = (labels: ContactLabel[]) => new Set(labels.map(({ contactLabelId }) => contactLabelId));
     const [shown, excluded] = [ids(this.chosen()), ids(this.excluded())];
     return new Map(
-      this.sections().map(({ contactLabelId: id }): [number, Use] => [
+      this.sections().map(({ contactLabelId: id }): [number, SectionUse] => [
         id,
         excluded.has(id) ? 'excluded' : shown.has(id) || !shown.size ? 'shown' : 'hidden',
       ]),
     );
   });
 
-  /** Whether no section is selected. That isn't allowed here, because an empty list would stand for the whole club. */
-  protected readonly showsNone = computed(() => {
-    const ways = [...this.uses().values()];
+  /**
+   * Whether the user has hidden all sections. They can't save this, because an empty list stands for the whole club.
+   */
+  protected readonly hidesEverything = computed(() => {
+    const ways = [...this.usesById().values()];
     return !ways.includes('shown') && ways.includes('hidden');
   });
 
-  protected useOf({ contactLabelId }: ContactLabel): Use {
-    return this.uses().get(contactLabelId) ?? 'hidden';
+  protected useOfSection({ contactLabelId }: ContactLabel): SectionUse {
+    return this.usesById().get(contactLabelId) ?? 'hidden';
   }
 
-  protected use({ contactLabelId }: ContactLabel, way: Use): void {
-    this.uses.update((uses) => new Map(uses).set(contactLabelId, way));
+  protected setSectionUse({ contactLabelId }: ContactLabel, way: SectionUse): void {
+    this.usesById.update((uses) => new Map(uses).set(contactLabelId, way));
   }
 
-  protected async show(): Promise<void> {
-    const of = (way: Use) => this.sections().filter((section) => this.useOf(section) === way);
+  protected async applySelection(): Promise<void> {
+    const of = (way: SectionUse) => this.sections().filter((section) => this.useOfSection(section) === way);
     const [shown, excluded] = [of('shown'), of('excluded')];
     const isAll = shown.length + excluded.length === this.sections().length;
     await this.close({ chosen: isAll ? [] : shown, excluded });

@@ -27,12 +27,12 @@ import { type PaymentMethod, type PaymentResult, PaymentUtilsService } from '../
 import { UnpaidOrdersService } from '../data/unpaid-orders.service';
 import { type BasketEntry, donationFine } from '../invoices.screens';
 
-/** A product that is bought together with the invoice. The amount is the price of one item. */
+/** A product in the basket, which is paid together with the invoice. `amount` is the price of a single item. */
 interface BasketLine extends BasketEntry, Chosen {
   amount: number;
 }
 
-/** The checkout for an invoice. It also offers donations and merchandise. */
+/** Lets a member pay an invoice. The member can also add donations and merchandise. */
 @Component({
   selector: 'app-confirm-payments',
   imports: [
@@ -70,8 +70,8 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private readonly addressBook = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
   private readonly modals = inject(ModalService);
-  private readonly nav = inject(NavController);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly navigation = inject(NavController);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly unpaidOrders = inject(UnpaidOrdersService);
 
   readonly invoiceToPay = input.required<Invoice>();
@@ -80,67 +80,67 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
   readonly willRequireReload = input(false);
-  /** Whether it was opened from the newsfeed. If so, it leads to the user's payments afterwards. */
+  /** Whether the checkout was opened from the newsfeed. If so, the page with the user's payments opens afterwards. */
   readonly fromNewsfeed = input<boolean>();
 
-  private readonly products = linkedSignal(() => this.checkoutProducts());
-  protected readonly donationProducts = computed(() => this.offered(ProductType.Donation));
-  protected readonly fixedProducts = computed(() => this.offered(ProductType.Merchandise));
+  private readonly offeredProducts = linkedSignal(() => this.checkoutProducts());
+  protected readonly donationProducts = computed(() => this.offeredProductsOfType(ProductType.Donation));
+  protected readonly fixedProducts = computed(() => this.offeredProductsOfType(ProductType.Merchandise));
   protected readonly shownDonations = computed(() =>
     this.showMore() ? this.donationProducts() : this.donationProducts().slice(0, 2),
   );
-  /** The items in the basket, by the id of the product. */
-  protected readonly lines = signal<ReadonlyMap<number, BasketLine>>(new Map());
+  /** The products in the basket by their ids. */
+  protected readonly basket = signal<ReadonlyMap<number, BasketLine>>(new Map());
   protected readonly noThanks = signal(false);
   protected readonly showMore = signal(false);
   protected readonly paymentInProgress = computed(() => this.createInvoices.running());
-  /** Whether the type of payment is chosen and the payment is in progress. */
+  /** Whether the payment has begun, after the user has chosen between card and direct debit. */
   protected readonly isPaying = signal(false);
   protected readonly payer = computed(() =>
     this.addressBook.getContactSync(this.invoiceToPay().userAccountId),
   );
 
-  protected readonly shop = lazySignal(productCards);
-  protected readonly cardInputs = computed(() => ({
+  protected readonly productCardsComponent = lazySignal(productCards);
+  protected readonly productCardsInputs = computed(() => ({
     promotionType: 'checkout',
     currentClub: this.currentClub(),
     gotProductsToShow: this.fixedProducts(),
-    basket: this.lines(),
+    basket: this.basket(),
     isBusy: this.paymentInProgress(),
     updateBasket: (product: Product, chosen?: Chosen) => this.updateMerchProduct(product, chosen),
   }));
 
-  private readonly counted = computed(() => {
+  private readonly itemsToPay = computed(() => {
     const isLeftOut = ({ stripeProductId }: Product) => this.noThanks() && this.isDonation(stripeProductId);
-    return this.products()
+    return this.offeredProducts()
       .filter((product) => !isLeftOut(product))
       .flatMap((product) => {
-        const line = this.lines().get(product.stripeProductId);
+        const line = this.basket().get(product.stripeProductId);
         return line ? [{ product, line }] : [];
       });
   });
   protected readonly basketTotal = computed(() =>
     sumAmounts([
       this.invoiceToPay().amount,
-      ...this.counted().map(({ line }) => fromMinorUnits(toMinorUnits(line.amount) * line.quantity)),
+      ...this.itemsToPay().map(({ line }) => fromMinorUnits(toMinorUnits(line.amount) * line.quantity)),
     ]),
   );
-  /** Whether the user still has to accept or decline a donation. */
-  protected readonly isUndecided = computed(
-    () => this.donationProducts().length > 0 && !this.noThanks() && !this.counted().length,
+  /** Whether the user still has to choose a donation or to decline it. */
+  protected readonly mustDecideOnDonation = computed(
+    () => this.donationProducts().length > 0 && !this.noThanks() && !this.itemsToPay().length,
   );
 
   protected readonly createInvoices = new Task(async () => {
-    const way = await this.chooseWay();
+    const way = await this.choosePaymentWay();
     if (!way) return;
     this.isPaying.set(true);
     try {
       const extras: Invoice[] = [];
-      for (const { product, line } of this.counted()) {
-        const made = await this.order(product, line);
-        // If an item can't be ordered, the user has to decide again before they pay.
-        if (!made) return await this.lookAgain(product, extras);
-        // For products in instalments, only the first one is paid now.
+      for (const { product, line } of this.itemsToPay()) {
+        const made = await this.orderProduct(product, line);
+        // If a product can't be ordered, the user has to check the basket before they pay.
+        if (!made) return await this.recheckProduct(product, extras);
+        // Only the first of several instalments is paid now.
         extras.push(...made.filter(({ firstInstalmentInvoiceId = 0 }) => !firstInstalmentInvoiceId));
       }
       await this.payInvoices(extras, way);
@@ -150,7 +150,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   });
 
   protected async addDonation(product: Product): Promise<void> {
-    const known = this.lines().get(product.stripeProductId);
+    const known = this.basket().get(product.stripeProductId);
     const result = await this.modals.open(
       donationFine,
       {
@@ -163,32 +163,32 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     );
     if (!result || 'stripeInvoices' in result) return;
     const { currentStripeInvoiceProductId: productId } = product;
-    this.put(product, 'remove' in result ? undefined : { ...result, productId, quantity: 1 });
+    this.setBasketLine(product, 'remove' in result ? undefined : { ...result, productId, quantity: 1 });
   }
 
   protected updateMerchProduct(product: Product, chosen?: Chosen): void {
-    this.put(product, chosen && { ...chosen, name: product.title, message: '' });
+    this.setBasketLine(product, chosen && { ...chosen, name: product.title, message: '' });
   }
 
-  private put({ stripeProductId }: Product, line: BasketLine | undefined): void {
-    const lines = new Map(this.lines());
+  private setBasketLine({ stripeProductId }: Product, line: BasketLine | undefined): void {
+    const lines = new Map(this.basket());
     if (line) {
       lines.set(stripeProductId, line);
     } else {
       lines.delete(stripeProductId);
     }
-    this.lines.set(lines);
+    this.basket.set(lines);
   }
 
-  private offered(kind: number): Product[] {
-    return this.products().filter(({ stripeProductTypeId }) => stripeProductTypeId === kind);
+  private offeredProductsOfType(kind: number): Product[] {
+    return this.offeredProducts().filter(({ stripeProductTypeId }) => stripeProductTypeId === kind);
   }
 
   private isDonation(id: number): boolean {
     return this.donationProducts().some(({ stripeProductId }) => stripeProductId === id);
   }
 
-  private order(product: Product, { name, message, productId, quantity, amount }: BasketLine) {
+  private orderProduct(product: Product, { name, message, productId, quantity, amount }: BasketLine) {
     const { userAccountId } = this.invoiceToPay();
     const item = { stripeInvoiceProductId: productId, userAccountId, notes: message, amount };
     const wish = {
@@ -202,25 +202,25 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     return this.unpaidOrders.placeOrder(wish, price ?? product);
   }
 
-  /** Checks a product again after it couldn't be ordered. If its price has changed, the user has to confirm it. */
-  private async lookAgain(product: Product, ordered: Invoice[]): Promise<void> {
-    if (ordered.length) return this.giveUp(ordered);
+  /** Updates a product that couldn't be ordered. If its price has changed or it is sold out, it leaves the basket. */
+  private async recheckProduct(product: Product, ordered: Invoice[]): Promise<void> {
+    if (ordered.length) return this.leaveWithoutPaying(ordered);
 
     const now = await this.cps.soldNow(product);
     if (!now) return;
 
-    const priceId = this.lines().get(product.stripeProductId)?.productId;
+    const priceId = this.basket().get(product.stripeProductId)?.productId;
     const isSold = isOnSale(now);
     const hasPrice = orderedOptions(now).some((one) => one.currentStripeInvoiceProductId === priceId);
     if (isSold && hasPrice) return;
 
-    this.put(product, undefined);
-    this.products.update((all) =>
+    this.setBasketLine(product, undefined);
+    this.offeredProducts.update((all) =>
       all.flatMap((one) => (one.stripeProductId !== now.stripeProductId ? one : isSold ? now : [])),
     );
   }
 
-  private async chooseWay(): Promise<PaymentMethod | undefined> {
+  private async choosePaymentWay(): Promise<PaymentMethod | undefined> {
     const accounts = receivingAccounts(this.invoiceToPay(), this.currentClub());
     const [byCard, byDebit] = [!!accounts.stripeConnectedAccountId, !!accounts.goCardlessAccountId];
     if (byCard !== byDebit) return byCard ? 'card' : 'debit';
@@ -232,34 +232,34 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     }
 
     await this.alerts.showMessage(undefined, 'payments.notAcceptingCard', 'Ok', { backdropDismiss: false });
-    await this.end(false, 'payments');
+    await this.closeCheckout(false, 'payments');
     return undefined;
   }
 
   private async payInvoices(extras: Invoice[], way: PaymentMethod): Promise<void> {
     const invoice = this.invoiceToPay();
-    const result = await this.payments.payInvoices(
+    const result = await this.paymentUtils.payInvoices(
       way,
       [invoice, ...extras],
       this.willRequireReload(),
       invoice.userTeams,
     );
-    if (!result) return this.giveUp(extras);
-    await this.end(result, 'payments#history');
+    if (!result) return this.leaveWithoutPaying(extras);
+    await this.closeCheckout(result, 'payments#history');
   }
 
-  /** Leaves the checkout, and offers to cancel the orders that the user would otherwise owe. */
-  private async giveUp(extras: Invoice[]): Promise<void> {
+  /** Closes the checkout without a payment, and offers to cancel the orders that the user would still owe. */
+  private async leaveWithoutPaying(extras: Invoice[]): Promise<void> {
     if (extras.length) {
       await this.unpaidOrders.offerToCancelOrders(...extras);
     }
-    await this.end(extras.length ? 'reload' : false, 'payments');
+    await this.closeCheckout(extras.length ? 'reload' : false, 'payments');
   }
 
-  private async end(result: PaymentResult, target: string): Promise<void> {
+  private async closeCheckout(result: PaymentResult, target: string): Promise<void> {
     await this.close(result);
     if (this.fromNewsfeed()) {
-      await this.nav.navigateForward(`/app/${target}`);
+      await this.navigation.navigateForward(`/app/${target}`);
     }
   }
 }

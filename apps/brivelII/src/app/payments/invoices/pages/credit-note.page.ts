@@ -22,10 +22,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayStatementsComponent } from '../components/payment-history.component';
 import type { Credit, Save } from '../invoices.screens';
 
-/** The shortest note that explains a credit, because treasurers may need the reason later. */
-const SHORTEST_NOTE = 4;
+/** The minimum length of the note that explains a credit. Treasurers may need the reason later. */
+const MIN_NOTE_LENGTH = 4;
 
-/** Reduces what a member owes, with the money from another payment or with a credit from the club. */
+/** Reduces what a member owes, either with the money from another payment or with a new credit. */
 @Component({
   selector: 'app-credit-note',
   imports: [
@@ -61,7 +61,7 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
   readonly currentUser = input.required<CurrentUser>();
   readonly event = input<EventFixture>();
   readonly fromAdmin = input<boolean>();
-  readonly owes = input<Signal<string>>();
+  readonly amountDueText = input<Signal<string>>();
   readonly save = input.required<Save<Credit>>();
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -75,12 +75,12 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
   protected readonly selectedUser = linkedSignal(() => this.user());
   protected readonly selectedStripeInvoiceId = signal(-1);
   protected readonly amount = signal(0);
-  /** Whether the member has paid this amount in cash. Otherwise, it is a gift from the club. */
-  protected readonly isCash = signal(false);
+  /** Whether the member has paid the amount of the credit in cash. Otherwise, it is a gift from the club. */
+  protected readonly isPaidInCash = signal(false);
   protected readonly notes = signal('');
 
   protected readonly isComplete = computed(() => {
-    const isExplained = this.notes().trim().length >= SHORTEST_NOTE;
+    const isExplained = this.notes().trim().length >= MIN_NOTE_LENGTH;
     return (
       isExplained &&
       (this.section() === 'creditNote'
@@ -91,7 +91,6 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
 
   protected back(): void {
     this.section.set('');
-    // The list starts again without a selection.
     this.selectedStripeInvoiceId.set(-1);
   }
 
@@ -113,7 +112,7 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
             amount: this.amount(),
             notes,
             contact: this.selectedUser(),
-            clubIncome: this.isCash() ? this.amount() : undefined,
+            clubIncome: this.isPaidInCash() ? this.amount() : undefined,
           }
         : { stripeInvoiceId: this.selectedStripeInvoiceId(), notes };
     if (await this.save()(credit)) {
@@ -121,6 +120,6 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
     }
   });
 
-  /** Changes that are being sent don't get lost. */
+  /** Whether closing the form would lose changes. Once they are being sent, they are safe. */
   protected readonly hasChanges = () => !this.saving.running() && !!(this.amount() || this.notes().trim());
 }

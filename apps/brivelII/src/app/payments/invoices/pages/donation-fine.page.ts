@@ -21,12 +21,12 @@ import { ClubInvoicesService } from '../data/club-invoices.service';
 import { UnpaidOrdersService } from '../data/unpaid-orders.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
 
-/** The shortest reason for a fine, because the member should know why they have to pay. */
-const SHORTEST_REASON = 10;
+/** The minimum length of the reason for a fine. Members should know why they have to pay. */
+const MIN_REASON_LENGTH = 10;
 
 type Step = 'member' | 'product' | 'form';
 
-/** Fines a member, or makes a donation to the club, in up to three steps. */
+/** Lets a manager fine a member, or lets a member donate to the club. The form has up to three steps. */
 @Component({
   selector: 'app-donation-fine',
   imports: [
@@ -77,8 +77,8 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   protected readonly name = linkedSignal(() => this.tempInvoice()?.name ?? this.product()?.title ?? '');
   protected readonly isGuest = computed(() => this.guests().has(this.member()?.userAccountId ?? 0));
   protected readonly amount = linkedSignal(() => this.tempInvoice()?.amount ?? this.product()?.cost ?? 0);
-  /** Includes the instalments, because some donations are monthly. */
-  protected readonly terms = computed(() => {
+  /** The amount and the instalments, because some donations are monthly. */
+  protected readonly paymentTerms = computed(() => {
     const product = this.product();
     return product && termsOf(product, { ...product, cost: this.amount() });
   });
@@ -88,16 +88,16 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
       !!this.product() &&
       this.amount() > 0 &&
       !!this.name().trim() &&
-      (!!this.forDonations() || (!!this.member() && this.message().trim().length >= SHORTEST_REASON)),
+      (!!this.forDonations() || (!!this.member() && this.message().trim().length >= MIN_REASON_LENGTH)),
   );
 
-  /** Whether to ask for a longer reason. An empty field doesn't need this, because it shows a hint. */
+  /** Whether to ask for a longer reason. An empty field already shows a hint. */
   protected readonly isReasonShort = computed(() => {
     const { length } = this.message().trim();
-    return !this.forDonations() && length > 0 && length < SHORTEST_REASON;
+    return !this.forDonations() && length > 0 && length < MIN_REASON_LENGTH;
   });
 
-  protected readonly create = new Task(async () => {
+  protected readonly submit = new Task(async () => {
     const product = this.product();
     if (!product || !this.isValid()) return;
 
@@ -124,7 +124,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
       ? this.unpaidOrders.placeOrder(wish, product)
       : this.invoices.createInvoices(wish);
     const stripeInvoices = await ordered;
-    if (!stripeInvoices) return this.lookAgain(product);
+    if (!stripeInvoices) return this.recheckProduct(product);
 
     if (!this.forDonations()) {
       void this.toasts.presentToast('freeAmount.fined');
@@ -133,10 +133,10 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   });
 
   /**
-   * Checks the product again after the order has failed, because its price may have changed. The user's own entries
-   * stay.
+   * Loads the product again after an order has failed, because its price may have changed. What the user has typed
+   * stays in the form.
    */
-  private async lookAgain(product: Product): Promise<void> {
+  private async recheckProduct(product: Product): Promise<void> {
     const now = await this.cps.soldNow(product);
     if (!now) return;
 
@@ -146,7 +146,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
     this.amount.set(amount);
   }
 
-  protected isSpared({ userAccountId }: Contact): boolean {
+  protected isExemptFromFines({ userAccountId }: Contact): boolean {
     return this.guests().has(userAccountId) && this.event()?.eventType !== 'Fixture';
   }
 

@@ -16,10 +16,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { inDecimals, inForm, typedNumber } from '../../products/data/plan-prices';
 import type { ChangedAmounts, Save } from '../invoices.screens';
 
-const SHOWN = 2000;
-type Field = 'cardCost' | 'cashCost';
+const ERROR_DURATION_MS = 2000;
+type PriceField = 'cardCost' | 'cashCost';
 
-/** Changes the amounts of an invoice. */
+/** Lets a treasurer change the card price and the cash price of an invoice. */
 @Component({
   selector: 'app-edit-invoice',
   imports: [
@@ -33,15 +33,15 @@ type Field = 'cardCost' | 'cashCost';
   template: `
     <app-modal-head [title]="header() | translate" />
     <ion-content>
-      <p>{{ owes()() }}</p>
+      <p>{{ amountDueText()() }}</p>
       @for (field of fields; track field) {
         <ion-input
           labelPlacement="stacked"
           inputmode="decimal"
           [label]="'teamPayments.' + field | translate: { currency: invoice().currency.toUpperCase() }"
           [value]="typed()[field]"
-          [appInvalid]="wrong() === field"
-          [errorText]="'teamPayments.editInvoiceInvalidValue' | translate: { example: example() }"
+          [appInvalid]="invalidField() === field"
+          [errorText]="'teamPayments.editInvoiceInvalidValue' | translate: { example: exampleAmount() }"
           (ionInput)="type(field, $event.detail.value ?? '')"
         >
           <span slot="start" aria-hidden="true">{{ invoice().currency | currencySymbol }}</span>
@@ -72,50 +72,55 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
   private readonly money = inject(MoneyService);
 
   readonly header = input.required<string>();
-  readonly owes = input.required<Signal<string>>();
+  readonly amountDueText = input.required<Signal<string>>();
   readonly invoice = input.required<Invoice>();
-  /** The invoice with changes that somebody else has made while the form was open. */
-  readonly latest = input.required<Signal<Invoice>>();
+  /** The invoice with the changes that others have made since the form was opened. */
+  readonly currentInvoice = input.required<Signal<Invoice>>();
   readonly save = input.required<Save<ChangedAmounts>>();
 
-  protected readonly fields: Field[] = ['cardCost', 'cashCost'];
-  private readonly before = computed(() => {
-    const { amount, amountCash = amount, currency } = this.latest()();
+  protected readonly fields: PriceField[] = ['cardCost', 'cashCost'];
+  private readonly savedPrices = computed(() => {
+    const { amount, amountCash = amount, currency } = this.currentInvoice()();
     return { cardCost: inForm(amount, currency), cashCost: inForm(amountCash, currency) };
   });
-  protected readonly example = computed(() => inForm(12.5, this.invoice().currency));
-  protected readonly typed = linkedSignal<Record<Field, string>, Record<Field, string>>({
-    source: this.before,
+  protected readonly exampleAmount = computed(() => inForm(12.5, this.invoice().currency));
+  protected readonly typedPrices = linkedSignal<Record<PriceField, string>, Record<PriceField, string>>({
+    source: this.savedPrices,
     computation: (now, last) => (last ? mergeChanges(last.source, last.value, now) : now),
   });
   protected readonly notes = linkedSignal(() => this.invoice().notes ?? '');
-  /** Whether the form was sent and there is no answer yet. */
+  /** Whether the changes were sent and the server hasn't answered yet. */
   protected readonly isSent = signal(false);
-  protected readonly wrong = signal<Field | undefined>(undefined);
-  private readonly amounts = computed(() => {
-    const { cardCost, cashCost } = this.typed();
+  protected readonly invalidField = signal<PriceField | undefined>(undefined);
+  private readonly validPrices = computed(() => {
+    const { cardCost, cashCost } = this.typedPrices();
     const { currency } = this.invoice();
-    return { cardCost: complete(cardCost, currency), cashCost: complete(cashCost, currency) };
+    return {
+      cardCost: formatTypedAmount(cardCost, currency),
+      cashCost: formatTypedAmount(cashCost, currency),
+    };
   });
 
-  /** Whether the cash price follows the card price. It does so until the user changes the cash price. */
-  private readonly isOnePrice = linkedSignal(() => {
-    const { cardCost, cashCost } = this.before();
+  /**
+   * Whether the cash price changes together with the card price. This ends as soon as the user changes the cash price.
+   */
+  private readonly cashFollowsCard = linkedSignal(() => {
+    const { cardCost, cashCost } = this.savedPrices();
     return cardCost === cashCost;
   });
 
-  protected type(field: Field, value: string | number): void {
+  protected setPrice(field: PriceField, value: string | number): void {
     if (field === 'cashCost') {
-      this.isOnePrice.set(false);
+      this.cashFollowsCard.set(false);
     }
-    const cash = this.isOnePrice() && { cashCost: String(value) };
-    this.typed.update((typed) => ({ ...typed, [field]: String(value), ...cash }));
+    const cash = this.cashFollowsCard() && { cashCost: String(value) };
+    this.typedPrices.update((typed) => ({ ...typed, [field]: String(value), ...cash }));
   }
 
   protected readonly confirm = new Task(async () => {
-    const { cardCost, cashCost } = this.amounts();
+    const { cardCost, cashCost } = this.validPrices();
     if (cardCost !== undefined && cashCost !== undefined) {
-      const inCash = await this.confirmedCash(cardCost, cashCost);
+      const inCash = await this.confirmCashPrice(cardCost, cashCost);
       if (inCash === undefined) return;
       const changed = { cardCost, cashCost: inCash, notes: this.notes().trim() };
       this.isSent.set(true);
@@ -125,21 +130,22 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
       }
       return;
     }
-    this.wrong.set(cardCost === undefined ? 'cardCost' : 'cashCost');
-    setTimeout(() => this.wrong.set(undefined), SHOWN);
+    this.invalidField.set(cardCost === undefined ? 'cardCost' : 'cashCost');
+    setTimeout(() => this.invalidField.set(undefined), ERROR_DURATION_MS);
   });
 
-  /** Changes that are being sent don't get lost. */
+  /** Whether closing the form would lose changes. Once they are being sent, they are safe. */
   protected readonly hasChanges = () => {
-    const isSame = this.fields.every((field) => this.typed()[field] === this.before()[field]);
+    const isSame = this.fields.every((field) => this.typedPrices()[field] === this.savedPrices()[field]);
     return !this.isSent() && !(isSame && this.notes() === (this.invoice().notes ?? ''));
   };
 
   /**
-   * Asks what to do if only the card price is 0. Treasurers who want to cancel a payment often forget the cash price,
-   * which would stay due.
+   * Asks whether the invoice is really free if only the card price is 0. Treasurers who want to cancel a payment often
+   * forget the cash price, which the member would still have to pay. Returns the cash price to save, or undefined if
+   * the user cancels.
    */
-  private async confirmedCash(cardCost: string, cashCost: string): Promise<string | undefined> {
+  private async confirmCashPrice(cardCost: string, cashCost: string): Promise<string | undefined> {
     if (!isCashOnly({ amount: Number(cardCost), amountCash: Number(cashCost) })) return cashCost;
     const amount = this.money.format(Number(cashCost), this.invoice().currency);
     const way = await this.alerts.ask('teamPayments.free.header', 'teamPayments.free.message', {
@@ -151,10 +157,10 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
 }
 
 /**
- * Formats an amount with two decimals, such as "12.50". Returns "0.00" for an empty field, and undefined if the text
- * isn't a valid amount.
+ * Formats the text of a price field with two decimals, such as "12.50". Returns "0.00" for an empty field, and
+ * undefined if the text isn't a valid amount.
  */
-function complete(text: string, currency: string): string | undefined {
+function formatTypedAmount(text: string, currency: string): string | undefined {
   const amount = typedNumber(text.trim() || '0', currency);
   const isPaidSo = isValidPrice(amount) && Number(inDecimals(amount, currency)) === amount;
   return isPaidSo ? amount.toFixed(2) : undefined;

@@ -10,9 +10,9 @@ it('updates the fields that the user hasn’t edited if somebody else changes th
   const invoice = { amount: 32, amountCash: 30, notes: 'For Sami', currency: 'gbp' } as Invoice;
   const latest = signal(invoice);
   const form = TestBed.createComponent(EditInvoiceModalComponent).componentInstance;
-  Object.assign(form, { invoice: () => invoice, latest: () => latest });
-  const typed = () => [form['typed'](), form['notes']()];
-  form['type']('cardCost', '25');
+  Object.assign(form, { invoice: () => invoice, currentInvoice: () => latest });
+  const typed = () => [form['typedPrices'](), form['notes']()];
+  form['setPrice']('cardCost', '25');
   form['notes'].set('Came late');
   latest.set({ ...invoice, amount: 20, amountCash: 18, notes: 'For Sami, too' });
   expect(typed()).toEqual([{ cardCost: '25', cashCost: '18.00' }, 'Came late']);

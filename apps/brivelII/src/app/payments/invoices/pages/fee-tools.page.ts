@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClosePaneComponent } from '../components/close-pane.component';
 import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
 
-/** The tools beside the list of match fees and tickets. They can send reminders to members who still owe a fee. */
+/** The tools beside the list of match fees and tickets. From here, treasurers can remind members of unpaid fees. */
 @Component({
   selector: 'app-match-fee-tickets-right-page',
   imports: [ionic, ClosePaneComponent, OutstandingFeesComponent, TranslatePipe],
@@ -22,7 +22,7 @@ import { OutstandingFeesComponent } from '../components/outstanding-fees.compone
           <ion-button
             fill="clear"
             [attr.aria-label]="'paymentCentre.learnMore' | translate"
-            (click)="learnMore()"
+            (click)="openTutorial()"
           >
             <ion-icon slot="icon-only" name="play-circle-outline" />
           </ion-button>
@@ -55,7 +55,7 @@ export class MatchFeeTicketsRightPage {
   private readonly tutorials = inject(TutorialOpenerService);
   protected readonly navigation = inject(NavController);
 
-  protected learnMore(): void {
+  protected openTutorial(): void {
     void this.tutorials.openTutorial('paymentsCenter', '');
   }
 }

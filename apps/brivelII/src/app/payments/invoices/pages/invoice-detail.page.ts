@@ -14,7 +14,7 @@ import { createInvoiceDocument } from '../data/invoice-document';
 import { invoiceSummary } from '../data/invoice-summary';
 import { printElement } from '../data/print-element';
 
-/** Shows an invoice to read and print. */
+/** Shows an invoice. The user can also print it. */
 @Component({
   selector: 'app-invoice-detail',
   imports: [ionic, ModalHeadComponent, DateTimePipe, MoneyPipe, ClubCrestComponent, TranslatePipe],
@@ -27,25 +27,25 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
   readonly invoice = input.required<Invoice>();
   readonly currentClub = input.required<ClubRecord>();
 
-  private readonly paper = viewChild.required<ElementRef<HTMLElement>>('paper');
-  /** Whether to show the document itself, or else a summary of all payments. */
+  private readonly printedElement = viewChild.required<ElementRef<HTMLElement>>('paper');
+  /** Whether the page shows the invoice itself. Otherwise, it shows a summary with all payments. */
   protected readonly isNew = signal(true);
   protected readonly summary = computed(() => invoiceSummary(this.invoice()));
-  protected readonly content = computed(() => createInvoiceDocument(this.invoice()));
+  protected readonly documentContent = computed(() => createInvoiceDocument(this.invoice()));
   protected readonly payer = computed(
     () => this.invoice().contact ?? this.addressBook.getContactSync(this.invoice().userAccountId),
   );
-  protected readonly billedTo = computed(() => addressLines(this.payer()?.address));
+  protected readonly payerAddress = computed(() => addressLines(this.payer()?.address));
   protected readonly billingAddress = computed(() => {
     const { billingAddressId = 0, billingAddress } = this.currentClub();
     return billingAddressId > 0 ? addressLines(billingAddress) : [];
   });
 
   protected async printIt(): Promise<void> {
-    // The document has to be visible, or else the printed page would be empty.
+    // Show the invoice first, because a hidden one would give an empty page.
     this.isNew.set(true);
     await new Promise(requestAnimationFrame);
-    return printElement(this.paper().nativeElement, this.invoice().reference);
+    return printElement(this.printedElement().nativeElement, this.invoice().reference);
   }
 }
 

@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import type { ProductTypeTotals } from '../data/report-rows';
 
-/** Shows the income by type of product and season. */
+/** Shows how much the club has earned with each type of product in each season. */
 @Component({
   selector: 'app-kind-totals',
   imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe],
@@ -36,7 +36,7 @@ import type { ProductTypeTotals } from '../data/report-rows';
                   @if (row.eventType; as type) {
                     ·
                     {{
-                      'manageClub.paymentsCenter.matchFeesTicketsSearches.' + events[type] + 'Report'
+                      'manageClub.paymentsCenter.matchFeesTicketsSearches.' + eventTypeKeys[type] + 'Report'
                         | translate
                     }}
                   }
@@ -78,7 +78,7 @@ export class KindTotalsPage extends ModalScreen<void> {
   readonly types = input.required<ProductTypeRecord[]>();
   readonly currency = input.required<string>();
 
-  protected readonly events = { Fixture: 'matchFee', Training: 'training', Social: 'social' } as const;
+  protected readonly eventTypeKeys = { Fixture: 'matchFee', Training: 'training', Social: 'social' } as const;
   private readonly seasons = resource({
     loader: () => this.cps.getAllClubSeasons({ remembered: true }),
   });

@@ -11,7 +11,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ManualPaymentMethod } from '../data/invoice-options.service';
 
-/** Selects the instalments that the club has received. */
+/** Lets a treasurer choose which instalments the club has received, for example in cash. */
 @Component({
   selector: 'app-mark-instalments-paid',
   imports: [ionic, LateAnswerComponent, ModalHeadComponent, DateTimePipe, MoneyPipe, TranslatePipe],
@@ -20,20 +20,20 @@ import type { ManualPaymentMethod } from '../data/invoice-options.service';
     <ion-content>
       <p>{{ message() }}</p>
       <ion-list>
-        @for (invoice of shown(); track invoice.stripeInvoiceId) {
+        @for (invoice of instalments(); track invoice.stripeInvoiceId) {
           <ion-item>
             @if (invoice.paidTimestamp > -1) {
               <ion-label>
-                {{ numberOf(invoice) }}. {{ asked(invoice) | money: invoice.currency }}
+                {{ instalmentNumber(invoice) }}. {{ instalmentAmount(invoice) | money: invoice.currency }}
                 <p>{{ invoice.paidTimestamp | dateTime: 'toFormat' : 'd MMM yyyy' }}</p>
               </ion-label>
               <span slot="end" class="chip paid">{{ 'teamPayments.paid' | translate }}</span>
             } @else {
               <ion-checkbox
-                [checked]="chosen().has(invoice.stripeInvoiceId)"
-                (ionChange)="choose(invoice, $event.detail.checked)"
+                [checked]="selectedIds().has(invoice.stripeInvoiceId)"
+                (ionChange)="setSelected(invoice, $event.detail.checked)"
               >
-                {{ numberOf(invoice) }}. {{ asked(invoice) | money: invoice.currency }}
+                {{ instalmentNumber(invoice) }}. {{ instalmentAmount(invoice) | money: invoice.currency }}
                 <p class="soft">{{ invoice.paymentDueTimestamp | dateTime: 'toFormat' : 'd MMM yyyy' }}</p>
               </ion-checkbox>
             }
@@ -44,9 +44,12 @@ import type { ManualPaymentMethod } from '../data/invoice-options.service';
     <ion-footer>
       <ion-toolbar>
         <app-late-answer [isWaiting]="confirm.running()" />
-        <ion-button expand="block" [disabled]="!chosen().size || confirm.running()" (click)="confirm.run()">{{
-          'teamPayments.confirm' | translate
-        }}</ion-button>
+        <ion-button
+          expand="block"
+          [disabled]="!selectedIds().size || confirm.running()"
+          (click)="confirm.run()"
+          >{{ 'teamPayments.confirm' | translate }}</ion-button
+        >
       </ion-toolbar>
     </ion-footer>
   `,
@@ -58,38 +61,44 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
   readonly kind = input.required<ManualPaymentMethod>();
   readonly save = input.required<(invoicesPaid: Invoice[]) => Promise<Invoice[]>>();
 
-  protected readonly chosen = signal<ReadonlySet<number>>(new Set());
+  protected readonly selectedIds = signal<ReadonlySet<number>>(new Set());
 
-  /** The updated versions of the instalments that were sent. */
-  private readonly latest = signal<readonly Invoice[]>([]);
-  protected readonly shown = computed(() =>
+  /** The instalments as the server returned them after they were marked as paid. */
+  private readonly updatedInvoices = signal<readonly Invoice[]>([]);
+  protected readonly instalments = computed(() =>
     this.invoices().map(
-      (invoice) => this.latest().find((one) => one.stripeInvoiceId === invoice.stripeInvoiceId) ?? invoice,
+      (invoice) =>
+        this.updatedInvoices().find((one) => one.stripeInvoiceId === invoice.stripeInvoiceId) ?? invoice,
     ),
   );
 
-  protected readonly numberOf = instalmentNumber;
+  protected readonly instalmentNumber = instalmentNumber;
 
-  /** The amount of an instalment. Paid ones may have been paid in another way than the selected one. */
-  protected asked(invoice: Invoice): number {
+  /** The amount of an instalment. Unpaid ones have their cash price if the treasurer is recording a cash payment. */
+  protected instalmentAmount(invoice: Invoice): number {
     const isOpen = invoice.paidTimestamp === -1;
     return chargedAmount(isOpen && this.kind() === 'cash' ? { ...invoice, paymentType: 'CASH' } : invoice);
   }
 
-  protected choose({ stripeInvoiceId }: Invoice, isChosen: boolean): void {
-    const others = [...this.chosen()].filter((id) => id !== stripeInvoiceId);
-    this.chosen.set(new Set(isChosen ? [...others, stripeInvoiceId] : others));
+  protected setSelected({ stripeInvoiceId }: Invoice, isChosen: boolean): void {
+    const others = [...this.selectedIds()].filter((id) => id !== stripeInvoiceId);
+    this.selectedIds.set(new Set(isChosen ? [...others, stripeInvoiceId] : others));
   }
 
-  /** Marks the selected instalments as paid. Any that the server refuses stay selected, to try again. */
+  /**
+   * Marks the selected instalments as paid. Instalments that the server refuses stay selected, so that the user can try
+   * again.
+   */
   protected readonly confirm = new Task(async () => {
-    const chosen = this.shown().filter(({ stripeInvoiceId }) => this.chosen().has(stripeInvoiceId));
+    const chosen = this.instalments().filter(({ stripeInvoiceId }) =>
+      this.selectedIds().has(stripeInvoiceId),
+    );
     const latest = await this.save()(chosen);
-    this.latest.update((before) => [...latest, ...before]);
+    this.updatedInvoices.update((before) => [...latest, ...before]);
     for (const invoice of latest.filter(isPaid)) {
-      this.choose(invoice, false);
+      this.setSelected(invoice, false);
     }
-    if (!this.chosen().size) {
+    if (!this.selectedIds().size) {
       await this.close();
     }
   });

@@ -29,12 +29,12 @@ import { feeTotals, owingMemberIds, placesSold } from '../data/fee-summary';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { eventPaymentsReview, feeTools } from '../invoices.screens';
 
-const BLOCK = 40;
-/** With more teams than this, the filter is a menu. */
-const FEW = 6;
+const EVENTS_PER_STEP = 40;
+/** With this number of teams, the filter becomes a menu. With fewer, it is a row of buttons. */
+const MIN_TEAMS_FOR_MENU = 6;
 
-const reports = ['matchFee', 'training', 'social'] as const;
-type Report = (typeof reports)[number];
+const feeReports = ['matchFee', 'training', 'social'] as const;
+type FeeReport = (typeof feeReports)[number];
 
 /** Lists the payments for matches, training sessions and social events. */
 @Component({
@@ -53,104 +53,111 @@ export class MatchFeeTicketsPage {
   private readonly products = inject(ClubProductsService);
   private readonly toasts = inject(ToastService);
 
-  protected readonly reports = reports;
-  protected readonly few = FEW;
+  protected readonly feeReports = feeReports;
+  protected readonly minTeamsForMenu = MIN_TEAMS_FOR_MENU;
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly currency = computed(() => this.club().currency || 'gbp');
   protected readonly placesSold = placesSold;
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels, { initialValue: [] });
   protected readonly sections = toSignal(this.centre.getCurrentClubSection());
 
-  /** The sections that the user can choose from. With a single one, there is no choice. */
-  protected readonly managed = resource({
+  /** The sections whose payments the user manages. If there is only one, the user can't choose. */
+  protected readonly selectableSections = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.centre.getClubSectionsAsTreasurer(),
   });
   protected readonly sectionChoice = this.centre.sectionButtonText;
 
-  protected readonly ticketType = signal<Report>('matchFee');
-  protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
-  private isRangeChosen = false;
+  protected readonly ticketType = signal<FeeReport>('matchFee');
+  protected readonly dateRange = signal<DateRange>(lastDays(this.dates, 7));
+  private hasChosenRange = false;
   protected readonly dateChanges = signal(false);
-  private readonly lastSearch = signal<Loadable<EventFeeSummary[]>>(undefined);
-  protected readonly hasFailed = computed(() => this.lastSearch() === false);
+  private readonly searchResults = signal<Loadable<EventFeeSummary[]>>(undefined);
+  protected readonly hasFailed = computed(() => this.searchResults() === false);
   /**
-   * The results without the excluded sections. Events that belong to no section, such as a committee's, are included.
+   * The results without the events of excluded sections. Events without a section, such as those of a committee, stay.
    */
-  private readonly found = computed(() => {
+  private readonly includedResults = computed(() => {
     const excluded = (this.centre.excludedSections() ?? []).map(({ contactLabelId }) => contactLabelId);
     const leftOut = withDescendantLabels(excluded, labelsById(this.labels() ?? []));
-    return (this.lastSearch() || undefined)?.filter(
+    return (this.searchResults() || undefined)?.filter(
       ({ contactLabel }) => !leftOut.has(contactLabel.contactLabelId),
     );
   });
-  private readonly chosenTeam = signal(0);
-  protected readonly openEvent = signal(0);
-  protected readonly limit = signal(BLOCK);
+  private readonly selectedTeamId = signal(0);
+  protected readonly openEventId = signal(0);
+  protected readonly shownEventCount = signal(EVENTS_PER_STEP);
 
   protected readonly teams = computed(() => {
-    const teams = (this.found() ?? []).map(({ contactLabel }) => contactLabel);
+    const teams = (this.includedResults() ?? []).map(({ contactLabel }) => contactLabel);
     return [...new Map(teams.map((team) => [team.contactLabelId, team])).values()];
   });
-  /** The id of the selected team, or 0 for all. It is also 0 if the team has no events in the results. */
-  protected readonly team = computed(() =>
-    this.teams().some(({ contactLabelId }) => contactLabelId === this.chosenTeam()) ? this.chosenTeam() : 0,
+  /** The id of the team whose events are shown, or 0 for all teams. It is also 0 if the selected team has no events. */
+  protected readonly shownTeamId = computed(() =>
+    this.teams().some(({ contactLabelId }) => contactLabelId === this.selectedTeamId())
+      ? this.selectedTeamId()
+      : 0,
   );
-  /** The id of the only team in the results, to show its name instead of a filter. */
-  protected readonly only = computed(() => {
+  /**
+   * The id of the team if all results belong to the same one, or else 0. The page then shows its name instead of a
+   * filter.
+   */
+  protected readonly onlyTeamId = computed(() => {
     const [team, ...others] = this.teams();
     return team && !others.length ? team.contactLabelId : 0;
   });
   protected readonly rows = computed(() => {
-    const team = this.team();
-    return this.found()?.filter(({ event }) => !team || event.contactLabelIds.includes(team));
+    const team = this.shownTeamId();
+    return this.includedResults()?.filter(({ event }) => !team || event.contactLabelIds.includes(team));
   });
-  /** The ids of events with several teams. They have a row for each team. */
-  protected readonly shared = computed(() => {
+  /** The ids of events that are in the list several times, once for each team. */
+  protected readonly sharedEventIds = computed(() => {
     const ids = (this.rows() ?? []).map(({ event }) => event.eventFixtureId);
     return new Set(ids.filter((id, at) => ids.indexOf(id) !== at));
   });
-  protected readonly season = resource({
+  protected readonly currentSeason = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: async () => (await this.products.getCurrentClubSeason()) || undefined,
   });
   protected readonly summary = computed(() => feeTotals(this.rows() ?? []));
 
-  /** Counts the searches, to ignore the results of older ones. */
-  private asked = 0;
-  /** The filter whose results are shown, while the user is changing the fields for the next search. */
-  private searched = this.filter();
+  /** The number of searches so far. If it changes while a search is running, the results are outdated. */
+  private searchCount = 0;
+  /** The filter of the last search. The user may already have changed the fields for the next one. */
+  private activeFilter = this.currentFilter();
   protected readonly runLookup = new Task(async () => {
-    this.lastSearch.set(undefined);
+    this.searchResults.set(undefined);
     let asked: number;
     let found: EventFeeSummary[] | false;
     do {
-      asked = this.asked;
-      found = await this.look();
-    } while (asked !== this.asked);
-    this.limit.set(BLOCK);
-    if (found && !this.isRangeChosen) {
+      asked = this.searchCount;
+      found = await this.loadEventFees();
+    } while (asked !== this.searchCount);
+    this.shownEventCount.set(EVENTS_PER_STEP);
+    if (found && !this.hasChosenRange) {
       const last = Math.max(Date.now(), ...found.map(({ event }) => event.startDate));
       const endDate = this.dates.fromMillis(last).endOf('day').toMillis();
-      this.range.update((range) => ({ ...range, endDate }));
+      this.dateRange.update((range) => ({ ...range, endDate }));
     }
     // Events with unpaid fees come first.
     const owed = (row: EventFeeSummary) => Number(row.totalUnAuthed > 0);
-    this.lastSearch.set(found && found.sort((a, b) => owed(b) - owed(a)));
+    this.searchResults.set(found && found.sort((a, b) => owed(b) - owed(a)));
   });
-  private readonly code = computed(() => this.club().club);
+  private readonly clubCode = computed(() => this.club().club);
 
   constructor() {
     leavePageWhenClubChanges();
     void this.pane.setRootPage(feeTools, {});
     effect(() => {
       this.sections();
-      if (this.code()) {
+      if (this.clubCode()) {
         untracked(() => void this.search());
       }
     });
-    // Payments that are recorded beside the list change its totals.
-    this.invoices.debouncedInvoiceChanges.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
+    // Update the totals when the user has recorded a payment in the pane beside the list.
+    this.invoices.debouncedInvoiceChanges
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => void this.refreshTotals());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
       if (action === 'chaseUnpaid') {
         void this.chaseUnpaid();
@@ -163,45 +170,45 @@ export class MatchFeeTicketsPage {
 
   readonly canDeactivate = createUnsavedChangesGuard();
 
-  protected setSearchType(type: Report): void {
+  protected setSearchType(type: FeeReport): void {
     if (type === this.ticketType()) return;
     this.ticketType.set(type);
-    // The results are for the other type of event.
+    // Search at once, because the current results are for another type of event.
     void this.search();
   }
 
   /** Starts a search. If another one is still running, its results are ignored. */
   protected async search(): Promise<void> {
-    this.asked++;
+    this.searchCount++;
     this.dateChanges.set(false);
-    this.searched = this.filter();
-    if (this.openEvent()) {
+    this.activeFilter = this.currentFilter();
+    if (this.openEventId()) {
       void this.closeDetail();
     }
     await this.runLookup.run();
   }
 
   /** Updates the totals, but keeps the order of the events. */
-  private async refresh(): Promise<void> {
-    const { asked } = this;
-    const before = this.lastSearch();
+  private async refreshTotals(): Promise<void> {
+    const { searchCount } = this;
+    const before = this.searchResults();
     if (!before) return;
 
-    const found = await this.look();
-    if (!found || asked !== this.asked) return;
+    const found = await this.loadEventFees();
+    if (!found || searchCount !== this.searchCount) return;
 
     const places = new Map(before.map((row, at) => [rowId(row), at]));
     const place = (row: EventFeeSummary) => places.get(rowId(row)) ?? before.length;
-    this.lastSearch.set(found.sort((a, b) => place(a) - place(b)));
+    this.searchResults.set(found.sort((a, b) => place(a) - place(b)));
   }
 
-  protected async showSeason(): Promise<void> {
-    const season = this.season.value();
+  protected async searchWholeSeason(): Promise<void> {
+    const season = this.currentSeason.value();
     if (!season) return;
 
     const { startTimestamp: startDate, endTimestamp: endDate } = season;
     const open = this.dates.getLocal().plus({ years: 1 }).toMillis();
-    this.setRange({
+    this.setDateRange({
       startDate,
       endDate: this.dates
         .fromMillis(endDate > 0 ? endDate : open)
@@ -211,9 +218,9 @@ export class MatchFeeTicketsPage {
     await this.search();
   }
 
-  protected setRange(range: DateRange): void {
-    this.isRangeChosen = true;
-    this.range.set(range);
+  protected setDateRange(range: DateRange): void {
+    this.hasChosenRange = true;
+    this.dateRange.set(range);
     this.dateChanges.set(true);
   }
 
@@ -222,17 +229,17 @@ export class MatchFeeTicketsPage {
   }
 
   protected async changeTeam(contactLabelId: unknown): Promise<void> {
-    this.chosenTeam.set(Number(contactLabelId));
+    this.selectedTeamId.set(Number(contactLabelId));
     await this.closeDetail();
   }
 
   private async closeDetail(): Promise<void> {
-    this.openEvent.set(0);
+    this.openEventId.set(0);
     await this.pane.clear();
   }
 
   protected async openDetail({ event, contactLabel }: EventFeeSummary): Promise<void> {
-    this.openEvent.set(event.eventFixtureId);
+    this.openEventId.set(event.eventFixtureId);
     await this.pane.show(eventPaymentsReview, {
       eventFixtureId: event.eventFixtureId,
       contactLabelId: contactLabel.contactLabelId,
@@ -242,30 +249,30 @@ export class MatchFeeTicketsPage {
   }
 
   protected showMore(event: InfiniteScrollCustomEvent): void {
-    this.limit.update((limit) => limit + BLOCK);
+    this.shownEventCount.update((limit) => limit + EVENTS_PER_STEP);
     void event.target.complete();
   }
 
-  private filter() {
+  private currentFilter() {
     const contactLabelIds = this.sections()?.map(({ contactLabelId }) => contactLabelId);
     return {
       type: this.ticketType(),
-      ...this.range(),
+      ...this.dateRange(),
       clubSeasonId: -1,
-      // Tickets are sold before an event, so the first search includes all future events.
-      ...(!this.isRangeChosen && { endDate: -1 }),
+      // The first search has no end date, because tickets for future events are already being sold.
+      ...(!this.hasChosenRange && { endDate: -1 }),
       ...(contactLabelIds?.length && { contactLabelIds }),
     };
   }
 
-  private look(): Promise<EventFeeSummary[] | false> {
-    const { type, ...filter } = this.searched;
+  private loadEventFees(): Promise<EventFeeSummary[] | false> {
+    const { type, ...filter } = this.activeFilter;
     return type === 'matchFee'
       ? this.invoices.getMatchFeeTreasurerSummary(filter)
       : this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
   }
 
-  /** Opens a message to all members who still owe a fee. */
+  /** Opens a form to write to all members who still owe a fee. */
   private async chaseUnpaid(): Promise<void> {
     if (this.hasFailed()) return this.toasts.presentToast('paymentCentre.notLoaded');
     const userAccountsIds = owingMemberIds(this.rows() ?? []);
@@ -273,7 +280,7 @@ export class MatchFeeTicketsPage {
       const header = this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults';
       return void this.alerts.showMessage(header);
     }
-    this.openEvent.set(0);
+    this.openEventId.set(0);
     await this.pane.show(broadcastPane, {
       sendType: 'broadcast',
       showChoice: true,
@@ -288,4 +295,7 @@ export class MatchFeeTicketsPage {
 const rowId = ({ event, contactLabel }: EventFeeSummary) =>
   `${event.eventFixtureId} ${contactLabel.contactLabelId}`;
 
-const eventTypes: Record<Exclude<Report, 'matchFee'>, EventType> = { training: 'Training', social: 'Social' };
+const eventTypes: Record<Exclude<FeeReport, 'matchFee'>, EventType> = {
+  training: 'Training',
+  social: 'Social',
+};

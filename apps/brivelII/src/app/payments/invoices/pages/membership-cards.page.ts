@@ -35,28 +35,27 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { createMembershipCards } from '../data/membership-cards';
 import { MembershipStatusService } from '../data/membership-status.service';
 
-const idsOf = (people: { userAccountId: number }[]) => people.map((one) => one.userAccountId).join();
+const joinedIds = (people: { userAccountId: number }[]) => people.map((one) => one.userAccountId).join();
 
 type Person = Pick<Contact, 'userAccountId'>;
 
-/** The membership of each person, in the same order as the people. */
+/** The memberships of several people. They are in the same order as the people. */
 interface CheckedMemberships {
   season?: ClubSeason;
   memberships: (MembershipCheck | undefined)[];
 }
 
-const isComplete = ({ memberships }: CheckedMemberships) =>
+const hasAllMemberships = ({ memberships }: CheckedMemberships) =>
   !memberships.some((membership) => membership?.isUnknown);
-const UNKNOWN: MembershipCheck = { hasMembership: false, notRequired: true, isUnknown: true };
+const UNKNOWN_MEMBERSHIP: MembershipCheck = { hasMembership: false, notRequired: true, isUnknown: true };
 /**
- * The longest wait for the server, because grounds often have a bad connection and stewards are waiting to see the
- * card.
+ * The time after which the card appears without a reply from the server. Many grounds have a bad connection, and
+ * stewards are waiting to see the card.
  */
-const TIMEOUT_MS = 5000;
-const STORED_TIMEOUT_MS = 1000;
+const CHECK_TIMEOUT_MS = 5000;
+const CHECK_TIMEOUT_WITH_STORED_MS = 1000;
 
-/** The largest angle of the card in degrees. */
-const MOST_TILT = 9;
+const MAX_TILT_DEGREES = 9;
 
 /** Shows the membership cards of a member and their children. */
 @Component({
@@ -84,47 +83,50 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
 
-  /** On a new device, the children load later. */
-  private readonly known = toSignal(inject(StoredContactsService).contacts);
+  /** The members whose names are on the device. On a new device, the user's children are added later. */
+  private readonly storedContacts = toSignal(inject(StoredContactsService).contacts);
   protected readonly people = computed(
     () => {
-      this.known();
+      this.storedContacts();
       const user = this.currentUser();
       const ids = relativeIds(user.dependants, this.currentClub().addressBookId);
       const children = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
       // Children whom the club has declined get no card.
       return [user, ...children.filter((child) => !isDeclined(child))];
     },
-    { equal: (some, others) => idsOf(some) === idsOf(others) },
+    { equal: (some, others) => joinedIds(some) === joinedIds(others) },
   );
-  /** The people's memberships, and the season. */
-  protected readonly checked = resource({
+  /** The season and the memberships of the people: from the server, or from the device if the server takes too long. */
+  protected readonly checkedMemberships = resource({
     params: shallowEqualComputed(() => this.people()),
     loader: async ({ params: people, abortSignal }): Promise<CheckedMemberships> => {
       const checking = this.checkMemberships(people);
       const stored = await this.readStoredMemberships(people);
       const answer = await withTimeout(
         checking,
-        stored && isComplete(stored) ? STORED_TIMEOUT_MS : TIMEOUT_MS,
+        stored && hasAllMemberships(stored) ? CHECK_TIMEOUT_WITH_STORED_MS : CHECK_TIMEOUT_MS,
       );
-      if (answer && isComplete(answer)) return answer;
+      if (answer && hasAllMemberships(answer)) return answer;
 
       if (!answer) {
         void this.showLateAnswer(checking, abortSignal);
       }
-      return stored ?? answer ?? { memberships: people.map(() => UNKNOWN) };
+      return stored ?? answer ?? { memberships: people.map(() => UNKNOWN_MEMBERSHIP) };
     },
   });
-  protected readonly isLoading = this.checked.isLoading;
-  /** Whether a membership is unknown. A card without it would wrongly say that there is none. */
-  protected readonly isUnknown = computed(
+  protected readonly isLoading = this.checkedMemberships.isLoading;
+  /** Whether the membership of somebody couldn't be loaded. Their card must not say that they have none. */
+  protected readonly hasUnknownMembership = computed(
     () =>
       !this.isLoading() &&
-      !(this.checked.hasValue() && this.checked.value().memberships.every((one) => !one?.isUnknown)),
+      !(
+        this.checkedMemberships.hasValue() &&
+        this.checkedMemberships.value().memberships.every((one) => !one?.isUnknown)
+      ),
   );
-  protected readonly holders = computed(() => {
-    const { season, memberships }: CheckedMemberships = this.checked.hasValue()
-      ? this.checked.value()
+  protected readonly cardHolders = computed(() => {
+    const { season, memberships }: CheckedMemberships = this.checkedMemberships.hasValue()
+      ? this.checkedMemberships.value()
       : { memberships: [] };
     return this.people().map((person, at) => ({
       person,
@@ -138,7 +140,7 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   });
 
   protected readonly currentIndex = signal(0);
-  private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
+  private readonly slidesElement = viewChild.required<ElementRef<HTMLElement>>('slides');
 
   private async checkMemberships(people: readonly Person[]): Promise<CheckedMemberships> {
     const labels = await firstValueFrom(this.labels.currentContactLabels.pipe(filter((all) => !!all)));
@@ -168,8 +170,8 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   }
 
   /**
-   * Returns the memberships that are stored on the device, or undefined if there are none. Unpaid ones are ignored,
-   * because they may have been paid since.
+   * Returns the memberships from the device, or undefined if none are stored. Unpaid ones are ignored, because the
+   * member may have paid since.
    */
   private async readStoredMemberships(people: readonly Person[]): Promise<CheckedMemberships | undefined> {
     const rows = await this.store.getCollectionData(StoreCollection.MEMBERSHIP_CARDS).catch(() => []);
@@ -181,36 +183,36 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     );
     const known = stored.find((row) => !!row);
     if (!known) return undefined;
-    return { season: known.season, memberships: stored.map((row) => row?.membership ?? UNKNOWN) };
+    return { season: known.season, memberships: stored.map((row) => row?.membership ?? UNKNOWN_MEMBERSHIP) };
   }
 
   private async showLateAnswer(checking: Promise<CheckedMemberships>, abortSignal: AbortSignal) {
     const answer = await checking.catch(() => undefined);
-    if (answer && isComplete(answer) && !abortSignal.aborted) {
-      this.checked.set(answer);
+    if (answer && hasAllMemberships(answer) && !abortSignal.aborted) {
+      this.checkedMemberships.set(answer);
     }
   }
 
   protected slideChange(): void {
-    const { scrollLeft, clientWidth } = this.slides().nativeElement;
+    const { scrollLeft, clientWidth } = this.slidesElement().nativeElement;
     this.currentIndex.set(Math.round(scrollLeft / clientWidth));
   }
 
   protected slideTo(index: number): void {
-    const slides = this.slides().nativeElement;
+    const slides = this.slidesElement().nativeElement;
     slides.scrollTo({ left: index * slides.clientWidth, behavior: 'smooth' });
   }
 
   /** Tilts the card towards the finger or the mouse. */
-  protected tilt({ currentTarget, clientX, clientY }: PointerEvent): void {
+  protected tiltCard({ currentTarget, clientX, clientY }: PointerEvent): void {
     const card = currentTarget as HTMLElement;
     const { left, top, width, height } = card.getBoundingClientRect();
-    const lean = (part: number) => `${(Math.min(Math.max(part, 0), 1) - 0.5) * 2 * MOST_TILT}deg`;
+    const lean = (part: number) => `${(Math.min(Math.max(part, 0), 1) - 0.5) * 2 * MAX_TILT_DEGREES}deg`;
     card.style.setProperty('--turn', lean((clientX - left) / width));
     card.style.setProperty('--lean', lean(1 - (clientY - top) / height));
   }
 
-  protected rest({ currentTarget }: PointerEvent): void {
+  protected resetTilt({ currentTarget }: PointerEvent): void {
     const { style } = currentTarget as HTMLElement;
     style.removeProperty('--turn');
     style.removeProperty('--lean');

@@ -55,12 +55,12 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 import { SetMembershipService } from '../data/set-membership.service';
 import { type MembershipInputs, type MembershipOutcome, membershipPurchase } from '../invoices.screens';
 
-/** If more members than this are selected, some names are left out. */
-const FEW = 5;
+/** If more members than this are selected, the page shows only the first names and the number of the others. */
+const MAX_SHOWN_NAMES = 5;
 
 /**
- * Sells products to members and their children, or lets treasurers assign them. The steps are separate pages: first the
- * products, then the prices, and then the teams that the buyer joins.
+ * Lets members buy products for themselves and their children, or lets treasurers assign them. Each step is a page:
+ * first the products, then the prices, and then the teams that the buyer joins.
  */
 @Component({
   selector: 'app-membership-product-list',
@@ -92,15 +92,15 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
   private readonly navigation = inject(NavController);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly router = inject(Router);
   private readonly setting = inject(SetMembershipService);
   private readonly stack = inject(IonNav, { optional: true });
 
-  // Numbers from the URL arrive as texts.
+  // Ids from the URL arrive as texts.
   readonly targetUserAccountId = input<number | string>();
   readonly stripeProductId = input<number | string>();
-  /** The id of the price whose teams are being chosen. */
+  /** The id of the price that the user has selected, to choose its teams. */
   readonly detail = input<number | string>();
   readonly adminView = input<boolean>();
   /** The member's existing invoices. */
@@ -108,7 +108,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   readonly onlyShowProductTypeId = input<ProductType>();
   readonly callBack = input<(outcome: MembershipOutcome) => void>();
   readonly clubSeason = input<ClubSeason>();
-  /** Assigns the product to all members who are selected in the table. */
+  /** Whether to assign the product to all members who are selected in the table. */
   readonly multiSelect = input<boolean>();
   readonly previewFromProducts = input<boolean>();
   readonly productGroup = input<ProductGroup>();
@@ -119,16 +119,16 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   protected readonly selectedUsers = toSignal(this.cps.getSelectedUsers(), { initialValue: [] });
 
-  /** A text from the URL doesn't count, so that nobody can switch this on with a link. */
+  /** Only `true` counts. A link could contain the text "true", which must not give anybody this view. */
   protected readonly isAdminView = computed(() => this.adminView() === true);
-  protected readonly few = FEW;
+  protected readonly maxShownNames = MAX_SHOWN_NAMES;
   private readonly productId = computed(() => Number(this.stripeProductId() ?? 0));
-  private readonly optionId = computed(() => Number(this.detail() ?? 0));
+  private readonly selectedPriceId = computed(() => Number(this.detail() ?? 0));
   protected readonly isShowOptions = computed(() => this.productId() > 0);
 
   /**
-   * The member who gets the product: the user, their child or, for treasurers, anybody. Other ids in the URL are
-   * ignored.
+   * The id of the member who gets the product. Members can only choose themselves or their children, so other ids in
+   * the URL are ignored.
    */
   private readonly memberId = computed(() => {
     const id = Number(this.targetUserAccountId() ?? 0);
@@ -138,7 +138,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       ? id
       : undefined;
   });
-  /** Whether the URL contains nobody for whom the user can buy something. */
+  /** Whether the URL has the id of a person for whom the user can't buy anything. */
   protected readonly isForStranger = computed(
     () =>
       this.rights.areRightsLoaded() && !this.isAdminView() && !this.previewFromProducts() && !this.memberId(),
@@ -148,8 +148,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const id = this.memberId();
     return id ? this.addressBook.getContactSync(id) : undefined;
   });
-  /** On a new device, the user's children load later. */
-  private readonly found = resource({
+  /** Loads the member if the device doesn't know them yet, such as the user's child on a new device. */
+  private readonly missingMember = resource({
     params: shallowEqualComputed(() => (this.setMembershipFor() ? undefined : this.memberId())),
     loader: async ({ params: id }) => (await this.addressBook.getMissingContact(id)).length > 0,
   });
@@ -164,7 +164,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     );
   });
 
-  protected readonly shelf = resource({
+  protected readonly seasonProducts = resource({
     params: shallowEqualComputed(() => ({ club: this.currentClub().club, given: this.clubSeason() })),
     loader: async ({ params: { given } }) => {
       const season = given ?? (await this.cps.getCurrentClubSeason());
@@ -176,31 +176,31 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       return products && { season, products, groups: (groups && groups.productGroups) || [] };
     },
   });
-  protected readonly known = computed(() => this.shelf.value() || undefined);
+  protected readonly loadedProducts = computed(() => this.seasonProducts.value() || undefined);
 
-  /** Other products that the club offers together with memberships, without passes that the member already has. */
-  private readonly extras = resource({
+  /** Other products that the club offers together with memberships. Passes that the member already has are left out. */
+  private readonly additionalProducts = resource({
     params: shallowEqualComputed(() => (this.isAdminView() ? undefined : this.setMembershipFor())),
-    loader: ({ params }) => this.payments.getProductsToDisplay(params, 'membershipOptions'),
+    loader: ({ params }) => this.paymentUtils.getProductsToDisplay(params, 'membershipOptions'),
   });
-  private readonly need = this.cps.personNeedingProduct.value;
-  /** The memberships that this member needs, if they have come from the page of payments. */
-  private readonly choices = computed(() => {
-    const need = this.need;
+  private readonly personNeedingProduct = this.cps.personNeedingProduct.value;
+  /** The memberships that the member needs, if they have opened this page to buy one of these. */
+  private readonly requiredProducts = computed(() => {
+    const need = this.personNeedingProduct;
     if (!need || this.isAdminView() || need.id !== this.setMembershipFor()?.userAccountId) return undefined;
     return need.productsRequired;
   });
-  /** The group that was opened on this page. It has no URL of its own. */
-  private readonly openGroup = signal<ProductGroup | undefined>(undefined);
-  protected readonly group = computed(() => this.productGroup() ?? this.openGroup() ?? this.onlyGroup());
+  /** The group of products that is open on this page. In a modal, groups open as another page. */
+  private readonly openedGroup = signal<ProductGroup | undefined>(undefined);
+  protected readonly group = computed(() => this.productGroup() ?? this.openedGroup() ?? this.onlyGroup());
   private readonly onlyGroup = computed(() => {
-    const [groups, choices] = [this.known()?.groups, this.choices()];
+    const [groups, choices] = [this.loadedProducts()?.groups, this.requiredProducts()];
     if (!groups || !choices) return undefined;
     const { matchedGroups, newProductList } = removeMatchingProducts(groups, choices, { trim: true });
     return matchedGroups.length === 1 && !newProductList.length ? matchedGroups[0] : undefined;
   });
-  private readonly offered = computed<Product[]>(() => {
-    const { products = [] } = this.known() ?? {};
+  private readonly offeredProducts = computed<Product[]>(() => {
+    const { products = [] } = this.loadedProducts() ?? {};
     const group = this.group();
     if (group) {
       return group.linkedProducts.flatMap(
@@ -209,7 +209,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       );
     }
 
-    const choices = this.choices();
+    const choices = this.requiredProducts();
     if (choices) return choices;
 
     const kind = this.onlyShowProductTypeId() ?? ProductType.Membership;
@@ -220,71 +220,73 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const places = member.addressLabels?.filter((place) => !isForChild(place));
     const own = liveLabelIds(places, this.contactLabels());
     const memberships = ofKind.filter((product) => isOfferedToMember(product, own, ageOf(member.dob)));
-    return [...memberships, ...((this.extras.hasValue() && this.extras.value()) || [])];
+    return [
+      ...memberships,
+      ...((this.additionalProducts.hasValue() && this.additionalProducts.value()) || []),
+    ];
   });
   /** The member's memberships for this season, including unpaid ones. */
-  private readonly memberships = resource({
+  private readonly membershipsOfMember = resource({
     params: shallowEqualComputed(() => {
-      const [member, season] = [this.setMembershipFor(), this.known()?.season];
+      const [member, season] = [this.setMembershipFor(), this.loadedProducts()?.season];
       return this.isAdminView() || !member || !season
         ? undefined
         : { id: member.userAccountId, season: season.clubSeasonId };
     }),
     loader: ({ params: { id, season } }) => this.buying.getMemberships(id, season),
   });
-  private readonly held = computed(() => (this.memberships.hasValue() && this.memberships.value()) || []);
+  private readonly heldMemberships = computed(
+    () => (this.membershipsOfMember.hasValue() && this.membershipsOfMember.value()) || [],
+  );
   /**
-   * The data that still has to load before the page can show anything. Otherwise, it might offer a membership that the
-   * member already has.
+   * The data that still has to load before the page shows any products. Without it, the page might offer a membership
+   * that the member already has.
    */
-  protected readonly missing = computed(() => {
-    if (!this.known() || !this.contactLabels()) return this.shelf;
-    if (this.memberId() && !this.isMemberKnown()) return this.found;
-    const isAsked = this.memberships.status() !== 'idle';
-    return isAsked && !(this.memberships.hasValue() && this.memberships.value())
-      ? this.memberships
+  protected readonly pendingData = computed(() => {
+    if (!this.loadedProducts() || !this.contactLabels()) return this.seasonProducts;
+    if (this.memberId() && !this.hasLoadedMember()) return this.missingMember;
+    const isAsked = this.membershipsOfMember.status() !== 'idle';
+    return isAsked && !(this.membershipsOfMember.hasValue() && this.membershipsOfMember.value())
+      ? this.membershipsOfMember
       : undefined;
   });
-  private readonly folded = computed(() =>
+  private readonly groupedProducts = computed(() =>
     this.group() || this.isAdminView()
-      ? { matchedGroups: [], newProductList: this.offered() }
-      : removeMatchingProducts(this.known()?.groups ?? [], this.offered(), { trim: true }),
+      ? { matchedGroups: [], newProductList: this.offeredProducts() }
+      : removeMatchingProducts(this.loadedProducts()?.groups ?? [], this.offeredProducts(), { trim: true }),
   );
-  protected readonly matchedProductGroups = computed(() => this.folded().matchedGroups);
-  protected readonly memProducts = computed(() => this.folded().newProductList);
+  protected readonly matchedProductGroups = computed(() => this.groupedProducts().matchedGroups);
+  protected readonly memProducts = computed(() => this.groupedProducts().newProductList);
 
   protected readonly product = computed(() => {
     const isAsked = ({ stripeProductId, concessionaryProducts }: Product) =>
       stripeProductId === this.productId() ||
       concessionaryProducts.some((row) => row.stripeProductId === this.productId());
-    // In a preview, the product may not be saved yet. It then comes with its group.
+    // In a preview, the product may be unsaved. Then it is only in the group that is passed to this page.
     const given = this.productGroup()?.linkedProducts.flatMap(({ product }) => product ?? []) ?? [];
-    return given.find(isAsked) ?? this.known()?.products.find(isAsked);
+    return given.find(isAsked) ?? this.loadedProducts()?.products.find(isAsked);
   });
-  /**
-   * Whether to offer other products as well, because the page may show only the membership that the member has to pay.
-   */
+  /** Whether to show a link to all products, because this page may have opened with only one of them. */
   protected readonly hasOtherProducts = computed(
     () =>
       !this.isAdminView() &&
       !this.previewFromProducts() &&
       !this.contactLabelOptions() &&
-      this.offered().length > 1,
+      this.offeredProducts().length > 1,
   );
-  /** The type of product that a treasurer can create if there is nothing to assign yet. */
-  protected readonly newProduct = computed<'membership' | 'pass' | undefined>(() => {
+  /** The type of product that a treasurer can create here if there is nothing to assign yet. */
+  protected readonly creatableProduct = computed<'membership' | 'pass' | undefined>(() => {
     if (!this.isAdminView() || this.previewFromProducts() || !this.rights.rights().canManagePayments)
       return undefined;
     return this.onlyShowProductTypeId() === ProductType.Pass ? 'pass' : 'membership';
   });
-  /** The picture of the selected product or of the group. */
   protected readonly picture = computed(() => {
     const media = this.group()?.clubMedia;
     return productPicture(this.isShowOptions() ? this.product()?.clubMedias : media ? [media] : []);
   });
   protected readonly justRegistered = inject(UserAccountService).justRegistered;
   private readonly destroyRef = inject(DestroyRef);
-  private readonly choice = signal<TeamChoice | undefined>(undefined);
+  private readonly teamChoice = signal<TeamChoice | undefined>(undefined);
   protected readonly memOptionsProducts = computed<MembershipOption[]>(() => {
     const product = this.product();
     if (!product) return [];
@@ -292,91 +294,94 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const teams = new Set(
       this.contactLabels()?.flatMap((label) => (isLive(label) ? label.contactLabelId : [])),
     );
-    // Teams that no longer exist can't be joined.
     const given = priceOptionsOf(product, true).filter(
-      (option) => this.isAdminView() || !option.treasurerProduct || this.heldAs(option),
+      (option) => this.isAdminView() || !option.treasurerProduct || this.membershipAtPrice(option),
     );
     const options = given.map((option) => ({
       ...option,
       boughtContactLabelIds: option.boughtContactLabelIds.filter((id) => teams.has(id)),
     }));
-    // The period of sale may have ended while the page was open. Members still see what they have or owe.
+    // The sale may have ended while the page was open. Members can still see the prices at which they have bought
+    // something.
     const isOver = !isOnSale({ ...product, availableFromTimestamp: -1 });
     const isShown = this.isAdminView() || !!this.previewFromProducts() || !isOver;
-    const offered = isShown ? options : options.filter((option) => this.heldAs(option));
-    const chosen = offered.filter(({ stripeProductId }) => stripeProductId === this.optionId());
+    const offered = isShown ? options : options.filter((option) => this.membershipAtPrice(option));
+    const chosen = offered.filter(({ stripeProductId }) => stripeProductId === this.selectedPriceId());
     return chosen.length ? chosen : offered;
   });
-  /** The teams to choose from, if the selected price has several. */
+  /** The teams that the buyer can choose from, if the selected price is for several teams. */
   protected readonly contactLabelOptions = computed(() => {
     const [option, another] = this.memOptionsProducts();
-    if (!this.optionId() || !option || another || option.boughtContactLabelIds.length < 2) return undefined;
+    if (!this.selectedPriceId() || !option || another || option.boughtContactLabelIds.length < 2)
+      return undefined;
     return (this.contactLabels() ?? []).filter(({ contactLabelId }) =>
       option.boughtContactLabelIds.includes(contactLabelId),
     );
   });
   protected readonly canBuy = computed(() => {
-    const choice = this.choice();
+    const choice = this.teamChoice();
     return !!choice?.selectedTeamIds.length && !choice.disableButtonInfo && !this.previewFromProducts();
   });
 
-  /** Whether the member has loaded. Their record changes often, but the registration is only checked once. */
-  private readonly isMemberKnown = computed(() => !!this.setMembershipFor());
+  /**
+   * Whether the member has loaded. This is a signal of its own, so that the registration isn't checked again with each
+   * change of the member.
+   */
+  private readonly hasLoadedMember = computed(() => !!this.setMembershipFor());
 
-  /** The id of the price that is being bought or assigned. */
+  /** The id of the price that is being bought or assigned, or 0. */
   protected readonly inProgress = signal(0);
 
   constructor() {
     super();
-    // This value was only meant for this page.
+    // Reset the value, because it only concerns this visit of the page.
     this.cps.personNeedingProduct.next(undefined);
     effect(() => {
-      if (this.isMemberKnown() && !this.isAdminView()) {
+      if (this.hasLoadedMember() && !this.isAdminView()) {
         untracked(() => void this.checkRegistration());
       }
     });
   }
 
-  protected readonly pay = new Task(async (option: MembershipOption) => {
-    const [member, season] = [this.setMembershipFor(), this.known()?.season];
+  protected readonly buyOrPay = new Task(async (option: MembershipOption) => {
+    const [member, season] = [this.setMembershipFor(), this.loadedProducts()?.season];
     if (!member || !season || this.previewFromProducts()) return;
 
-    // The other parent may have bought it since the page was opened.
+    // Load the memberships again, because the other parent may have bought one since the page was opened.
     const held = await this.buying.getMemberships(member.userAccountId, season.clubSeasonId);
-    if (!held) return this.memberships.set(false);
+    if (!held) return this.membershipsOfMember.set(false);
 
-    this.memberships.set(held);
-    const due = this.heldAs(option)?.dueInvoice;
+    this.membershipsOfMember.set(held);
+    const due = this.membershipAtPrice(option)?.dueInvoice;
     const replaced = held.find(({ replaceableInvoice }) => replaceableInvoice);
-    if (!due && !(await this.wantsAnother(option, member, replaced))) return;
+    if (!due && !(await this.confirmAnotherMembership(option, member, replaced))) return;
 
     this.inProgress.set(option.stripeProductId);
     const payment = due
       ? this.buying.payInvoice(due)
       : this.buying.buyProduct(option, member.userAccountId, replaced?.replaceableInvoice);
     const result = await payment.finally(() => this.inProgress.set(0));
-    this.memberships.reload();
-    if (result === undefined) return this.lookAgain();
+    this.membershipsOfMember.reload();
+    if (result === undefined) return this.refreshProduct();
     if (this.inOverlay) return this.close({});
-    // Unpaid invoices are listed on that page.
-    await this.navigation.navigateBack(`${this.prefix()}/payments`);
+    await this.navigation.navigateBack(`${this.urlPrefix()}/payments`);
   });
 
-  protected async showOwn(): Promise<void> {
+  protected async openOwnMemberships(): Promise<void> {
     const { userAccountId } = this.currentUser();
-    await this.navigation.navigateForward(`${this.prefix()}/payments/membership/${userAccountId}`);
+    await this.navigation.navigateForward(`${this.urlPrefix()}/payments/membership/${userAccountId}`);
   }
 
-  /** Somebody who has just joined pays outside the tabs. */
-  private prefix(): string {
+  /** The beginning of the URLs. During the registration, the pages for payments have URLs outside of the app's tabs. */
+  private urlPrefix(): string {
     return this.router.url.startsWith('/app/') ? '/app' : '';
   }
 
-  private async lookAgain(): Promise<void> {
+  private async refreshProduct(): Promise<void> {
     const product = this.product();
     const now = product && (await this.cps.soldNow(product));
     if (!now) return;
-    this.shelf.update(
+    this.seasonProducts.update(
       (known) =>
         known && {
           ...known,
@@ -385,16 +390,18 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     );
   }
 
-  protected heldAs({ stripeProductId: id }: Pick<MembershipOption, 'stripeProductId'>) {
-    return this.held().find(({ stripeProductId }) => stripeProductId === id);
+  protected membershipAtPrice({ stripeProductId: id }: Pick<MembershipOption, 'stripeProductId'>) {
+    return this.heldMemberships().find(({ stripeProductId }) => stripeProductId === id);
   }
 
-  /** The membership that the member already has for this product, at any of its prices. */
-  protected heldOf(product: Product) {
-    return [product, ...product.concessionaryProducts].map((row) => this.heldAs(row)).find(Boolean);
+  /** The membership that the member already has for a product, at any of its prices. */
+  protected membershipForProduct(product: Product) {
+    return [product, ...product.concessionaryProducts]
+      .map((row) => this.membershipAtPrice(row))
+      .find(Boolean);
   }
 
-  /** Somebody who has just joined continues from the page of payments. */
+  /** Returns to the payments, from where new members can continue without paying. */
   protected async payLater(): Promise<void> {
     await this.navigation.navigateBack('/payments');
   }
@@ -402,27 +409,27 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected payForTeams(): void {
     const [option] = this.memOptionsProducts();
     if (option) {
-      void this.pay.run({ ...option, selectedContactLabelIds: this.choice()?.selectedTeamIds });
+      void this.buyOrPay.run({ ...option, selectedContactLabelIds: this.teamChoice()?.selectedTeamIds });
     }
   }
 
-  protected chooseTeams(choice: TeamChoice): void {
-    this.choice.set(choice);
+  protected setTeamChoice(choice: TeamChoice): void {
+    this.teamChoice.set(choice);
   }
 
-  protected showAll(): Promise<void> {
-    return this.go({});
+  protected showAllProducts(): Promise<void> {
+    return this.openStep({});
   }
 
   protected async createProduct(kind: 'membership' | 'pass'): Promise<void> {
     if (await this.modals.open(productEditor, { productInput: kind }, sidePanel)) {
-      this.shelf.reload();
+      this.seasonProducts.reload();
     }
   }
 
   /** Assigns the product to the member, or to all selected members. */
   protected async setMembership(option: MembershipOption): Promise<void> {
-    const season = this.known()?.season;
+    const season = this.loadedProducts()?.season;
     const member = this.setMembershipFor();
     const people = this.multiSelect() ? this.selectedUsers() : member ? [member] : [];
     if (!season || !people.length || this.inProgress()) return;
@@ -436,15 +443,15 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       if (this.multiSelect()) {
         const shown = this.cps.shownInvoices();
         const made = await this.setting.assignToMembers(option, people, clubSeasonId, wish.notify, shown);
-        // If it failed for everybody, the user can try again.
-        return await (made.size ? this.finish({ byMember: made }) : this.lookAgain());
+        // If no member got the product, the user can try again.
+        return await (made.size ? this.returnOutcome({ byMember: made }) : this.refreshProduct());
       }
       const invoices = await this.setting.assignToMember(option, people[0]!, {
         clubSeasonId,
         notify: wish.notify,
         invoices: this.invoices(),
       });
-      await (invoices ? this.finish({ invoices }) : this.lookAgain());
+      await (invoices ? this.returnOutcome({ invoices }) : this.refreshProduct());
     } finally {
       this.inProgress.set(0);
     }
@@ -454,32 +461,32 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const isOnCard: number[] = [ProductType.Pass, ProductType.Merchandise];
     if (!this.isAdminView() && isOnCard.includes(stripeProductTypeId)) {
       return void (await this.navigation.navigateForward(
-        `${this.prefix()}/payments/pass/${stripeProductId}`,
+        `${this.urlPrefix()}/payments/pass/${stripeProductId}`,
       ));
     }
-    await this.go({ stripeProductId });
+    await this.openStep({ stripeProductId });
   }
 
   /** Closes a group that was opened on this page. */
   protected readonly closeGroup = computed(() =>
-    this.openGroup() ? () => this.openGroup.set(undefined) : undefined,
+    this.openedGroup() ? () => this.openedGroup.set(undefined) : undefined,
   );
 
-  protected async showGroup(group: ProductGroup): Promise<void> {
+  protected async openProductGroup(group: ProductGroup): Promise<void> {
     if (this.stack) {
-      await this.go({ productGroup: group });
+      await this.openStep({ productGroup: group });
     } else {
-      this.openGroup.set(group);
+      this.openedGroup.set(group);
     }
   }
 
   protected async showGroupOptions({ stripeProductId: detail, boughtContactLabelIds }: MembershipOption) {
     if (this.isAdminView() || boughtContactLabelIds.length < 2 || this.contactLabelOptions()) return;
-    await this.go({ stripeProductId: this.productId(), detail });
+    await this.openStep({ stripeProductId: this.productId(), detail });
   }
 
-  /** Opens the next step. In a modal, that is another page in it, and otherwise a URL of its own. */
-  private async go(next: Partial<MembershipInputs>): Promise<void> {
+  /** Opens the next step: in a modal as another page, and otherwise at its own URL. */
+  private async openStep(next: Partial<MembershipInputs>): Promise<void> {
     const targetUserAccountId = Number(this.targetUserAccountId() ?? 0);
     if (this.stack) {
       const inputs: MembershipInputs = {
@@ -487,7 +494,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
         adminView: this.isAdminView(),
         invoices: this.invoices(),
         callBack: this.callBack(),
-        clubSeason: this.known()?.season,
+        clubSeason: this.loadedProducts()?.season,
         multiSelect: this.multiSelect(),
         previewFromProducts: this.previewFromProducts(),
         ...(this.previewFromProducts() && { productGroup: this.productGroup() }),
@@ -498,10 +505,10 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     }
     const { stripeProductId, detail } = next;
     const path = [targetUserAccountId, stripeProductId, detail].filter(Boolean).join('/');
-    await this.navigation.navigateForward(`${this.prefix()}/payments/membership/${path}`);
+    await this.navigation.navigateForward(`${this.urlPrefix()}/payments/membership/${path}`);
   }
 
-  private async finish(outcome: MembershipOutcome): Promise<void> {
+  private async returnOutcome(outcome: MembershipOutcome): Promise<void> {
     const callBack = this.callBack();
     if (callBack) {
       callBack(outcome);
@@ -510,15 +517,15 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     }
   }
 
-  /** Asks for confirmation if the member already has a membership, because most members need only one. */
-  private async wantsAnother(
+  /** Asks whether the member really wants another membership, because most members need only one. */
+  private async confirmAnotherMembership(
     option: MembershipOption,
     { firstName }: Contact,
     replaced?: InvoicedMembership,
   ): Promise<boolean> {
     if (option.stripeProductTypeId !== ProductType.Membership) return true;
-    // The member has already arranged to pay this membership later or monthly, so they have to confirm the change.
-    if (replaced?.replaceableInvoice && (!replaced.dueInvoice || this.isMadeForThem(replaced))) {
+    // The new membership would replace one that the member has arranged to pay later or monthly.
+    if (replaced?.replaceableInvoice && (!replaced.dueInvoice || this.hasSpecialPrice(replaced))) {
       const format = (amount: number) => this.money.format(amount, this.currentClub().currency);
       return this.alerts.confirm(
         'payments.memberships.instead',
@@ -532,7 +539,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
         'payments.memberships.buyNow',
       );
     }
-    const kept = this.held().find(({ replaceableInvoice }) => !replaceableInvoice);
+    const kept = this.heldMemberships().find(({ replaceableInvoice }) => !replaceableInvoice);
     if (!kept) return true;
     return this.alerts.confirm(
       'payments.memberships.another',
@@ -546,16 +553,16 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   }
 
   /**
-   * Whether a treasurer has given the member a special price. If another membership replaces it, only a treasurer can
-   * restore it.
+   * Whether a treasurer has given the member a special price. The member would lose it with another membership, and
+   * only a treasurer could restore it.
    */
-  private isMadeForThem({ replaceableInvoice, stripeProductId: id }: InvoicedMembership): boolean {
-    const prices = this.known()?.products.flatMap((product) => priceOptionsOf(product, true)) ?? [];
+  private hasSpecialPrice({ replaceableInvoice, stripeProductId: id }: InvoicedMembership): boolean {
+    const prices = this.loadedProducts()?.products.flatMap((product) => priceOptionsOf(product, true)) ?? [];
     const isAssigned = prices.some((one) => one.treasurerProduct && one.stripeProductId === id);
     return isAssigned || (replaceableInvoice?.amendedAmountTimestamp ?? -1) > 0;
   }
 
-  /** Opens the registration form first if the club requires it before a payment. */
+  /** Closes this page and opens the registration form, if the club requires it before a payment. */
   private async checkRegistration(): Promise<void> {
     const [club, member] = [this.currentClub(), this.setMembershipFor()];
     if (!club.registrationSettings?.['registrationCompulsory'] || !member) return;

@@ -41,9 +41,11 @@ import { membershipTools } from '../data/membership-tools';
         }
         @for (filter of filters; track filter) {
           <ion-item>
-            <ion-toggle [checked]="narrowed()[filter]" (ionChange)="narrow(filter, $event.detail.checked)">{{
-              'paymentCentre.tools.' + filter | translate
-            }}</ion-toggle>
+            <ion-toggle
+              [checked]="activeFilters()[filter]"
+              (ionChange)="setFilter(filter, $event.detail.checked)"
+              >{{ 'paymentCentre.tools.' + filter | translate }}</ion-toggle
+            >
           </ion-item>
         }
       </ion-list>
@@ -56,7 +58,7 @@ export class MembershipRightPage {
     initialValue: [],
   });
   protected readonly filters = ['showDeleted', 'excludeManagers', 'excludeGuardians'] as const;
-  protected readonly narrowed = signal<Record<MembershipFilter, boolean>>({
+  protected readonly activeFilters = signal<Record<MembershipFilter, boolean>>({
     showDeleted: false,
     excludeManagers: false,
     excludeGuardians: true,
@@ -65,25 +67,25 @@ export class MembershipRightPage {
   private readonly isAdministrator = computed(() => this.rights().clubAdmin);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly autoPay = inject(AutoPayService);
-  private readonly collects = resource({
+  private readonly clubUsesAutoPay = resource({
     params: shallowEqualComputed(() => this.club()),
     loader: ({ params }) => this.autoPay.checkClubAutoPay(params),
   });
   protected readonly tools = computed(() => {
-    const checks = this.isAdministrator() && this.collects.hasValue() && this.collects.value();
+    const checks = this.isAdministrator() && this.clubUsesAutoPay.hasValue() && this.clubUsesAutoPay.value();
     return membershipTools.filter(({ action }) => action !== 'checkAutoPay' || checks);
   });
 
   constructor() {
     this.paneMessages.mainWindowEvents.pipe(takeUntilDestroyed()).subscribe((event) => {
       if (event?.action !== 'narrow') return;
-      this.narrowed.update((narrowed) => ({ ...narrowed, [event.by]: event.value }));
+      this.activeFilters.update((narrowed) => ({ ...narrowed, [event.by]: event.value }));
       this.paneMessages.mainWindowEvents.next(undefined);
     });
   }
 
-  protected narrow(by: MembershipFilter, value: boolean): void {
-    this.narrowed.update((narrowed) => ({ ...narrowed, [by]: value }));
+  protected setFilter(by: MembershipFilter, value: boolean): void {
+    this.activeFilters.update((narrowed) => ({ ...narrowed, [by]: value }));
     this.paneMessages.rightBarMessages.next({ action: 'narrow', by, value });
   }
 }

@@ -50,12 +50,12 @@ import { membershipCards } from '../invoices.screens';
 const sections = ['paymentsDue', 'deferred', 'autoPay', 'paymentsHistory'] as const;
 type Section = (typeof sections)[number];
 
-const PATIENCE = 5000;
+const PAYMENTS_DUE_TIMEOUT_MS = 5000;
 
-const newestBill = (news: readonly Notification[]): number =>
+const newestInvoiceNotificationId = (news: readonly Notification[]): number =>
   Math.max(0, ...news.map((one) => (one.stripeInvoice ? one.interactionNotificationId : 0)));
 
-/** The payments of a member. Somebody who has just joined a club pays here before they continue. */
+/** Shows a member's payments. New members pay here before they finish their registration. */
 @Component({
   selector: 'app-my-payments',
   imports: [
@@ -93,29 +93,32 @@ export class MyPaymentsPage {
   private readonly donations = inject(DonationsService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly register = inject(ClubRegisterService);
   private readonly resolution = inject(ResolutionService);
   private readonly route = inject(ActivatedRoute);
   private readonly isNative = inject(PlatformService).isNative;
   protected readonly fromSearch = inject(Router).url.includes('s/payments');
 
-  protected readonly due = viewChild(PaymentsDueComponent);
-  private readonly options = viewChild(MembershipOptionsComponent);
+  protected readonly paymentsDueList = viewChild(PaymentsDueComponent);
+  private readonly membershipOptions = viewChild(MembershipOptionsComponent);
   private readonly content = viewChild(IonContent);
 
   protected readonly onMobile = toSignal(this.resolution.isMobileResolutionObs, { initialValue: true });
   protected readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
   protected readonly currentClub = toSignal(this.clubs.currentClub, { initialValue: noClub });
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
-  private readonly club = computed(() => this.currentClub().club);
+  private readonly clubCode = computed(() => this.currentClub().club);
 
   protected readonly justRegistered = signal(this.register.getJustReg());
   protected readonly justPayments = computed(() => this.justRegistered()?.from === 'loginAndPay');
-  private readonly asked = signal(0);
-  /** The other person whose payments are shown: the user's child or, for treasurers, any member. */
+  private readonly requestedMemberId = signal(0);
+  /**
+   * The id of the person whose payments are shown, if it isn't the user. Parents can see their children's payments, and
+   * treasurers those of all members.
+   */
   protected readonly targetUserAccountId = computed(() => {
-    const asked = this.asked();
+    const asked = this.requestedMemberId();
     const { userAccountId, dependants } = this.currentUser();
     if (!asked || asked === userAccountId) return undefined;
     const isChild = relativeIds(dependants, this.currentClub().addressBookId).includes(asked);
@@ -123,30 +126,35 @@ export class MyPaymentsPage {
   });
 
   protected readonly currentSection = signal<Section>('paymentsDue');
-  // These values come from the lists on this page. They are reset when the user opens another club.
+  // The lists on this page set the following values. They are reset when the user opens another club.
   protected readonly hasMembershipsDue = linkedSignal<string, number | undefined>({
-    source: this.club,
+    source: this.clubCode,
     computation: () => undefined,
   });
   protected readonly hasPaymentsDue = linkedSignal<string, number | undefined>({
-    source: this.club,
+    source: this.clubCode,
     computation: () => undefined,
   });
   /**
-   * The lower parts of the page wait for the payments due, because these would move them while the user taps. After a
-   * while, they are shown anyway.
+   * Whether to stop waiting for the payments due. Until they have loaded, the lower parts of the page are hidden,
+   * because they would move while the user taps.
    */
-  private readonly isLate = toSignal(timer(PATIENCE).pipe(map(() => true)), { initialValue: false });
-  protected readonly knowsDue = computed(() => this.isLate() || this.hasPaymentsDue() !== undefined);
-  protected readonly knowsAll = computed(
-    () =>
-      this.isLate() ||
-      (this.knowsDue() && (!!this.targetUserAccountId() || this.hasMembershipsDue() !== undefined)),
+  private readonly hasTimedOut = toSignal(timer(PAYMENTS_DUE_TIMEOUT_MS).pipe(map(() => true)), {
+    initialValue: false,
+  });
+  protected readonly hasLoadedPaymentsDue = computed(
+    () => this.hasTimedOut() || this.hasPaymentsDue() !== undefined,
   );
-  protected readonly hasDeferredPayments = linkedSignal({ source: this.club, computation: () => false });
-  protected readonly hasMembership = linkedSignal({ source: this.club, computation: () => false });
-  protected readonly hasAutoPay = linkedSignal({ source: this.club, computation: () => false });
-  protected readonly displayDonation = linkedSignal({ source: this.club, computation: () => false });
+  protected readonly hasLoadedAllDues = computed(
+    () =>
+      this.hasTimedOut() ||
+      (this.hasLoadedPaymentsDue() &&
+        (!!this.targetUserAccountId() || this.hasMembershipsDue() !== undefined)),
+  );
+  protected readonly hasDeferredPayments = linkedSignal({ source: this.clubCode, computation: () => false });
+  protected readonly hasMembership = linkedSignal({ source: this.clubCode, computation: () => false });
+  protected readonly hasAutoPay = linkedSignal({ source: this.clubCode, computation: () => false });
+  protected readonly displayDonation = linkedSignal({ source: this.clubCode, computation: () => false });
   protected readonly showAutoPayPaymentCard = toSignal(this.autoPayPayment.showNewsfeedCardObs);
   protected readonly hasAutoPayPayment = computed(
     () => this.hasAutoPay() && !['isAutoPayer', 'notAutoPayer'].includes(this.showAutoPayPaymentCard() ?? ''),
@@ -158,43 +166,44 @@ export class MyPaymentsPage {
         (section !== 'autoPay' || this.hasAutoPay()),
     ),
   );
-  protected readonly title = computed(() => {
+  protected readonly titleKey = computed(() => {
     if (!this.justRegistered()) return 'payments.heading';
     if (this.currentSection() === 'paymentsHistory') return 'payments.history';
     return this.justPayments() ? 'payments.payYourClub' : 'payments.payToJoin';
   });
 
-  private readonly result = toSignal(this.payments.getPaymentSuccess());
-  private readonly isShown = signal(false);
-  /** Whether the right club is open. A link can lead to another club, so nothing is shown before that. */
-  protected readonly isInClub = signal(!this.wantedClub());
+  private readonly paymentResult = toSignal(this.paymentUtils.getPaymentSuccess());
+  private readonly isPageVisible = signal(false);
+  /**
+   * Whether the club of the link is open. Until then, the page shows no payments, because they would be those of
+   * another club.
+   */
+  protected readonly isInClub = signal(!this.linkedClubCode());
 
-  /** The club's products. */
-  protected readonly cards = lazySignal(productCards);
-  protected readonly cardInputs = {
+  protected readonly productCardsComponent = lazySignal(productCards);
+  protected readonly productCardsInputs = {
     promotionType: 'paymentPage',
     navToHistory: () => this.segmentChanged('paymentsHistory'),
   };
 
   constructor() {
-    // Loads the lists again, because the club may have created new invoices.
     const refresh = () => {
-      if (!this.isShown()) return;
-      void this.due()?.getPayments();
-      void this.options()?.refresh();
+      if (!this.isPageVisible()) return;
+      void this.paymentsDueList()?.getPayments();
+      void this.membershipOptions()?.refresh();
     };
     inject(NotificationService)
       .watchNotifications()
       .pipe(
         filter((news) => news !== undefined),
-        map(newestBill),
+        map(newestInvoiceNotificationId),
         distinctUntilChanged(),
         skip(1),
         takeUntilDestroyed(),
       )
       .subscribe(refresh);
     onReturnToWindow(refresh);
-    // The user may agree to monthly payments in a modal over this page.
+    // Check again when the user has agreed to monthly payments, which they can do in a modal over this page.
     this.clubs.currentClub
       .pipe(
         distinctUntilKeyChanged('club'),
@@ -206,16 +215,16 @@ export class MyPaymentsPage {
         ),
         takeUntilDestroyed(),
       )
-      .subscribe(() => void this.checkClub());
+      .subscribe(() => void this.checkClubFeatures());
     effect(() => {
-      if (this.result() && this.isShown()) {
+      if (this.paymentResult() && this.isPageVisible()) {
         untracked(() => void this.reloadPayments());
       }
     });
     effect(() => {
       const { userAccountId } = this.currentUser();
-      if (this.club() && userAccountId > 0) {
-        untracked(() => void this.checkClub());
+      if (this.clubCode() && userAccountId > 0) {
+        untracked(() => void this.checkClubFeatures());
       }
     });
   }
@@ -223,7 +232,7 @@ export class MyPaymentsPage {
   ionViewWillEnter(): void {
     this.justRegistered.set(this.register.getJustReg());
     const { params, fragment, queryParams } = this.route.snapshot;
-    this.asked.set(Number({ ...queryParams, ...params }['targetUserAccountId']) || 0);
+    this.requestedMemberId.set(Number({ ...queryParams, ...params }['targetUserAccountId']) || 0);
     const tab: unknown = { ...queryParams, ...params }['tab'];
     if (fragment === 'history' || tab === 'history') {
       this.currentSection.set('paymentsHistory');
@@ -231,26 +240,26 @@ export class MyPaymentsPage {
     if (tab === 'autoPay') {
       this.currentSection.set('autoPay');
     }
-    this.isShown.set(true);
+    this.isPageVisible.set(true);
   }
 
   async ionViewDidEnter(): Promise<void> {
     await this.changeClub();
     this.isInClub.set(true);
-    // The club may have created invoices while the user was on another page.
-    void this.due()?.getPayments();
+    // Load the payments again, because the club may have created invoices while the user was on another page.
+    void this.paymentsDueList()?.getPayments();
   }
 
   ionViewWillLeave(): void {
-    this.isShown.set(false);
+    this.isPageVisible.set(false);
   }
 
-  /** Updates the page after a payment. If somebody has just joined and nothing is left to pay, they continue. */
+  /** Updates the page after a payment. New members continue with their registration if they owe nothing more. */
   protected async reloadPayments(): Promise<void> {
     // Resets the result, so that it isn't handled again when the user returns to this page.
-    this.payments.setPaymentSuccess();
-    await Promise.all([this.due()?.getPayments(true), this.options()?.refresh()]);
-    // The list is empty now, so the page scrolls back to its beginning.
+    this.paymentUtils.setPaymentSuccess();
+    await Promise.all([this.paymentsDueList()?.getPayments(true), this.membershipOptions()?.refresh()]);
+    // The list is empty now, so scroll back to the top of the page.
     if (this.hasPaymentsDue() === 0) {
       void this.content()?.scrollToTop();
     }
@@ -284,10 +293,10 @@ export class MyPaymentsPage {
       currentUser: this.currentUser(),
       contactLabels: this.contactLabels() ?? [],
     });
-    await this.due()?.getPayments(true);
+    await this.paymentsDueList()?.getPayments(true);
   }
 
-  protected async openHelp(): Promise<void> {
+  protected async contactAdmins(): Promise<void> {
     await this.navigation.navigateForward('/app/contacts/contactAdmins');
   }
 
@@ -299,7 +308,7 @@ export class MyPaymentsPage {
     return this.autoPayPayment.stop();
   }
 
-  /** Ends the registration. `isChoice` means that the user decided to pay later. */
+  /** Continues the registration of a new member. `isChoice` is true if they decided to pay later. */
   protected async payLater(isChoice = false): Promise<void> {
     if (!isChoice) {
       const manner = { backdropDismiss: false };
@@ -328,17 +337,17 @@ export class MyPaymentsPage {
   }
 
   private findDonations() {
-    return this.payments.getDonationProducts({ addressLabels: this.currentUser().addressLabels ?? [] });
+    return this.paymentUtils.getDonationProducts({ addressLabels: this.currentUser().addressLabels ?? [] });
   }
 
-  private async checkClub(): Promise<void> {
+  private async checkClubFeatures(): Promise<void> {
     const club = this.currentClub();
     const [hasAutoPay, donations] = await Promise.all([this.autoPay.gotAutoPay(club), this.findDonations()]);
-    if (this.club() !== club.club) return;
+    if (this.clubCode() !== club.club) return;
 
     this.hasAutoPay.set(hasAutoPay);
     this.displayDonation.set(donations.length > 0);
-    // The other club may not have the section that was open.
+    // If the user has changed to another club, it may not have the section that was open.
     const isThere = this.shownSections().includes(this.currentSection());
     if (this.isInClub() && !isThere) {
       this.currentSection.set('paymentsDue');
@@ -348,14 +357,14 @@ export class MyPaymentsPage {
     }
   }
 
-  private wantedClub(): string | undefined {
+  private linkedClubCode(): string | undefined {
     const { params, queryParams } = this.route.snapshot;
     return { ...queryParams, ...params }['clubCode'];
   }
 
-  /** Opens the club that a link leads to. */
+  /** Opens the club in the link, if the page was opened through one. */
   private async changeClub(): Promise<void> {
-    // The list of the user's clubs may still be loading.
-    await withTimeout(this.linkedClub.switchToClub(this.wantedClub(), this), 10_000);
+    // The clubs of the user may still be loading, so wait for them, but not forever.
+    await withTimeout(this.linkedClub.switchToClub(this.linkedClubCode(), this), 10_000);
   }
 }

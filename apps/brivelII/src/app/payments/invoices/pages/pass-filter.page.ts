@@ -7,7 +7,7 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { productPicture } from '../../products/data/product-picture';
 
-/** Chooses the passes that a list shows. */
+/** Lets the user choose which passes a list shows. */
 @Component({
   selector: 'app-pass-filter-modal',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -19,9 +19,9 @@ import { productPicture } from '../../products/data/product-picture';
         <ion-item>
           <ion-checkbox
             justify="space-between"
-            [checked]="hasAll()"
-            [indeterminate]="!hasAll() && selected().size > 0"
-            (ionChange)="toggleAll($event.detail.checked)"
+            [checked]="hasSelectedAll()"
+            [indeterminate]="!hasSelectedAll() && selected().size > 0"
+            (ionChange)="setAllSelected($event.detail.checked)"
             >{{ 'teamPayments.passPage.toggleAll' | translate }}</ion-checkbox
           >
         </ion-item>
@@ -35,7 +35,7 @@ import { productPicture } from '../../products/data/product-picture';
             <ion-checkbox
               justify="space-between"
               [checked]="selected().has(pass.stripeProductId)"
-              (ionChange)="toggle(pass, $event.detail.checked)"
+              (ionChange)="setPassSelected(pass, $event.detail.checked)"
             >
               {{ pass.title }}
               <p class="soft">
@@ -74,18 +74,18 @@ export class PassFilterModalComponent extends ModalScreen<{ selected: number[] }
   readonly passProductFilterIds = input.required<number[]>();
 
   protected readonly selected = linkedSignal<ReadonlySet<number>>(() => new Set(this.passProductFilterIds()));
-  protected readonly hasAll = computed(() =>
+  protected readonly hasSelectedAll = computed(() =>
     this.passProducts().every(({ stripeProductId }) => this.selected().has(stripeProductId)),
   );
   protected readonly picture = productPicture;
 
-  protected toggleAll(isOn: boolean): void {
-    // The checkbox also sends this event when the last pass was selected.
-    if (isOn === this.hasAll()) return;
+  protected setAllSelected(isOn: boolean): void {
+    // The checkbox also reports a change when the app ticks it because all passes were selected one by one.
+    if (isOn === this.hasSelectedAll()) return;
     this.selected.set(new Set(isOn ? this.passProducts().map(({ stripeProductId }) => stripeProductId) : []));
   }
 
-  protected toggle({ stripeProductId }: Product, isOn: boolean): void {
+  protected setPassSelected({ stripeProductId }: Product, isOn: boolean): void {
     const next = new Set(this.selected());
     if (isOn) {
       next.add(stripeProductId);

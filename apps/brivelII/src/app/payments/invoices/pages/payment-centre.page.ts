@@ -15,7 +15,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { paymentCentreTabs } from '../data/centre-pages';
 
-/** The payment centre for treasurers: a table with a pane for details beside it. It needs a wide screen. */
+/**
+ * The payment centre for treasurers. It has tabs with a table each, and a pane for details beside them. It needs a wide
+ * screen.
+ */
 @Component({
   selector: 'app-payment-centre',
   imports: [ionic, CoversPageDirective, StandardHeaderComponent, TranslatePipe],
@@ -43,7 +46,7 @@ import { paymentCentreTabs } from '../data/centre-pages';
             <ion-icon slot="start" name="desktop-outline" aria-hidden="true" />
             <ion-label>{{ 'sideMenu.desktopLogin' | translate }}</ion-label>
           </ion-item>
-          <ion-item button (click)="learnMore()">
+          <ion-item button (click)="openTutorial()">
             <ion-icon slot="start" name="play-circle-outline" aria-hidden="true" />
             <ion-label>{{ 'paymentCentre.learnMore' | translate }}</ion-label>
           </ion-item>
@@ -52,17 +55,17 @@ import { paymentCentreTabs } from '../data/centre-pages';
     } @else {
       <div class="panes desk tools" [class.open]="pane.isOpen()">
         <div class="main">
-          <button type="button" class="skip" (click)="goToTools()">
+          <button type="button" class="skip" (click)="focusPane()">
             {{ 'paymentCentre.toTools' | translate }}
           </button>
           <div class="tabs">
             <ion-segment
               scrollable
-              [value]="page()"
+              [value]="currentTab()"
               [attr.aria-label]="'paymentCentre.title' | translate"
-              (ionChange)="open($event)"
+              (ionChange)="openTab($event)"
             >
-              @for (one of pages(); track one.path) {
+              @for (one of shownTabs(); track one.path) {
                 <ion-segment-button layout="icon-start" [value]="one.path">
                   {{ one.labelKey() | translate }}
                   @if (one.badgeCount?.(); as count) {
@@ -91,7 +94,7 @@ import { paymentCentreTabs } from '../data/centre-pages';
           [appCoversPage]="pane.isOpen()"
           (backPressed)="pane.turnBack()"
         >
-          <ion-nav class="paymentCenterRight" (ionNavDidChange)="paneChanged()" />
+          <ion-nav class="paymentCenterRight" (ionNavDidChange)="closePaneAtRoot()" />
         </div>
       </div>
     }
@@ -169,11 +172,11 @@ export class PaymentCentrePage {
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
-  private readonly nav = viewChild(IonNav);
-  private readonly side = viewChild<ElementRef<HTMLElement>>('side');
-  private readonly allPages = paymentCentreTabs();
-  protected readonly pages = computed(() => this.allPages.filter(({ isShown }) => isShown?.() ?? true));
-  private readonly address = toSignal(
+  private readonly paneStack = viewChild(IonNav);
+  private readonly paneElement = viewChild<ElementRef<HTMLElement>>('side');
+  private readonly allTabs = paymentCentreTabs();
+  protected readonly shownTabs = computed(() => this.allTabs.filter(({ isShown }) => isShown?.() ?? true));
+  private readonly currentUrl = toSignal(
     this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
       map(() => this.router.url),
@@ -181,22 +184,24 @@ export class PaymentCentrePage {
     ),
     { requireSync: true },
   );
-  protected readonly page = computed(() => /paymentCenter\/(\w+)/.exec(this.address())?.[1] ?? 'memberships');
+  protected readonly currentTab = computed(
+    () => /paymentCenter\/(\w+)/.exec(this.currentUrl())?.[1] ?? 'memberships',
+  );
 
   constructor() {
-    effect(() => this.pane.attach(this.nav()));
+    effect(() => this.pane.attach(this.paneStack()));
     inject(DestroyRef).onDestroy(() => this.pane.attach(undefined));
   }
 
-  /** When the last page in the pane is closed, the pane closes as well and shows the table. */
-  protected async paneChanged(): Promise<void> {
+  /** Closes the pane if only its first page is left. On a small screen, the table is visible again then. */
+  protected async closePaneAtRoot(): Promise<void> {
     if (await this.pane.isAtRoot()) {
       this.pane.isOpen.set(false);
     }
   }
 
-  protected goToTools(): void {
-    this.side()?.nativeElement.focus();
+  protected focusPane(): void {
+    this.paneElement()?.nativeElement.focus();
   }
 
   protected async openTeamPayments(): Promise<void> {
@@ -207,15 +212,15 @@ export class PaymentCentrePage {
     await this.navigation.navigateForward('/app/desktopLogin');
   }
 
-  protected learnMore(): void {
+  protected openTutorial(): void {
     void this.tutorials.openTutorial('paymentsCenter', '');
   }
 
-  protected async open({ detail, target }: SegmentCustomEvent): Promise<void> {
-    if (detail.value === this.page()) return;
+  protected async openTab({ detail, target }: SegmentCustomEvent): Promise<void> {
+    if (detail.value === this.currentTab()) return;
     const base = this.router.url.split('/paymentCenter')[0] ?? '';
     await this.navigation.navigateRoot(`${base}/paymentCenter/${String(detail.value)}`, { animated: false });
-    // The page may have stayed open because of unsaved changes beside the table.
-    target.value = this.page();
+    // Select the tab of the current page again if the user has stayed there because of unsaved changes.
+    target.value = this.currentTab();
   }
 }

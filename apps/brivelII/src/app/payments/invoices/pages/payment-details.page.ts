@@ -29,7 +29,7 @@ import { OpenPlanService } from '../data/open-plan.service';
 import { TeamFeesService } from '../data/team-fees.service';
 import { feeKinds, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
-/** Shows the payments of a member, or an order. Closes with true if something has changed. */
+/** Shows some payments of a member, or an order. Closes with true if the user has changed something. */
 @Component({
   selector: 'app-payment-details',
   imports: [
@@ -70,33 +70,35 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   readonly invoices = input.required<Invoice[]>();
   /** The type of payments, such as "individuals" or "fine". For an order, it is "fixed". */
   readonly kind = input.required<string>();
-  /** The id of the team in the list from which this was opened. */
+  /** The id of the team whose list was open before. */
   readonly contactLabelId = input(WHOLE_CLUB);
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
 
-  protected readonly shown = linkedSignal(() => this.invoices());
+  protected readonly shownInvoices = linkedSignal(() => this.invoices());
   protected readonly total = computed(() => {
-    const asked = this.shown().filter((one) => !isCredit(one));
-    // Refunds only count if there is nothing else.
+    const asked = this.shownInvoices().filter((one) => !isCredit(one));
+    // Leave out refunded invoices, unless all of them are refunded.
     const kept = asked.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
     return sumAmounts((kept.length ? kept : asked).flatMap((one) => [chargedAmount(one), one.partPaid ?? 0]));
   });
   /** The part that is collected with the monthly payment. */
-  protected readonly autoPay = computed(() => this.fees.sumOpenAmounts(this.shown(), 'all').autoPay);
-  protected readonly order = computed(() => (this.kind() === 'fixed' ? this.shown()[0] : undefined));
-  protected readonly isPaid = computed(() => this.shown().every(({ paidTimestamp }) => paidTimestamp > -1));
-  protected readonly isFulfilledAlready = computed(() => (this.order()?.fulfilledById ?? 0) > 0);
+  protected readonly autoPay = computed(() => this.fees.sumOpenAmounts(this.shownInvoices(), 'all').autoPay);
+  protected readonly order = computed(() => (this.kind() === 'fixed' ? this.shownInvoices()[0] : undefined));
+  protected readonly isPaid = computed(() =>
+    this.shownInvoices().every(({ paidTimestamp }) => paidTimestamp > -1),
+  );
+  protected readonly isAlreadyFulfilled = computed(() => (this.order()?.fulfilledById ?? 0) > 0);
   protected readonly markAsPaid = signal(false);
   protected readonly isFulfilled = signal(false);
-  protected readonly titleOf = invoiceName;
-  protected readonly nameOf = fullName;
-  protected readonly hasLeft = isDeletedMember;
+  protected readonly orderTitle = invoiceName;
+  protected readonly fullName = fullName;
+  protected readonly isFormerMember = isDeletedMember;
   /** Whether a former member still has instalments that can be cancelled. */
-  protected readonly hasPlan = computed(
-    () => isDeletedMember(this.contact()) && this.plans.upcomingInstalments(this.shown()).length > 0,
+  protected readonly hasOpenInstalments = computed(
+    () => isDeletedMember(this.contact()) && this.plans.upcomingInstalments(this.shownInvoices()).length > 0,
   );
   private isChanged = false;
 
@@ -105,9 +107,9 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     if (!order) return;
 
     let current = order;
-    // If an earlier attempt failed in the middle, the order is already paid.
+    // The order is already paid if the user tries again after only the second request has failed.
     if (this.markAsPaid() && order.paidTimestamp === -1) {
-      const paid = await this.take({ ...order, contact: this.contact() });
+      const paid = await this.recordPayment({ ...order, contact: this.contact() });
       if (!paid) return;
       this.isChanged = true;
       current = paid.invoice ?? { ...order, paidTimestamp: Date.now() };
@@ -118,7 +120,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
         this.currentUser().userAccountId,
       );
       if (!done) {
-        this.shown.set([current]);
+        this.shownInvoices.set([current]);
         return;
       }
       this.isChanged = true;
@@ -128,8 +130,11 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
 
   protected readonly cashCollectorId = cashCollectorId;
 
-  /** Asks how the order was paid, because the club's accounts distinguish between cash and bank transfers. */
-  private async take(order: Invoice): Promise<InvoiceActionResult | undefined> {
+  /**
+   * Records that the order was paid. Asks whether this was in cash or by bank transfer, because the club's accounts
+   * distinguish them.
+   */
+  private async recordPayment(order: Invoice): Promise<InvoiceActionResult | undefined> {
     const way = await this.sheets.ask('teamPayments.cashTaken', {
       cash: 'invoiceMenu.cash',
       bacs: 'invoiceMenu.bacs',
@@ -138,12 +143,12 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     return way === 'bacs' ? this.options.paidByBacs(order, this.currentUser()) : undefined;
   }
 
-  protected personOf(id = 0): Contact | undefined {
+  protected memberById(id = 0): Contact | undefined {
     return id > 0 ? this.addressBook.getContactSync(id) : undefined;
   }
 
   /** Opens the member with all of their payments. */
-  protected async showAll(): Promise<void> {
+  protected async openMember(): Promise<void> {
     await this.close(this.isChanged);
     const kind = feeKinds.find((one) => one === this.kind()) ?? 'individuals';
     await this.teamPayments.openMember(kind, this.contactLabelId(), this.contact());
@@ -157,13 +162,13 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     await this.chatOpener.findAndOpenStandardChat(userAccountId, false, text);
   }
 
-  protected async endPlan(): Promise<void> {
-    if (await this.plans.offerToCancelInstalments(this.contact(), this.shown())) {
-      await this.changed();
+  protected async cancelInstalments(): Promise<void> {
+    if (await this.plans.offerToCancelInstalments(this.contact(), this.shownInvoices())) {
+      await this.closeAfterChange();
     }
   }
 
-  protected async changed(): Promise<void> {
+  protected async closeAfterChange(): Promise<void> {
     this.isChanged = true;
     await this.close(true);
   }

@@ -29,8 +29,8 @@ import { QuickLinksService } from '../data/quick-links.service';
 import { TeamPaymentsService } from '../data/team-payments.service';
 import { allocateFine, membershipPurchase, sellProducts } from '../invoices.screens';
 
-/** The types of fees that are charged for an event. */
-const purposes: Partial<Record<QuickLink['kind'], EventPurpose>> = {
+/** The fees that are charged for an event, with the purpose for which the user chooses the event. */
+const eventPurposes: Partial<Record<QuickLink['kind'], EventPurpose>> = {
   matchFee: 'matchFee',
   social: 'ticket',
   training: 'ticket',
@@ -52,20 +52,20 @@ const purposes: Partial<Record<QuickLink['kind'], EventPurpose>> = {
           </div>
           <p class="buttons">
             @let name = 'quickLinks.' + entry.kind + '.name' | translate;
-            @for (wish of wishes; track wish) {
+            @for (wish of actions; track wish) {
               @let text = 'quickLinks.' + (wish === 'review' ? wish : entry.kind + '.do') | translate;
               <ion-button
                 size="small"
                 fill="outline"
                 [attr.aria-label]="text + ': ' + name"
-                (click)="choose(entry, wish)"
+                (click)="reviewOrCharge(entry, wish)"
                 >{{ text }}</ion-button
               >
             }
           </p>
         </section>
       }
-      @if (reports()) {
+      @if (offersMatchReports()) {
         <section class="card">
           <span class="icon-holder"><ion-icon name="newspaper-outline" aria-hidden="true" /></span>
           <div>
@@ -114,24 +114,26 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly stack = inject(IonNav, { optional: true });
   private readonly teamPayments = inject(TeamPaymentsService);
 
-  /** Directly opens the products of this type. */
+  /** If this is set, the page for selling products of this type opens at once. */
   readonly productTarget = input<ProductType>();
-  /** Directly opens the page for this type of fee. */
-  readonly charged = input<FeeKind>();
+  /** If this is set, the page for charging this fee opens at once. */
+  readonly feeToCharge = input<FeeKind>();
 
   protected readonly entries = quickLinks;
-  protected readonly wishes = ['review', 'charge'] as const;
+  protected readonly actions = ['review', 'charge'] as const;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly rights = inject(RightsService).rights;
-  /** The user's rights for charging members. Treasurers can do the same as managers, except at events. */
-  private charging(isAtEvent: boolean): QuickLinkRights {
+  /** Returns whether the user can charge members. Treasurers can do the same as managers, except at events. */
+  private chargingRights(isAtEvent: boolean): QuickLinkRights {
     const { clubAdmin, isManager, canManagePayments, canManageSectionPayments } = this.rights();
     const keepsBooks = canManagePayments || canManageSectionPayments;
     return { isAdministrator: clubAdmin || keepsBooks, isManager: isManager || (!isAtEvent && keepsBooks) };
   }
-  /** Whether to offer match reports. Users who can set up the club can turn them on. */
-  protected readonly reports = computed(() => reportsOn(this.club()) || this.rights().canSetUpClub);
+  /** Whether to offer match reports. If the club hasn't turned them on, only users who can do this see them. */
+  protected readonly offersMatchReports = computed(
+    () => reportsOn(this.club()) || this.rights().canSetUpClub,
+  );
 
   /** Loads the products early, so that the first tap gets a quick answer. */
   private readonly products = resource({
@@ -143,12 +145,12 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     super();
     let isOpened = false;
     effect(() => {
-      const charged = this.productTarget() === ProductType.Merchandise ? 'fixed' : this.charged();
+      const charged = this.productTarget() === ProductType.Merchandise ? 'fixed' : this.feeToCharge();
       if (isOpened || !charged || !this.products.hasValue()) return;
       isOpened = true;
       const entry = quickLinks.find(({ kind }) => kind === charged);
       if (entry) {
-        untracked(() => void this.choose(entry, 'charge'));
+        untracked(() => void this.reviewOrCharge(entry, 'charge'));
       }
     });
   }
@@ -159,23 +161,21 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     }
   }
 
-  protected async choose(entry: QuickLink, wish: 'review' | 'charge'): Promise<void> {
+  protected async reviewOrCharge(entry: QuickLink, wish: 'review' | 'charge'): Promise<void> {
     const products = await this.cps.getCurrentClubSeasonProducts();
-    // If the request has failed, it isn't known whether there are products.
     if (!products) return;
 
     const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
     if (await this.matchFees.hasMatchFees()) {
       kinds.add(ProductType.MatchFee);
     }
-    const isAtEvent = wish === 'charge' && !!purposes[entry.kind];
-    const refused = refusalReason(entry, wish, kinds, this.charging(isAtEvent));
+    const isAtEvent = wish === 'charge' && !!eventPurposes[entry.kind];
+    const refused = refusalReason(entry, wish, kinds, this.chargingRights(isAtEvent));
     if (refused) {
       const name = this.language.text(`quickLinks.${entry.kind}.wish.${wish}`);
-      // The user may have created the missing product, so they can continue.
       const isSold = kinds.has(entry.productType);
       if ((await this.links.noAccess(refused, name, isSold)) && wish === 'charge') {
-        await this.charge(entry);
+        await this.chargeMembers(entry);
       }
       return;
     }
@@ -183,14 +183,14 @@ export class PaymentRequestComponent extends ModalScreen<void> {
       await this.close();
       return this.teamPayments.loadFees(entry.kind);
     }
-    await this.charge(entry);
+    await this.chargeMembers(entry);
   }
 
-  private async charge({ kind, productType }: QuickLink): Promise<void> {
+  private async chargeMembers({ kind, productType }: QuickLink): Promise<void> {
     const { stack } = this;
     if (!stack) return;
 
-    const purpose = purposes[kind];
+    const purpose = eventPurposes[kind];
     if (purpose) return this.links.chooseEvent(stack, purpose);
     if (kind === 'fine') return void (await stack.push(await allocateFine(), {}));
     if (kind === 'fixed' || kind === 'donation') {

@@ -6,7 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Changes the date of a monthly payment with all its invoices. */
+/** Lets the user choose another date for a monthly payment. */
 @Component({
   selector: 'app-postpone-payment-date',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -21,14 +21,14 @@ import { TranslatePipe } from '@ngx-translate/core';
         size="cover"
         [firstDayOfWeek]="1"
         [locale]="language.locale()"
-        [min]="first()"
-        [value]="day()"
-        (ionChange)="choose(picker.value)"
+        [min]="earliestDay()"
+        [value]="selectedDay()"
+        (ionChange)="setDay(picker.value)"
       />
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" (click)="close(time())">{{
+        <ion-button expand="block" (click)="close(paymentTime())">{{
           'teamPayments.confirm' | translate
         }}</ion-button>
       </ion-toolbar>
@@ -40,21 +40,22 @@ export class PostponePaymentDateComponent extends ModalScreen<number> {
   protected readonly language = inject(LanguageService);
 
   readonly paymentDue = input.required<number>();
-  /** The earliest possible date. A payment can't be collected before its original date. */
+  /** The original date of the payment. The user can't choose an earlier one. */
   readonly earliest = input(0);
 
-  /** If the date has passed, the payment can be collected today at the earliest. */
-  protected readonly time = linkedSignal(() =>
+  /** The time at which the payment is due. If the original date has passed, this is the end of today. */
+  protected readonly paymentTime = linkedSignal(() =>
     Math.max(this.paymentDue(), this.dates.getLocal().endOf('day').toMillis()),
   );
-  protected readonly first = computed(() =>
+  protected readonly earliestDay = computed(() =>
     this.dates.fromMillis(Math.max(this.earliest(), Date.now())).toFormat('yyyy-MM-dd'),
   );
-  protected readonly day = computed(() => this.dates.fromMillis(this.time()).toFormat('yyyy-MM-dd'));
+  protected readonly selectedDay = computed(() =>
+    this.dates.fromMillis(this.paymentTime()).toFormat('yyyy-MM-dd'),
+  );
 
-  /** The payment is due at the end of the selected day. */
-  protected choose(value: unknown): void {
+  protected setDay(value: unknown): void {
     if (typeof value !== 'string') return;
-    this.time.set(this.dates.fromISO(value.slice(0, 10)).endOf('day').toMillis());
+    this.paymentTime.set(this.dates.fromISO(value.slice(0, 10)).endOf('day').toMillis());
   }
 }

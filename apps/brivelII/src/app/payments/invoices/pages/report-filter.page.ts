@@ -6,26 +6,26 @@ import type { Product, ProductTypeRecord } from '@common/wire/payments/products'
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ReportChoice } from '../invoices.screens';
 
-/** Filters a report by products or by types of products. Each change is applied at once. */
+/** Lets the user filter a report by products or by types of products. Each change is applied at once. */
 @Component({
   selector: 'app-report-filter',
   imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
-      <ion-segment [value]="list()" (ionChange)="list.set($any($event.detail.value))">
+      <ion-segment [value]="openList()" (ionChange)="openList.set($any($event.detail.value))">
         <ion-segment-button value="products">{{ 'paymentCentre.products' | translate }}</ion-segment-button>
         <ion-segment-button value="types">{{ 'paymentCentre.kind' | translate }}</ion-segment-button>
       </ion-segment>
       <ion-list>
-        <ion-item button [detail]="false" [attr.aria-pressed]="!chosenIds().length" (click)="clear()">
+        <ion-item button [detail]="false" [attr.aria-pressed]="!selectedIds().length" (click)="clearFilter()">
           <ion-label>{{ 'paymentCentre.allInvoices' | translate }}</ion-label>
-          @if (!chosenIds().length) {
+          @if (!selectedIds().length) {
             <ion-icon slot="end" name="checkmark" aria-hidden="true" />
           }
         </ion-item>
         @for (entry of entries(); track entry.id) {
-          @let isChosen = chosenIds().includes(entry.id);
-          <ion-item button [detail]="false" [attr.aria-pressed]="isChosen" (click)="toggle(entry.id)">
+          @let isChosen = selectedIds().includes(entry.id);
+          <ion-item button [detail]="false" [attr.aria-pressed]="isChosen" (click)="toggleEntry(entry.id)">
             <ion-label>{{ entry.name | translate }}</ion-label>
             @if (isChosen) {
               <ion-icon slot="end" name="checkmark" aria-hidden="true" />
@@ -39,31 +39,34 @@ import type { ReportChoice } from '../invoices.screens';
 export class ReportFilterPage extends ModalScreen<void> {
   readonly types = input.required<ProductTypeRecord[]>();
   readonly products = input.required<Product[]>();
-  readonly chosen = input.required<ReportChoice>();
-  readonly choose = input.required<(choice: ReportChoice) => void>();
+  readonly initialChoice = input.required<ReportChoice>();
+  readonly applyChoice = input.required<(choice: ReportChoice) => void>();
 
-  protected readonly list = signal<keyof ReportChoice>('types');
-  private readonly choice = linkedSignal(() => this.chosen());
-  protected readonly chosenIds = computed(() => this.choice()[this.list()]);
+  protected readonly openList = signal<keyof ReportChoice>('types');
+  private readonly currentChoice = linkedSignal(() => this.initialChoice());
+  protected readonly selectedIds = computed(() => this.currentChoice()[this.openList()]);
   protected readonly entries = computed(() =>
-    this.list() === 'types'
+    this.openList() === 'types'
       ? this.types().map(({ stripeProductTypeId: id, key }) => ({ id, name: `paymentCentre.kinds.${key}` }))
       : this.products().map(({ stripeProductId: id, title: name }) => ({ id, name })),
   );
 
-  protected clear(): void {
-    this.set({ types: [], products: [] });
+  protected clearFilter(): void {
+    this.updateChoice({ types: [], products: [] });
   }
 
-  /** Selects an entry. Products and types can't be combined, so the selection in the other list is reset. */
-  protected toggle(id: number): void {
-    const before = this.chosenIds();
+  /**
+   * Selects or deselects an entry. A report can't be filtered by products and types at once, so this resets the other
+   * list.
+   */
+  protected toggleEntry(id: number): void {
+    const before = this.selectedIds();
     const ids = before.includes(id) ? before.filter((one) => one !== id) : [...before, id];
-    this.set({ types: [], products: [], [this.list()]: ids });
+    this.updateChoice({ types: [], products: [], [this.openList()]: ids });
   }
 
-  private set(choice: ReportChoice): void {
-    this.choice.set(choice);
-    this.choose()(choice);
+  private updateChoice(choice: ReportChoice): void {
+    this.currentChoice.set(choice);
+    this.applyChoice()(choice);
   }
 }

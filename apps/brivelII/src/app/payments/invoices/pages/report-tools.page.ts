@@ -8,7 +8,7 @@ import { DAY_MS } from '@common/time';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClosePaneComponent } from '../components/close-pane.component';
 
-/** The tools beside the reports. They can add up the expected payouts of each day. */
+/** The tools beside the reports. They can add a total for each day to the table, and download it. */
 @Component({
   selector: 'app-reports-right-page',
   imports: [ionic, ClosePaneComponent, TranslatePipe],
@@ -22,7 +22,7 @@ import { ClosePaneComponent } from '../components/close-pane.component';
           <ion-button
             fill="clear"
             [attr.aria-label]="'paymentCentre.learnMore' | translate"
-            (click)="learnMore()"
+            (click)="openTutorial()"
           >
             <ion-icon slot="icon-only" name="play-circle-outline" />
           </ion-button>
@@ -44,7 +44,7 @@ import { ClosePaneComponent } from '../components/close-pane.component';
         <h2 class="head">{{ 'paymentCentre.reportTools.schedule' | translate }}</h2>
         <ion-segment scrollable [value]="millis()" (ionChange)="millisChanged($event.detail.value)">
           @for (days of [7, 3]; track days) {
-            <ion-segment-button [value]="days * day">{{
+            <ion-segment-button [value]="days * dayMs">{{
               'paymentCentre.reportTools.days' + days | translate
             }}</ion-segment-button>
           }
@@ -67,7 +67,7 @@ export class ReportsRightPage {
   protected readonly paneMessages = inject(PaneMessagesService);
   private readonly tutorials = inject(TutorialOpenerService);
 
-  protected readonly day = DAY_MS;
+  protected readonly dayMs = DAY_MS;
   protected readonly subTotals = signal(false);
   protected readonly millis = signal(7 * DAY_MS);
 
@@ -82,16 +82,16 @@ export class ReportsRightPage {
   protected showSubTotals(isOn: boolean): void {
     if (isOn === this.subTotals()) return;
     this.subTotals.set(isOn);
-    this.send();
+    this.sendSubTotalSettings();
   }
 
   protected millisChanged(millis: unknown): void {
     if (Number(millis) === this.millis()) return;
     this.millis.set(Number(millis));
-    this.send();
+    this.sendSubTotalSettings();
   }
 
-  private send(): void {
+  private sendSubTotalSettings(): void {
     this.paneMessages.rightBarMessages.next({
       action: 'subTotals',
       value: this.subTotals(),
@@ -99,7 +99,7 @@ export class ReportsRightPage {
     });
   }
 
-  protected learnMore(): void {
+  protected openTutorial(): void {
     void this.tutorials.openTutorial('paymentsCenter', '');
   }
 }

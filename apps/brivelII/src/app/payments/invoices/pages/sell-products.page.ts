@@ -18,30 +18,30 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { productCards, productEditor } from '../../products/products.screens';
 import { QuickLinksService } from '../data/quick-links.service';
 
-/** Sells merchandise to members, or asks them for donations. */
+/** Lets a manager sell merchandise to members, or ask them for donations. */
 @Component({
   selector: 'app-sell-merchandise',
   imports: [ionic, ModalHeadComponent, LoadingStateComponent, NgComponentOutlet, TranslatePipe],
   template: `
     <app-modal-head
-      [title]="'quickLinks.sell.' + kind() | translate"
+      [title]="'quickLinks.sell.' + productInput() | translate"
       [showBackButton]="noBack() ? false : undefined"
     />
     <ion-content>
       <section>
         <app-loading-state
           [value]="products()"
-          [emptyTitle]="'quickLinks.sell.none.' + kind()"
-          (retry)="shelf.reload()"
+          [emptyTitle]="'quickLinks.sell.none.' + productInput()"
+          (retry)="seasonProducts.reload()"
         />
-        @if (products() && cards()) {
-          <ng-container *ngComponentOutlet="cards()!; inputs: cardInputs()" />
+        @if (products() && productCardsComponent()) {
+          <ng-container *ngComponentOutlet="productCardsComponent()!; inputs: productCardsInputs()" />
         }
       </section>
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" fill="outline" (click)="createNew()">{{
+        <ion-button expand="block" fill="outline" (click)="createProduct()">{{
           'chooseProduct.create' | translate
         }}</ion-button>
       </ion-toolbar>
@@ -55,33 +55,33 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
   private readonly modals = inject(ModalService);
 
   readonly productTypeId = input.required<ProductType>();
-  /** Hides the back button, because this is the first page. */
+  /** Whether this is the first page of the modal, so that it needs no back button. */
   readonly noBack = input<boolean>();
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly kind = computed(() =>
+  protected readonly productInput = computed(() =>
     this.productTypeId() === ProductType.Donation ? 'donation' : 'merchandise',
   );
-  protected readonly shelf = resource({
+  protected readonly seasonProducts = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.cps.getCurrentClubSeasonProducts(),
   });
   protected readonly products = computed<Loadable<Product[]>>(() => {
-    const all = this.shelf.hasValue() ? this.shelf.value() : undefined;
+    const all = this.seasonProducts.hasValue() ? this.seasonProducts.value() : undefined;
     return all && all.filter(({ stripeProductTypeId }) => stripeProductTypeId === this.productTypeId());
   });
-  protected readonly cards = lazySignal(productCards);
-  protected readonly cardInputs = computed(() => ({
+  protected readonly productCardsComponent = lazySignal(productCards);
+  protected readonly productCardsInputs = computed(() => ({
     toSell: true,
     currentClub: this.club(),
     gotProductsToShow: this.products() || [],
   }));
 
-  protected async createNew(): Promise<void> {
+  protected async createProduct(): Promise<void> {
     if (!this.rights().canManagePayments) {
       return void (await this.links.noAccess('manager-create'));
     }
-    await this.modals.open(productEditor, { productInput: this.kind() }, sidePanel);
-    this.shelf.reload();
+    await this.modals.open(productEditor, { productInput: this.productInput() }, sidePanel);
+    this.seasonProducts.reload();
   }
 }

@@ -24,7 +24,9 @@ import { explanationKey, type RefusalDetails } from '../data/refusals';
         }}</ion-button>
       } @else {
         @if (reason() === 'review') {
-          <ion-button (click)="go('/app/teamPayments')">{{ 'sorry.teamPayments' | translate }}</ion-button>
+          <ion-button (click)="openPage('/app/teamPayments')">{{
+            'sorry.teamPayments' | translate
+          }}</ion-button>
         }
         <ion-button [fill]="reason() === 'review' ? 'outline' : undefined" (click)="messageAdmin()">{{
           'sorry.requestAccess' | translate
@@ -59,17 +61,17 @@ export class SorryPageComponent extends ModalScreen<'product'> {
 
   protected readonly reason = computed(() => explanationKey(this.refused(), this.rights().isManager));
 
-  /** Lets the user create a club of their own to try everything. */
+  /** Lets the user create their own club, where they can try everything. */
   protected async create(): Promise<void> {
-    await this.go('/welcome/create');
+    await this.openPage('/welcome/create');
   }
 
   protected async messageAdmin(): Promise<void> {
-    await this.go('/app/contacts/contactAdmins');
+    await this.openPage('/app/contacts/contactAdmins');
   }
 
-  /** Opens a page, after closing all modals that would cover it. */
-  protected async go(address: string): Promise<void> {
+  /** Closes all modals, which would cover the page, and opens it. */
+  protected async openPage(address: string): Promise<void> {
     await this.close();
     if (await this.modals.dismissAll()) {
       await this.navigation.navigateForward(address);

@@ -12,25 +12,25 @@ import type { EventPurpose } from '../data/quick-entries';
 import { toSearchText } from '../data/row-search';
 import { eventSelector } from '../invoices.screens';
 
-/** With fewer teams than this, the page shows no search. */
-const FEW = 8;
+/** If there are more teams than this, the page has a search. */
+const MAX_TEAMS_WITHOUT_SEARCH = 8;
 
-/** Lets a manager choose one of their teams. */
+/** Lets a manager choose one of their teams, and then one of its events. */
 @Component({
   selector: 'app-team-chooser',
   imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'quickLinks.selectTeam' | translate" [showBackButton]="showBack()" />
     <ion-content>
-      @if (showSearch() && userTeams().length > few) {
+      @if (showSearch() && userTeams().length > maxTeamsWithoutSearch) {
         <ion-searchbar
           [placeholder]="'chooseTeam.search' | translate"
-          (ionInput)="typed.set($event.detail.value ?? '')"
+          (ionInput)="searchText.set($event.detail.value ?? '')"
         />
       }
       <ion-list>
-        @for (team of shown(); track team.contactLabelId) {
-          <ion-item button (click)="choose(team)">
+        @for (team of shownTeams(); track team.contactLabelId) {
+          <ion-item button (click)="openEventsOfTeam(team)">
             <app-contact-label-icon slot="start" [contactLabel]="team" />
             <ion-label class="clip">{{ team.name }}</ion-label>
           </ion-item>
@@ -51,14 +51,14 @@ export class TeamChooserPage extends ModalScreen<void> {
   readonly navId = input<string>();
   readonly showSearch = input<boolean>();
 
-  protected readonly few = FEW;
-  protected readonly typed = signal('');
-  protected readonly shown = computed(() => {
-    const text = toSearchText(this.typed().trim());
+  protected readonly maxTeamsWithoutSearch = MAX_TEAMS_WITHOUT_SEARCH;
+  protected readonly searchText = signal('');
+  protected readonly shownTeams = computed(() => {
+    const text = toSearchText(this.searchText().trim());
     return this.userTeams().filter(({ name }) => toSearchText(name).includes(text));
   });
 
-  protected async choose(myTeam: ContactLabel): Promise<void> {
+  protected async openEventsOfTeam(myTeam: ContactLabel): Promise<void> {
     await this.stack.push(await eventSelector(), { myTeam, purpose: this.purpose() });
   }
 }

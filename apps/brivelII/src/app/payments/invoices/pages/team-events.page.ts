@@ -17,9 +17,9 @@ import { mergeRowsByEvent, placesSold } from '../data/fee-summary';
 import { createSeasonChoice } from '../data/shown-season';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
-const STEP = 60;
+const EVENTS_PER_STEP = 60;
 
-type EventFees = 'matchFee' | 'training' | 'social';
+type EventFeeType = 'matchFee' | 'training' | 'social';
 const eventTypes = { training: 'Training', social: 'Social' } as const;
 
 /** Lists a team's matches, training sessions or social events with their payments. */
@@ -48,30 +48,32 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
       <app-team-choice [kind]="feeType()" [contactLabelId]="team()">
         <app-change-season
           showLabel
-          [seasons]="shown.seasons()"
-          [clubSeasonId]="(shown.season() || undefined)?.clubSeasonId"
-          (changeLocalSeason)="shown.selectSeason($event)"
+          [seasons]="seasonChoice.seasons()"
+          [clubSeasonId]="(seasonChoice.season() || undefined)?.clubSeasonId"
+          (changeLocalSeason)="seasonChoice.selectSeason($event)"
         />
       </app-team-choice>
-      @if (shown.seasons().length === 1) {
-        <p class="soft">{{ 'teamPayments.season' | translate: { season: shown.seasons()[0]?.title } }}</p>
+      @if (seasonChoice.seasons().length === 1) {
+        <p class="soft">
+          {{ 'teamPayments.season' | translate: { season: seasonChoice.seasons()[0]?.title } }}
+        </p>
       }
       <app-loading-state
-        [value]="shown.season() ? rows : shown.season()"
+        [value]="seasonChoice.season() ? eventRows : seasonChoice.season()"
         icon="receipt-outline"
         emptyTitle="teamPayments.eventList.none"
-        (retry)="shown.reloadSeasons(); rows.reload()"
+        (retry)="seasonChoice.reloadSeasons(); eventRows.reload()"
       />
       @for (row of shownRows(); track row.event.eventFixtureId + ' ' + row.contactLabel.contactLabelId) {
         <button
           type="button"
           class="card"
           [attr.aria-current]="row.event.eventFixtureId === openEventId() || null"
-          (click)="review(row)"
+          (click)="openReview(row)"
         >
           <app-event-card
             [event]="row.event"
-            [contactLabels]="hasSeveral() ? (labels() ?? []) : []"
+            [contactLabels]="hasSeveralTeams() ? (labels() ?? []) : []"
             hideScore
             hideVenue
           />
@@ -105,7 +107,10 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
           }
         </button>
       }
-      <ion-infinite-scroll [disabled]="count() >= (rows.value() || []).length" (ionInfinite)="more($event)">
+      <ion-infinite-scroll
+        [disabled]="shownRowCount() >= (eventRows.value() || []).length"
+        (ionInfinite)="showMore($event)"
+      >
         <ion-infinite-scroll-content />
       </ion-infinite-scroll>
     </ion-content>
@@ -141,22 +146,22 @@ export class TeamPaymentsEventListPage {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly teamPayments = inject(TeamPaymentsService);
 
-  readonly feeType = input.required<EventFees>();
+  readonly feeType = input.required<EventFeeType>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
   protected readonly team = computed(() => this.teamPayments.visibleTeamId(this.contactLabelId()));
   protected readonly placesSold = placesSold;
-  protected readonly hasSeveral = computed(() => this.team() === WHOLE_CLUB);
+  protected readonly hasSeveralTeams = computed(() => this.team() === WHOLE_CLUB);
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   /** The id of the event that is open beside the list. */
   readonly openEventId = input(0);
 
-  protected readonly shown = createSeasonChoice();
-  protected readonly rows = resource({
+  protected readonly seasonChoice = createSeasonChoice();
+  protected readonly eventRows = resource({
     params: shallowEqualComputed(() => {
-      const season = (this.shown.season() || undefined)?.clubSeasonId;
-      // For the whole club, the list includes the payments of former members, who are in no team any more.
-      const isWholeClub = this.hasSeveral() && this.teamPayments.isTreasurer();
-      const teams = this.hasSeveral()
+      const season = (this.seasonChoice.season() || undefined)?.clubSeasonId;
+      // A treasurer's list for the whole club also includes former members, who are no longer in any team.
+      const isWholeClub = this.hasSeveralTeams() && this.teamPayments.isTreasurer();
+      const teams = this.hasSeveralTeams()
         ? this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId)
         : [this.team()];
       return season && this.teamPayments.isReady() && (isWholeClub || teams.length)
@@ -164,41 +169,48 @@ export class TeamPaymentsEventListPage {
         : undefined;
     }),
     loader: async ({ params: { season, kind, teams, isWholeClub } }): Promise<EventFeeSummary[] | false> => {
-      const rows = await (isWholeClub ? this.ofClub(kind, season) : this.ofTeams(kind, season, teams));
+      const rows = await (isWholeClub
+        ? this.loadFeesOfClub(kind, season)
+        : this.loadFeesOfTeams(kind, season, teams));
       return rows && mergeRowsByEvent(rows);
     },
   });
-  /** The number of events to show. More are added while the user scrolls, because thousands would slow down a phone. */
-  protected readonly count = linkedSignal({
+  /**
+   * The number of events that are shown. More are added while the user scrolls, because thousands would slow down a
+   * phone.
+   */
+  protected readonly shownRowCount = linkedSignal({
     source: computed(() =>
-      [this.feeType(), this.team(), (this.shown.season() || undefined)?.clubSeasonId].join(),
+      [this.feeType(), this.team(), (this.seasonChoice.season() || undefined)?.clubSeasonId].join(),
     ),
-    computation: () => STEP,
+    computation: () => EVENTS_PER_STEP,
   });
-  protected readonly shownRows = computed(() => (this.rows.value() || []).slice(0, this.count()));
+  protected readonly shownRows = computed(() =>
+    (this.eventRows.value() || []).slice(0, this.shownRowCount()),
+  );
 
   constructor() {
-    // A payment may also change on the page of an event, beside this list or over it.
-    this.invoices.debouncedInvoiceChanges.pipe(takeUntilDestroyed()).subscribe(() => this.rows.reload());
+    // Load the list again when a payment changes on the page of an event, which can be open beside this list.
+    this.invoices.debouncedInvoiceChanges.pipe(takeUntilDestroyed()).subscribe(() => this.eventRows.reload());
   }
 
-  private ofClub(kind: EventFees, clubSeasonId: number) {
+  private loadFeesOfClub(kind: EventFeeType, clubSeasonId: number) {
     const filter = { clubSeasonId, startDate: -1, endDate: -1 };
     if (kind === 'matchFee') return this.invoices.getMatchFeeTreasurerSummary(filter);
     return this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[kind] });
   }
 
-  private ofTeams(kind: EventFees, season: number, teams: number[]) {
+  private loadFeesOfTeams(kind: EventFeeType, season: number, teams: number[]) {
     if (kind === 'matchFee') return this.invoices.managerMatchFeeSummary(teams, season);
     return this.invoices.getManagerTicketSummary(teams, season, eventTypes[kind]);
   }
 
-  protected async more({ target }: InfiniteScrollCustomEvent): Promise<void> {
-    this.count.update((count) => count + STEP);
+  protected async showMore({ target }: InfiniteScrollCustomEvent): Promise<void> {
+    this.shownRowCount.update((count) => count + EVENTS_PER_STEP);
     await target.complete();
   }
 
-  protected async review({ event }: EventFeeSummary): Promise<void> {
+  protected async openReview({ event }: EventFeeSummary): Promise<void> {
     await this.teamPayments.openReview(this.feeType(), this.team(), event.eventFixtureId);
   }
 }

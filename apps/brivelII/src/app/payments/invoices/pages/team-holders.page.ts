@@ -51,11 +51,11 @@ import { TeamFeesService } from '../data/team-fees.service';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 import { membershipPurchase, passFilter, paymentDetails } from '../invoices.screens';
 
-const STEP = 60;
-/** With more members than this, the page shows a search. */
-const LONG = 15;
+const MEMBERS_PER_STEP = 60;
+/** If there are more members than this, the page has a search. */
+const MAX_MEMBERS_WITHOUT_SEARCH = 15;
 
-/** Lists who in a team has a membership or a pass, who still has to pay for one, and who has none. */
+/** Lists the members of a team by whether they have a membership or a pass, still have to pay for it, or have none. */
 @Component({
   selector: 'app-team-payments-holders',
   imports: [
@@ -112,32 +112,37 @@ export class TeamHoldersPage {
   readonly openMemberId = input(0);
 
   protected readonly isPasses = computed(() => this.feeType() === 'passes');
-  private readonly type = computed(() => (this.isPasses() ? ProductType.Pass : ProductType.Membership));
-  protected readonly shown = createSeasonChoice();
-  private readonly asked = computed(() => {
-    const season = (this.shown.season() || undefined)?.clubSeasonId;
+  private readonly productType = computed(() =>
+    this.isPasses() ? ProductType.Pass : ProductType.Membership,
+  );
+  protected readonly seasonChoice = createSeasonChoice();
+  private readonly requestedList = computed(() => {
+    const season = (this.seasonChoice.season() || undefined)?.clubSeasonId;
     if (!season || !this.teamPayments.isReady()) return undefined;
     return { season, team: this.team(), isPasses: this.isPasses() };
   });
   protected readonly team = computed(() => this.teamPayments.visibleTeamId(this.contactLabelId()));
-  /** Whether to include members without a membership or pass. For the whole club, there would be too many. */
-  private readonly listsAll = computed(() => !this.fees.isWholeClub(this.team()));
-  protected readonly isTeam = computed(() => this.team() !== WHOLE_CLUB);
+  /**
+   * Whether the list also includes members without a membership or pass. For the whole club, there would be too many.
+   */
+  private readonly listsEverybody = computed(() => !this.fees.isWholeClub(this.team()));
+  protected readonly isSingleTeam = computed(() => this.team() !== WHOLE_CLUB);
   protected readonly currency = computed(() => this.club().currency);
   /**
-   * Whether the user is a treasurer of the club or of a section. Only they can see concessions and types of payment.
+   * Whether the user is a treasurer of the club or of a section. Other managers can't see concessions and types of
+   * payment.
    */
   protected readonly isTreasurer = computed(() => {
     const { canManagePayments, canManageSectionPayments } = this.rights();
     return canManagePayments || canManageSectionPayments;
   });
-  protected readonly mayEdit = computed(() => this.rights().canEditProducts);
+  protected readonly canEditProducts = computed(() => this.rights().canEditProducts);
 
   /** The memberships or passes that the club sells in this season. */
   protected readonly products = resource({
-    params: shallowEqualComputed(() => this.asked()),
+    params: shallowEqualComputed(() => this.requestedList()),
     loader: async ({ params: { season } }) => {
-      const [all, type] = [await this.cps.getProducts(season), this.type()];
+      const [all, type] = [await this.cps.getProducts(season), this.productType()];
       return (
         all &&
         all.filter(
@@ -147,17 +152,18 @@ export class TeamHoldersPage {
       );
     },
   });
-  private isForced = false;
-  protected readonly loading = resource({
-    params: shallowEqualComputed(() => this.asked()),
+  private skipsCache = false;
+  protected readonly holders = resource({
+    params: shallowEqualComputed(() => this.requestedList()),
     loader: ({ params: { season, team, isPasses } }) =>
-      this.fees.getMembersWithInvoices(team, isPasses ? 'pass' : 'membership', season, this.isForced),
+      this.fees.getMembersWithInvoices(team, isPasses ? 'pass' : 'membership', season, this.skipsCache),
   });
   /**
-   * The date by which the team's members need a membership: -1 if there is no date, and 0 if the team requires none.
+   * The date by which the members of the team need a membership. It is -1 if there is no date, 0 if the team requires
+   * no membership, and false if a request failed.
    */
-  protected readonly requiredBy = resource({
-    params: shallowEqualComputed(() => (this.isPasses() ? undefined : this.asked())),
+  protected readonly requiredDate = resource({
+    params: shallowEqualComputed(() => (this.isPasses() ? undefined : this.requestedList())),
     loader: async ({ params: { season, team } }) => {
       const required = await this.cps.getSeasonRequiredProducts(season);
       const row =
@@ -167,36 +173,44 @@ export class TeamHoldersPage {
   });
 
   /** The ids of the selected passes. */
-  private readonly wanted = computed(() => this.teamPayments.passProductFilterIds() ?? []);
-  protected readonly chosenPasses = computed(() =>
-    (this.products.value() || []).filter(({ stripeProductId }) => this.wanted().includes(stripeProductId)),
+  private readonly selectedPassIds = computed(() => this.teamPayments.passProductFilterIds() ?? []);
+  protected readonly selectedPasses = computed(() =>
+    (this.products.value() || []).filter(({ stripeProductId }) =>
+      this.selectedPassIds().includes(stripeProductId),
+    ),
   );
-  protected readonly isLong = computed(() => (this.loading.value() || []).length > LONG);
-  protected readonly typed = linkedSignal({ source: this.asked, computation: () => '' });
+  protected readonly hasSearch = computed(
+    () => (this.holders.value() || []).length > MAX_MEMBERS_WITHOUT_SEARCH,
+  );
+  protected readonly searchText = linkedSignal({ source: this.requestedList, computation: () => '' });
   protected readonly groups = computed(() => {
-    const typed = toSearchText(this.typed().trim());
-    const holders = (this.loading.value() || []).filter(({ contact }) =>
+    const typed = toSearchText(this.searchText().trim());
+    const holders = (this.holders.value() || []).filter(({ contact }) =>
       toSearchText(fullName(contact)).includes(typed),
     );
     // A search also finds members without a membership or pass.
-    const listsAll = this.listsAll() || !!typed;
+    const listsAll = this.listsEverybody() || !!typed;
     if (!this.isPasses()) return groupByMembershipStatus(holders, listsAll);
 
-    const wanted = new Set(this.chosenPasses().flatMap(soldIds));
+    const wanted = new Set(this.selectedPasses().flatMap(soldIds));
     const fits = ({ invoiceProducts: [line] }: Invoice) =>
       !wanted.size || wanted.has(line?.stripeProductId ?? 0);
     const narrowed = holders.map((one) => ({ ...one, invoices: one.invoices.filter(fits) }));
     return groupByPassStatus(narrowed, listsAll);
   });
   /**
-   * The number of members to show. More are added while the user scrolls, because thousands would slow down a phone.
+   * The number of members that are shown. More are added while the user scrolls, because thousands would slow down a
+   * phone.
    */
-  protected readonly limit = linkedSignal({ source: this.asked, computation: () => STEP });
+  protected readonly shownHolderCount = linkedSignal({
+    source: this.requestedList,
+    computation: () => MEMBERS_PER_STEP,
+  });
   protected readonly holderCount = computed(() =>
     this.groups().reduce((count, { rows }) => count + rows.length, 0),
   );
   protected readonly shownGroups = computed(() => {
-    let left = this.limit();
+    let left = this.shownHolderCount();
     return this.groups().flatMap(({ group, rows }) => {
       if (left <= 0) return [];
       const part = { group, count: rows.length, rows: rows.slice(0, left) };
@@ -204,35 +218,35 @@ export class TeamHoldersPage {
       return [part];
     });
   });
-  /** The key of the message that says why the list is empty. */
-  protected readonly missing = computed(() => {
-    if (this.shown.season() === null) return 'noSeasons';
+  /** The reason why there is no list, as the last part of a translation key, or an empty text. */
+  protected readonly emptyReason = computed(() => {
+    if (this.seasonChoice.season() === null) return 'noSeasons';
     const products = this.products.value();
-    // If the club sells no such product, a list of members without one is useless.
-    const holders = this.loading.value();
+    // If the club sells no memberships or passes, it is useless to list all members as having none.
+    const holders = this.holders.value();
     const hasNone = !!holders && holders.every(({ invoices }) => !invoices.length);
     return products && !products.length && hasNone ? 'noProducts' : '';
   });
-  protected readonly nameOf = fullName;
+  protected readonly fullName = fullName;
 
   constructor() {
-    // A payment may also change on the page of a member, beside this list or over it.
+    // Load the list again when a payment changes on the page of a member, which can be open beside this list.
     inject(ClubInvoicesService)
       .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
-      .subscribe(() => this.reload());
-    // On their first visit, users choose the passes that they want to see.
+      .subscribe(() => this.reloadHolders());
+    // When users open the list of passes for the first time, ask which passes they want to see.
     effect(() => {
       const isOpen = this.isPasses() && this.teamPayments.passProductFilterIds() === undefined;
       const { length: count } = this.products.value() || [];
-      const hasInvoices = (this.loading.value() || []).some(({ invoices }) => invoices.length);
+      const hasInvoices = (this.holders.value() || []).some(({ invoices }) => invoices.length);
       if (isOpen && count > 1 && hasInvoices) {
         untracked(() => void this.choosePasses());
       }
     });
   }
 
-  /** The concession, and how the membership was paid. */
-  protected details(invoices: Invoice[]): string {
+  /** Returns the concession of a membership, and how it was paid or that it is still due. */
+  protected paymentSummary(invoices: Invoice[]): string {
     const [first] = invoices;
     if (!first) return '';
 
@@ -250,26 +264,26 @@ export class TeamHoldersPage {
       .join(' · ');
   }
 
-  /** The amount that somebody has changed by hand, with the reason. */
-  protected adjusted({ amount, amountCash = amount, currency, notes }: Invoice, count = 1): string {
+  /** Returns the new amount of an invoice that a treasurer has changed, with the reason. */
+  protected adjustmentText({ amount, amountCash = amount, currency, notes }: Invoice, count = 1): string {
     const [card, cash] = [amount, amountCash].map((one) => this.money.format(one, currency));
     const sums = cash === card ? card : this.language.text('teamPayments.cardOrCash', { card, cash });
     const more = count > 1 ? ` (${this.language.text('teamPayments.firstOf', { count })})` : '';
     return `${this.language.text('payments.adjusted')}: ${sums}${more}. ${notes}`;
   }
 
-  protected search({ detail }: SearchbarCustomEvent): void {
-    this.typed.set(detail.value ?? '');
+  protected setSearchText({ detail }: SearchbarCustomEvent): void {
+    this.searchText.set(detail.value ?? '');
   }
 
-  protected async more({ target }: InfiniteScrollCustomEvent): Promise<void> {
-    this.limit.update((limit) => limit + STEP);
+  protected async showMore({ target }: InfiniteScrollCustomEvent): Promise<void> {
+    this.shownHolderCount.update((limit) => limit + MEMBERS_PER_STEP);
     await target.complete();
   }
 
   protected async choosePasses(): Promise<void> {
     const passProducts = this.products.value() || [];
-    const chosen = this.wanted();
+    const chosen = this.selectedPassIds();
     const result = await this.modals.open(
       passFilter,
       { passProducts, passProductFilterIds: chosen },
@@ -278,7 +292,7 @@ export class TeamHoldersPage {
     this.teamPayments.passProductFilterIds.set(result?.selected ?? chosen);
   }
 
-  protected async open(row: MemberPaymentsRow): Promise<void> {
+  protected async openHolder(row: MemberPaymentsRow): Promise<void> {
     // Coaches can collect payments for memberships, but not for passes.
     if (this.isPasses() && !this.isTreasurer()) {
       return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
@@ -307,43 +321,47 @@ export class TeamHoldersPage {
     const inputs = { targetUserAccountId: contact.userAccountId, adminView: true, invoices: [] };
     await this.modals.open(
       membershipPurchase,
-      { ...inputs, onlyShowProductTypeId: this.type(), clubSeason: this.shown.season() || undefined },
+      {
+        ...inputs,
+        onlyShowProductTypeId: this.productType(),
+        clubSeason: this.seasonChoice.season() || undefined,
+      },
       { ...sidePanel, stack: true },
     );
   }
 
-  /** Explains the due date, and how to change it. */
-  protected async dueDateInfo(): Promise<void> {
-    const isEditor = this.mayEdit();
+  /** Explains the date by which members need a membership, and offers to open the page where it can be changed. */
+  protected async explainDueDate(): Promise<void> {
+    const isEditor = this.canEditProducts();
     const who = isEditor ? 'Admins' : 'NonAdmins';
     const goesOn = await this.alerts.ask(undefined, `teamPayments.membershipsPage.dueDateExplain${who}`, {
       go: `teamPayments.membershipsPage.${this.nextStep()}`,
       cancel: 'Ok',
     });
     if (goesOn) {
-      await this.goOn();
+      await this.openNextStep();
     }
   }
 
   protected nextStep(): 'manageProducts' | 'contactClubAdmin' {
-    return this.mayEdit() ? 'manageProducts' : 'contactClubAdmin';
+    return this.canEditProducts() ? 'manageProducts' : 'contactClubAdmin';
   }
 
-  protected async goOn(): Promise<void> {
+  protected async openNextStep(): Promise<void> {
     const device = this.resolution.isMobileResolution ? '' : 'md/';
     await this.navigation.navigateForward(
-      this.mayEdit() ? `/app/manage/${device}products` : '/app/contacts/contactAdmins',
+      this.canEditProducts() ? `/app/manage/${device}products` : '/app/contacts/contactAdmins',
     );
   }
 
-  protected again(): void {
-    this.shown.reloadSeasons();
+  protected retryLoading(): void {
+    this.seasonChoice.reloadSeasons();
     this.products.reload();
-    this.reload();
+    this.reloadHolders();
   }
 
-  private reload(): void {
-    this.isForced = true;
-    this.loading.reload();
+  private reloadHolders(): void {
+    this.skipsCache = true;
+    this.holders.reload();
   }
 }

@@ -47,33 +47,37 @@ import { type MemberFees, TeamFeesService } from '../data/team-fees.service';
 import { type FeeFilter, TeamPaymentsService } from '../data/team-payments.service';
 import { paymentDetails } from '../invoices.screens';
 
-const STEP = 60;
+const ROWS_PER_STEP = 60;
 
-type Kind = 'individuals' | 'fine' | 'donation' | 'fixed';
-type Section = 'Outstanding' | 'Settled' | 'Fulfilled';
+type FeeListKind = 'individuals' | 'fine' | 'donation' | 'fixed';
+type FeeSection = 'Outstanding' | 'Settled' | 'Fulfilled';
 
-interface Row {
+interface FeeRow {
   key: number;
   contact: Contact;
   invoices: Invoice[];
   amount: number;
   autoPay: number;
   credit?: number;
-  /** The order that the row shows, if it is a list of orders. */
+  /** The order in this row, if the page lists orders. */
   order?: Invoice;
 }
 
-const types = { fine: ProductType.Fine, donation: ProductType.Donation, fixed: ProductType.Merchandise };
+const productTypes = {
+  fine: ProductType.Fine,
+  donation: ProductType.Donation,
+  fixed: ProductType.Merchandise,
+};
 
-const byName = (one: Contact, other: Contact) =>
+const compareNames = (one: Contact, other: Contact) =>
   one.lastName.localeCompare(other.lastName) || one.firstName.localeCompare(other.firstName);
 
-const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
+const orderedProductIds = ({ stripeInvoiceItems }: Invoice): number[] =>
   stripeInvoiceItems.flatMap(({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId ?? []);
 
 /**
- * Lists what the members of a team owe and have paid, or their fines, donations or orders. From here, managers can also
- * send reminders.
+ * Lists the unpaid fees of a team's members, or their fines, donations or orders. Managers can also send reminders from
+ * here.
  */
 @Component({
   selector: 'app-team-payments-individuals',
@@ -139,28 +143,30 @@ export class TeamPaymentsIndividualsPage {
   private readonly progress = inject(ProgressService);
   private readonly quickLinks = inject(QuickLinksService);
 
-  readonly feeType = input.required<Kind>();
+  readonly feeType = input.required<FeeListKind>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
   /** The id of the member who is open beside the list. */
   readonly openMemberId = input(0);
 
   protected readonly team = computed(() => this.teamPayments.visibleTeamId(this.contactLabelId()));
-  private readonly isForced = signal(false);
-  protected readonly loading = resource({
+  private readonly skipsCache = signal(false);
+  protected readonly memberFees = resource({
     params: shallowEqualComputed(() =>
       this.teamPayments.isReady() ? { kind: this.feeType(), team: this.team() } : undefined,
     ),
     loader: ({ params: { kind, team } }) =>
       kind === 'individuals'
-        ? this.fees.getMemberFees(team, undefined, undefined, this.isForced())
-        : this.fees.getMemberFees(team, kind, types[kind], this.isForced()),
+        ? this.fees.getMemberFees(team, undefined, undefined, this.skipsCache())
+        : this.fees.getMemberFees(team, kind, productTypes[kind], this.skipsCache()),
   });
-  protected readonly members = computed<MemberFees[]>(() => this.loading.value() || []);
+  protected readonly loadedFees = computed<MemberFees[]>(() => this.memberFees.value() || []);
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly currency = computed(() => this.club().currency);
   protected readonly hasAutoPay = computed(() => !!this.autoPay.accountOf(this.club()));
-  /** Whether to show who has a card or direct debit for the monthly payment. Only treasurers can see that. */
-  protected readonly showsMethods = computed(() => this.hasAutoPay() && this.isTreasurer());
+  /**
+   * Whether to show which members have a card or direct debit for the monthly payment. Only treasurers can see this.
+   */
+  protected readonly showsPaymentMethods = computed(() => this.hasAutoPay() && this.isTreasurer());
 
   /** The filters for unpaid fees. Some clubs hide payments for memberships from team managers. */
   protected readonly filters = computed<FeeFilter[]>(() => {
@@ -171,51 +177,58 @@ export class TeamPaymentsIndividualsPage {
     const filters = this.filters();
     return filters.find((one) => one === this.teamPayments.paymentType()) ?? filters[0] ?? 'all';
   });
-  protected readonly currentSection = linkedSignal<Kind, Section>({
+  protected readonly currentSection = linkedSignal<FeeListKind, FeeSection>({
     source: this.feeType,
     computation: () => 'Outstanding',
   });
-  protected readonly sections = computed<Section[]>(() => {
+  protected readonly sections = computed<FeeSection[]>(() => {
     if (this.feeType() === 'individuals') return [];
     return this.feeType() === 'fixed' ? ['Outstanding', 'Settled', 'Fulfilled'] : ['Outstanding', 'Settled'];
   });
-  /** Whether a filter is active, so that an empty list doesn't mean that nobody owes anything. */
-  protected readonly isNarrowed = computed(() =>
+  /** Whether a filter is active. If so, an empty list doesn't mean that all members have paid. */
+  protected readonly hasActiveFilter = computed(() =>
     this.sections().length ? this.productFilter().length > 0 : this.currentFilter() !== 'all',
   );
   /** The number of rows in each section. */
-  protected readonly counts = computed(() =>
-    Object.fromEntries(this.sections().map((section) => [section, this.rowsOf(section).length])),
+  protected readonly rowCounts = computed(() =>
+    Object.fromEntries(this.sections().map((section) => [section, this.rowsInSection(section).length])),
   );
-  /** The number of orders that were handed out but not paid. Users may look for them among the unpaid ones. */
-  protected readonly unpaidElsewhere = computed(() =>
-    this.feeType() === 'fixed' && this.currentSection() === 'Outstanding' ? this.owedFor().length : 0,
+  /**
+   * The number of orders that were handed out but not paid. They are in another section, where users may not look for
+   * them.
+   */
+  protected readonly unpaidHandedOutCount = computed(() =>
+    this.feeType() === 'fixed' && this.currentSection() === 'Outstanding'
+      ? this.unpaidHandedOutOrders().length
+      : 0,
   );
   protected readonly lastSort = signal<'name' | 'amountDue'>('name');
-  /** The products in the filter for orders. Several can be selected, and none stands for all. */
+  /** The products to choose from in the filter for orders. */
   protected readonly productFilterOptions = computed(() => {
     if (this.feeType() !== 'fixed') return [];
-    const orders = this.members().flatMap(({ invoices, paidInvoices }) => [...invoices, ...paidInvoices]);
+    const orders = this.loadedFees().flatMap(({ invoices, paidInvoices }) => [...invoices, ...paidInvoices]);
     const titles = new Map(
-      orders.flatMap((order) => productIds(order).map((id) => [id, invoiceName(order)])),
+      orders.flatMap((order) => orderedProductIds(order).map((id) => [id, invoiceName(order)])),
     );
     return [...titles].map(([id, title]) => ({ id, title }));
   });
-  protected readonly wantedProducts = linkedSignal<Kind, number[]>({
+  protected readonly selectedProductIds = linkedSignal<FeeListKind, number[]>({
     source: this.feeType,
     computation: () => [],
   });
-  /** The selected products that occur in this team's orders. */
+  /** The selected products that this team has ordered. An empty list stands for all products. */
   protected readonly productFilter = computed(() =>
-    this.wantedProducts().filter((id) => this.productFilterOptions().some((product) => product.id === id)),
+    this.selectedProductIds().filter((id) =>
+      this.productFilterOptions().some((product) => product.id === id),
+    ),
   );
-  protected readonly rows = computed<Row[]>(() => {
-    const rows = this.rowsOf(this.currentSection());
-    const owed = ({ amount, autoPay }: Row) => amount + autoPay;
+  protected readonly rows = computed<FeeRow[]>(() => {
+    const rows = this.rowsInSection(this.currentSection());
+    const owed = ({ amount, autoPay }: FeeRow) => amount + autoPay;
     return this.lastSort() === 'name' ? rows : [...rows].sort((one, other) => owed(other) - owed(one));
   });
-  /** Identifies the current list. It only changes with the filters, and not with new payments. */
-  private readonly list = computed(() =>
+  /** Changes with the team and the filters, but not with new payments. The selection of rows is reset then. */
+  private readonly listKey = computed(() =>
     [
       this.feeType(),
       this.team(),
@@ -224,38 +237,47 @@ export class TeamPaymentsIndividualsPage {
       ...this.productFilter(),
     ].join(),
   );
-  /** The number of rows to show. More are added while the user scrolls, because thousands would slow down a phone. */
-  protected readonly count = linkedSignal({
-    source: computed(() => `${this.list()} ${this.lastSort()}`),
-    computation: () => STEP,
+  /**
+   * The number of rows that are shown. More are added while the user scrolls, because thousands would slow down a
+   * phone.
+   */
+  protected readonly shownRowCount = linkedSignal({
+    source: computed(() => `${this.listKey()} ${this.lastSort()}`),
+    computation: () => ROWS_PER_STEP,
   });
   protected readonly subTotal = computed(() => sumAmounts(this.rows().map(({ amount }) => amount)));
 
-  private readonly ticked = linkedSignal<string, ReadonlySet<number> | undefined>({
-    source: this.list,
+  private readonly tickedKeys = linkedSignal<string, ReadonlySet<number> | undefined>({
+    source: this.listKey,
     computation: () => undefined,
   });
-  /** The rows that can be selected. Members whose fees are all paid monthly need no reminder. */
-  protected readonly choosable = computed(() =>
+  /**
+   * The rows that the user can select, to send reminders or to hand out orders. Members who pay everything monthly need
+   * no reminder.
+   */
+  protected readonly selectableRows = computed(() =>
     this.rows().filter(({ order, amount }) => order || amount > 0),
   );
-  protected readonly canChoose = computed(
+  protected readonly canSelectRows = computed(
     () =>
-      this.choosable().length > 0 &&
+      this.selectableRows().length > 0 &&
       (this.feeType() === 'fixed'
         ? this.currentSection() === 'Settled'
         : this.currentSection() === 'Outstanding'),
   );
-  private readonly chosenRows = computed(() => this.choosable().filter(({ key }) => this.ticked()?.has(key)));
-  /** The keys of the selected rows, or undefined while the user isn't selecting. */
-  protected readonly chosen = computed<ReadonlySet<number> | undefined>(
-    () =>
-      (this.ticked() && this.canChoose() && new Set(this.chosenRows().map(({ key }) => key))) || undefined,
+  private readonly selectedRows = computed(() =>
+    this.selectableRows().filter(({ key }) => this.tickedKeys()?.has(key)),
   );
-  protected readonly titleOf = invoiceName;
-  protected readonly nameOf = fullName;
-  protected readonly hasLeft = isDeletedMember;
-  protected readonly reviews = ['fine', 'donation', 'fixed'] as const;
+  /** The keys of the selected rows, or undefined while the user isn't selecting. */
+  protected readonly selectedKeys = computed<ReadonlySet<number> | undefined>(
+    () =>
+      (this.tickedKeys() && this.canSelectRows() && new Set(this.selectedRows().map(({ key }) => key))) ||
+      undefined,
+  );
+  protected readonly orderTitle = invoiceName;
+  protected readonly fullName = fullName;
+  protected readonly isFormerMember = isDeletedMember;
+  protected readonly separateLists = ['fine', 'donation', 'fixed'] as const;
   protected readonly methodIcons = {
     hasMethod: 'card-outline',
     noMethod: 'alert-circle-outline',
@@ -263,24 +285,27 @@ export class TeamPaymentsIndividualsPage {
   };
 
   constructor() {
-    // A payment may also change on the page of a member, beside this list or over it.
+    // Load the list again when a payment changes on the page of a member, which can be open beside this list.
     inject(ClubInvoicesService)
       .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
       .subscribe(() => this.reload());
   }
 
-  protected async more({ target }: InfiniteScrollCustomEvent): Promise<void> {
-    this.count.update((count) => count + STEP);
+  protected async showMore({ target }: InfiniteScrollCustomEvent): Promise<void> {
+    this.shownRowCount.update((count) => count + ROWS_PER_STEP);
     await target.complete();
   }
 
-  private rowsOf(section: Section): Row[] {
-    const rows = this.feeType() === 'fixed' ? this.orders(section) : this.people(section);
-    return rows.sort(({ contact: one }, { contact: other }) => byName(one, other));
+  private rowsInSection(section: FeeSection): FeeRow[] {
+    const rows = this.feeType() === 'fixed' ? this.orderRows(section) : this.memberRows(section);
+    return rows.sort(({ contact: one }, { contact: other }) => compareNames(one, other));
   }
 
-  /** Whether a member has a card or direct debit for the monthly payment. Undefined if they don't pay monthly. */
-  protected methodOf({ userAccountId, address }: Contact): 'hasMethod' | 'noMethod' | undefined {
+  /**
+   * Returns whether a member has a card or direct debit for the monthly payment, or undefined if they don't pay
+   * monthly.
+   */
+  protected paymentMethodStatus({ userAccountId, address }: Contact): 'hasMethod' | 'noMethod' | undefined {
     const { autoPay } = address.clubData ?? {};
     const isPayer = !!autoPay || address.autoPayerId === userAccountId;
     return isPayer ? (autoPay?.paymentMethod ? 'hasMethod' : 'noMethod') : undefined;
@@ -291,15 +316,15 @@ export class TeamPaymentsIndividualsPage {
     await this.loader.withLoader(work, 2000, { message: 'paymentCentre.checkingMethod' });
   }
 
-  /** Fines a member, or sells something. */
+  /** Opens the page to fine members or to sell something to them, depending on this list. */
   protected async assign(): Promise<void> {
     const kind = this.feeType();
     if (kind === 'individuals') return;
     await this.quickLinks.openChargePage(kind);
   }
 
-  protected async openDetails(row: Row): Promise<void> {
-    if (this.chosen()) return this.choose(row);
+  protected async openDetails(row: FeeRow): Promise<void> {
+    if (this.selectedKeys()) return this.toggleRow(row);
 
     const { contact, invoices } = row;
     const [kind, hasLeft] = [this.feeType(), isDeletedMember(contact)];
@@ -309,9 +334,9 @@ export class TeamPaymentsIndividualsPage {
     await this.modals.open(paymentDetails, inputs, sidePanel);
   }
 
-  /** Applies a filter. Fines, donations and orders have separate lists, which open instead. */
-  protected async filterBy(choice: FeeFilter | (typeof this.reviews)[number]): Promise<void> {
-    const review = this.reviews.find((one) => one === choice);
+  /** Applies a filter for unpaid fees. For fines, donations and orders, it opens their own list instead. */
+  protected async filterBy(choice: FeeFilter | (typeof this.separateLists)[number]): Promise<void> {
+    const review = this.separateLists.find((one) => one === choice);
     if (!review) {
       this.teamPayments.paymentType.set(choice as FeeFilter);
     }
@@ -321,43 +346,43 @@ export class TeamPaymentsIndividualsPage {
     }
   }
 
-  protected showAll(): void {
-    this.wantedProducts.set([]);
+  protected clearFilter(): void {
+    this.selectedProductIds.set([]);
     this.teamPayments.paymentType.set('all');
   }
 
-  protected startChoosing(): void {
-    this.ticked.set(this.chosen() ? undefined : new Set());
+  protected toggleSelecting(): void {
+    this.tickedKeys.set(this.selectedKeys() ? undefined : new Set());
   }
 
-  protected choose({ key }: Row): void {
-    const next = new Set(this.chosen());
+  protected toggleRow({ key }: FeeRow): void {
+    const next = new Set(this.selectedKeys());
     if (!next.delete(key)) {
       next.add(key);
     }
-    this.ticked.set(next);
+    this.tickedKeys.set(next);
   }
 
-  protected chooseAll(isChosen: boolean): void {
-    this.ticked.set(new Set(isChosen ? this.choosable().map(({ key }) => key) : []));
+  protected setAllSelected(isChosen: boolean): void {
+    this.tickedKeys.set(new Set(isChosen ? this.selectableRows().map(({ key }) => key) : []));
   }
 
-  protected async finish(): Promise<void> {
+  protected async processSelectedRows(): Promise<void> {
     if (this.feeType() === 'fixed') return this.markFulfilled();
 
-    const gone = this.chosenRows().filter(({ contact }) => isDeletedMember(contact));
+    const gone = this.selectedRows().filter(({ contact }) => isDeletedMember(contact));
     if (gone.length) {
       const names = gone.map(({ contact }) => fullName(contact)).join(', ');
       await this.alerts.showMessage(undefined, this.language.text('teamPayments.outOfReach', { names }));
-      const others = this.chosenRows().filter((row) => !gone.includes(row));
-      this.ticked.set(new Set(others.map(({ key }) => key)));
+      const others = this.selectedRows().filter((row) => !gone.includes(row));
+      this.tickedKeys.set(new Set(others.map(({ key }) => key)));
       if (!others.length) return;
     }
-    // Only administrators can see email addresses, so others send a notification.
+    // Only administrators can see email addresses, so other users send a notification.
     if (!this.rights().clubAdmin) return this.pushNotifications();
 
     const way = await this.sheets.ask(
-      this.language.text('teamPayments.chaseOutstanding', { count: this.chosen()?.size ?? 0 }),
+      this.language.text('teamPayments.chaseOutstanding', { count: this.selectedKeys()?.size ?? 0 }),
       { mail: 'teamPayments.byMail', notify: 'teamPayments.byNotification' },
       'teamPayments.notificationHint',
     );
@@ -366,8 +391,8 @@ export class TeamPaymentsIndividualsPage {
     }
     if (way !== 'mail') return;
 
-    const left = await this.links.sendPaymentLinks(this.chosenRows().map(({ contact }) => contact));
-    this.ticked.set(left.length ? new Set(left.map(({ userAccountId }) => userAccountId)) : undefined);
+    const left = await this.links.sendPaymentLinks(this.selectedRows().map(({ contact }) => contact));
+    this.tickedKeys.set(left.length ? new Set(left.map(({ userAccountId }) => userAccountId)) : undefined);
   }
 
   private teamName(): string {
@@ -377,21 +402,21 @@ export class TeamPaymentsIndividualsPage {
     return team?.name ?? this.language.text(`teamPayments.${this.isTreasurer() ? 'wholeClub' : 'myTeams'}`);
   }
 
-  /** Downloads the list as it is shown. */
+  /** Downloads the list as a spreadsheet. */
   protected async prepForDownload(): Promise<void> {
     const text = (key: string) => this.language.text(`teamPayments.csv.${key}`);
     const isSettled = this.currentSection() === 'Settled';
     const isOrders = this.feeType() === 'fixed';
     const isMade = this.currentSection() !== 'Outstanding';
     const hasAutoPay = this.hasAutoPay() && !isSettled && this.feeType() !== 'fixed';
-    const hasMethods = !isOrders && this.rows().some(({ contact }) => this.methodOf(contact));
+    const hasMethods = !isOrders && this.rows().some(({ contact }) => this.paymentMethodStatus(contact));
     const methodOf = (member: Contact) => {
-      const method = this.methodOf(member);
+      const method = this.paymentMethodStatus(member);
       return method ? text(method === 'hasMethod' ? 'yes' : 'no') : '';
     };
     const rows = this.rows().map(({ contact, amount, autoPay, order }) => [
       fullName(contact),
-      ...(order ? [orderedOf(order)] : []),
+      ...(order ? [orderTitleWithQuantity(order)] : []),
       // An order may have been handed out before it was paid.
       (isMade && order?.paidTimestamp === -1 ? 0 : amount).toFixed(2),
       ...(order ? [(order.fulfilledById ?? 0) > 0 ? text('yes') : ''] : []),
@@ -410,13 +435,13 @@ export class TeamPaymentsIndividualsPage {
   }
 
   protected reload(): void {
-    this.isForced.set(true);
-    this.loading.reload();
+    this.skipsCache.set(true);
+    this.memberFees.reload();
   }
 
-  private people(section: Section): Row[] {
+  private memberRows(section: FeeSection): FeeRow[] {
     const isSettled = section === 'Settled';
-    return this.members()
+    return this.loadedFees()
       .map(({ contact, invoices, paidInvoices, amountPaid }) => {
         const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
         const { amountDue, autoPay, credit } = this.fees.sumOpenAmounts(invoices, filter);
@@ -432,12 +457,12 @@ export class TeamPaymentsIndividualsPage {
       .filter(({ amount, autoPay }) => amount > 0 || autoPay > 0);
   }
 
-  /** Writes to everybody whose order has the same status. */
+  /** Lets the user write to everybody whose orders are in the same section, such as all unpaid ones. */
   protected async message(): Promise<void> {
-    const unpaid = this.owedFor();
+    const unpaid = this.unpaidHandedOutOrders();
     const all = this.sections().map((section) => ({
       section,
-      rows: [...this.orders(section), ...(section === 'Outstanding' ? unpaid : [])],
+      rows: [...this.orderRows(section), ...(section === 'Outstanding' ? unpaid : [])],
     }));
     const ways = all.flatMap(({ section, rows: { length: count } }) =>
       count ? [[section, this.language.text(`teamPayments.orders.buyers.${section}`, { count })]] : [],
@@ -458,18 +483,18 @@ export class TeamPaymentsIndividualsPage {
   }
 
   /** The orders that were handed out but not paid. */
-  private owedFor(): Row[] {
-    return this.orders('Fulfilled').filter(({ order }) => order?.paidTimestamp === -1);
+  private unpaidHandedOutOrders(): FeeRow[] {
+    return this.orderRows('Fulfilled').filter(({ order }) => order?.paidTimestamp === -1);
   }
 
-  private orders(section: Section): Row[] {
+  private orderRows(section: FeeSection): FeeRow[] {
     const wanted = this.productFilter();
-    return this.members().flatMap(({ contact, invoices, paidInvoices }) => {
+    return this.loadedFees().flatMap(({ contact, invoices, paidInvoices }) => {
       const all = [...invoices, ...paidInvoices];
-      // An order in instalments is only handed out once.
+      // Only list the first instalment of an order, because the order is only handed out once.
       const first = new Set(firstInstalments(all));
       return all
-        .filter((order) => !wanted.length || productIds(order).some((id) => wanted.includes(id)))
+        .filter((order) => !wanted.length || orderedProductIds(order).some((id) => wanted.includes(id)))
         .filter((order) => first.has(order) || order.paidTimestamp === -1)
         .filter(({ fulfilledById = 0, paidTimestamp }) => {
           if (fulfilledById > 0) return section === 'Fulfilled';
@@ -487,7 +512,7 @@ export class TeamPaymentsIndividualsPage {
   }
 
   private async pushNotifications(): Promise<void> {
-    const recipientUserAccounts = this.chosenRows().map(({ contact }) => contact);
+    const recipientUserAccounts = this.selectedRows().map(({ contact }) => contact);
     const inputs = { sendType: 'notification', showChoice: true, isModal: true } as const;
     const isSent = await this.modals.open(broadcastComposer, {
       ...inputs,
@@ -496,7 +521,7 @@ export class TeamPaymentsIndividualsPage {
       suggestedMessage: this.language.text('teamPayments.chaseMessage'),
     });
     if (isSent) {
-      this.ticked.set(undefined);
+      this.tickedKeys.set(undefined);
     }
   }
 
@@ -510,7 +535,7 @@ export class TeamPaymentsIndividualsPage {
     );
     if (!isSure) return;
 
-    const orders = this.chosenRows().flatMap(({ order }) => order ?? []);
+    const orders = this.selectedRows().flatMap(({ order }) => order ?? []);
     // Orders that failed stay selected, so that the user can try again.
     const failed = new Set<number>();
     await this.progress.each('teamPayments.updating', orders, async ({ stripeInvoiceId }) => {
@@ -519,12 +544,12 @@ export class TeamPaymentsIndividualsPage {
         failed.add(stripeInvoiceId);
       }
     });
-    this.ticked.set(failed.size ? failed : undefined);
+    this.tickedKeys.set(failed.size ? failed : undefined);
   }
 }
 
 /** The name of the ordered product, with the quantity if there are several. */
-function orderedOf(order: Invoice): string {
+function orderTitleWithQuantity(order: Invoice): string {
   const { length: count } = order.stripeInvoiceItems;
   return count > 1 ? `${count} × ${invoiceName(order)}` : invoiceName(order);
 }

@@ -27,7 +27,8 @@ const icons: Record<FeeKind, string> = {
 };
 
 /**
- * The start page for team payments, with the list of fee types. On a wide screen, the selected page opens beside it.
+ * The start page for team payments, with the list of fee types. On a wide screen, the page of the selected type opens
+ * beside it.
  */
 @Component({
   selector: 'app-team-payments',
@@ -45,22 +46,22 @@ const icons: Record<FeeKind, string> = {
     @if (isMobile) {
       <ng-container [ngTemplateOutlet]="list" />
     } @else {
-      <div class="panes" [class.open]="child()">
-        @if (reviewed(); as events) {
+      <div class="panes" [class.open]="openPage()">
+        @if (openEventList(); as events) {
           <app-team-payments-event-list
             class="ion-page"
             [feeType]="events.kind"
             [contactLabelId]="events.team"
             [openEventId]="events.id"
           />
-        } @else if (holders(); as list) {
+        } @else if (openHolderList(); as list) {
           <app-team-payments-holders
             class="ion-page"
             [feeType]="list.kind"
             [contactLabelId]="list.team"
             [openMemberId]="list.id"
           />
-        } @else if (payers(); as list) {
+        } @else if (openMemberList(); as list) {
           <app-team-payments-individuals
             class="ion-page"
             [feeType]="list.kind"
@@ -99,7 +100,7 @@ const icons: Record<FeeKind, string> = {
               <ion-item
                 button
                 detail
-                [attr.aria-current]="child()?.kind === kind || null"
+                [attr.aria-current]="openPage()?.kind === kind || null"
                 (click)="loadFees(kind)"
               >
                 <ion-icon slot="start" [name]="icons[kind]" aria-hidden="true" />
@@ -132,18 +133,25 @@ export class TeamPaymentsPage {
     { initialValue: this.router.url },
   );
   /** The page that is open beside the list. */
-  protected readonly child = computed(() => {
+  protected readonly openPage = computed(() => {
     const [, kind, team, id] =
       this.url().match(/teamPayments\/md\/(\w+)\/(-?\d+)(?:\/(?:review\/)?(\d+))?/) ?? [];
     return kind ? { kind, team: Number(team), id: Number(id ?? 0) } : undefined;
   });
-  /** If an event or a member is open, these show the list that it belongs to. */
-  protected readonly reviewed = computed(() => this.listOf(['matchFee', 'training', 'social']));
-  protected readonly holders = computed(() => this.listOf(['memberships', 'passes']));
-  protected readonly payers = computed(() => this.listOf(['individuals', 'fine', 'donation', 'fixed']));
+  /**
+   * If an event or a member is open, one of the following is the list to which they belong. It replaces the list of fee
+   * types.
+   */
+  protected readonly openEventList = computed(() => this.openListOfKind(['matchFee', 'training', 'social']));
+  protected readonly openHolderList = computed(() => this.openListOfKind(['memberships', 'passes']));
+  protected readonly openMemberList = computed(() =>
+    this.openListOfKind(['individuals', 'fine', 'donation', 'fixed']),
+  );
 
-  private listOf<Kind extends FeeKind>(kinds: Kind[]): { kind: Kind; team: number; id: number } | undefined {
-    const { kind: shown, team = 0, id = 0 } = this.child() ?? {};
+  private openListOfKind<Kind extends FeeKind>(
+    kinds: Kind[],
+  ): { kind: Kind; team: number; id: number } | undefined {
+    const { kind: shown, team = 0, id = 0 } = this.openPage() ?? {};
     const kind = kinds.find((one) => one === shown);
     return id && kind && !this.hasNone() ? { kind, team, id } : undefined;
   }
